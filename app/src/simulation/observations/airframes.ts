@@ -13,7 +13,6 @@ import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { yieldToMain } from '../../scene/contracts/load-status';
 import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
-import { PARKED_PHASE } from './tracked-aircraft';
 
 type OverlayCost = { bytes: number; triangles: number; meshes: number };
 
@@ -27,7 +26,6 @@ type ObservedAirframesOptions = {
 const MOST_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
 const SETTLES_BELOW_M = 10;
-const STANDING_KMH = 1;
 const CLIMB_DEG_PER_M = 0.1;
 
 function measureOverlayCost(model: Object3D): OverlayCost {
@@ -190,8 +188,8 @@ export function createObservedAirframes(
       engines.ground = lights.ground = motion?.ground === true;
       engines.speed = lights.speed = motion?.speed ?? row.speed_kmh ?? 0;
       engines.dt = dt;
-      engines.inferredParked = engines.ground && engines.speed < STANDING_KMH;
-      engines.engineRunning = motion?.phase !== PARKED_PHASE;
+      engines.inferredParked = motion?.isParked === true;
+      engines.engineRunning = !engines.inferredParked;
       engines.paused = fading;
       updateAircraftEngines(model, engines);
       lights.enabled = isLightingEnabled() && !fading;

@@ -191,6 +191,19 @@ test('a ground report off the paving moves nothing, and nothing flies low beside
   expect(preview.followPosition('899000')?.toArray()).toEqual([600, 0, 350]);
 });
 
+test('the propellers of an aircraft stop on the apron, also in a silence, and turn where it waits on a taxiway', async () => {
+  const atr = { ...PARKED, model: 'AT76' };
+  const { server, preview, play } = await open([atr, { ...atr, horizontal_position: [-400, 300] }]);
+  const turning = () =>
+    ['899000', '899001'].map((id) => preview.airframes.models.get(id)!.userData.propellerState!.running);
+  await play(20);
+  expect(turning()).toEqual([false, true]);
+  server.changes = { observed_only: false };
+  await play(40);
+  expect(listed()).toContain('等待位置更新');
+  expect(turning()).toEqual([false, true]);
+});
+
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
   const start = at('12:00:00');
   const taxiing = {

@@ -16,6 +16,8 @@ export type ObservationState = AircraftPose & {
   mode: ObservationMode;
   /** The runway model tells the position, not the reports. */
   estimated: boolean;
+  /** At rest on an apron, so its engines are off. */
+  isParked: boolean;
   opacity: number;
 };
 
@@ -47,7 +49,7 @@ export type TrackedAircraft = ReportTrend & {
   resetHistory: boolean;
 };
 
-export const PARKED_PHASE = '機坪停靠觀測';
+const PARKED_PHASE = '機坪停靠觀測';
 export const WAITING_PHASE = '等待位置更新';
 
 const PHASES = {
@@ -95,8 +97,11 @@ export function airMode({ state, trajectory: { history }, vr }: TrackedAircraft,
   return climb > NEAR_RUNWAY.climbsMs && along > NEAR_RUNWAY.leavesFromM ? 'departure' : 'airborne';
 }
 
-export function observedPhase({ waiting, ground, speed, mode }: ObservationState, surface: SurfaceKind | null): string {
+export const isParkedOn = (surface: SurfaceKind | null, { ground, speed }: ObservationState): boolean =>
+  ground && surface === 'apron' && speed < PARKED_BELOW_KMH;
+
+export function observedPhase({ waiting, ground, isParked, mode }: ObservationState): string {
   if (waiting) return WAITING_PHASE;
-  if (ground && surface === 'apron' && speed < PARKED_BELOW_KMH) return PARKED_PHASE;
+  if (isParked) return PARKED_PHASE;
   return PHASES[ground ? 'ground' : 'air'][mode];
 }

@@ -22,6 +22,7 @@ import { createSurfaceIndex } from './surfaces';
 import {
   airMode,
   groundMode,
+  isParkedOn,
   type ObservationState,
   observedPhase,
   type TrackedAircraft,
@@ -99,7 +100,14 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       ...trendOf(row, undefined),
       row,
       trajectory: { id: row.id, observed_at: row.observed_at, position: [0, 0, 0], history: [] },
-      state: Object.assign(createPose(), { yaw, height: 0, mode: 'ground' as const, estimated: false, opacity: 1 }),
+      state: Object.assign(createPose(), {
+        yaw,
+        height: 0,
+        mode: 'ground' as const,
+        estimated: false,
+        isParked: false,
+        opacity: 1,
+      }),
       hasState: false,
       clock: Math.min(now, row.observed_at),
       clockAt: now,
@@ -248,7 +256,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     state.mode = ground
       ? groundMode(entry, under, now)
       : airMode(entry, placement.alongRunway(position[0], position[2], yaw));
-    state.phase = observedPhase(state, under);
+    state.isParked = isParkedOn(under, state);
+    state.phase = observedPhase(state);
   }
 
   function showModelled(entry: TrackedAircraft, modelled: AircraftPose): void {
@@ -260,6 +269,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const pose = applyAttitude(trajectory, modelled, attitude);
     show(entry, pose);
     state.mode = pose.transitionKind ?? state.mode;
+    state.isParked = false;
     if (!pose.runwayControlled) return;
     trajectory.motionOutput = copyPose(pose, trajectory.motionOutput);
     trajectory.motionTime = clock;

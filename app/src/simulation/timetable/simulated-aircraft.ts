@@ -62,7 +62,7 @@ export function drawSimulatedAircraft({ model, plan, state, elapsed }: Performan
   engines.ground = lights.ground = state.ground;
   engines.speed = lights.speed = state.speed;
   engines.engineRunning = lights.engineRunning = areEnginesRunning(state);
-  engines.inferredParked = isStanding(state);
+  engines.inferredParked = isStanding(state) && !engines.engineRunning;
   engines.dt = frame.dt;
   updateAircraftEngines(model, engines);
   lights.enabled = frame.enabled;

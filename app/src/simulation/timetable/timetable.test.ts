@@ -2,9 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { OfficialDisplayRow } from '../../flights/schedule-payload';
 import { at, boardOf, boardRow, DATE } from '../taichung-page.fixture';
 import { chooseSimulationEquipment } from './equipment';
+import type { FlightPlan } from './flight-plans';
 import { activityFlights, timetableFlights } from './flights';
 import { measurePath } from './measured-path';
 import { createSimulationScheduleContext } from './schedule-context';
+import { buildSimulatedAircraft, drawSimulatedAircraft } from './simulated-aircraft';
+import { createSimulationState, PHASE, writeState } from './simulation-state';
 import { taxiState } from './taxi';
 
 const NOON = at('12:00:00');
@@ -65,6 +68,19 @@ test('an aircraft taxies a straight at 6 m/s and a bend of 25 m as its yaw rate 
     Array.from({ length: 301 }, (_, step) => [25 * Math.cos(step / 100), 25 * Math.sin(step / 100)]),
   );
   expect(taxiState(bend, 30).speed / 3.6).toBeCloseTo(1.07, 1);
+});
+
+test('propellers turn while the aircraft waits at the runway, and stop at its stand', () => {
+  const plan = { flight: { direction: 'departure' }, equipment: { model: 'AT76' } } as FlightPlan;
+  const model = buildSimulatedAircraft(plan);
+  const frame = { dt: 0.1, time: 0, night: false, enabled: true };
+  const turnIn = (phase: string) => {
+    const state = writeState(createSimulationState(), 0, 0, 0, phase);
+    const aircraft = { plan, model, elapsed: 0, state } as Parameters<typeof drawSimulatedAircraft>[0];
+    for (let i = 0; i < 100; i++) drawSimulatedAircraft(aircraft, frame);
+    return model.userData.propellerState!.angularSpeed > 1;
+  };
+  expect([PHASE.waiting, PHASE.hold, PHASE.parked].map(turnIn)).toEqual([false, true, false]);
 });
 
 test('the schedule is asked for again quickly while it loads, but not for ever; good rows outlive bad answers', async () => {

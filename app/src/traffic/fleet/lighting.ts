@@ -166,12 +166,13 @@ export function createAircraftLighting({
     const speed = groundPlan?.speed ?? 0;
     const secondsLeft = (flight.seconds ?? Infinity) - (now - syncedAt);
     const leaves = Boolean(departurePlan);
+    const rests = !leaves || groundPlan?.holding === true;
     const startsSoon = secondsLeft <= ENGINES_START_S;
     engines.ground = true;
     engines.speed = speed;
     engines.onApron = standsOnApron(object);
-    engines.inferredParked = !leaves || groundPlan?.holding === true;
     engines.engineRunning = !groundHold && (leaves || startsSoon);
+    engines.inferredParked = rests && !engines.engineRunning;
     engines.dt = dt;
     updateAircraftEngines(object, engines);
 
@@ -180,7 +181,7 @@ export function createAircraftLighting({
     lights.ground = true;
     lights.speed = speed;
     lights.height = 0;
-    lights.inferred = engines.inferredParked;
+    lights.inferred = rests;
     lights.time = wallSeconds;
     lights.project = projecting.includes(object);
     lights.engineRunning = !groundHold && (leaves || (!groundPlan?.holding && startsSoon));
