@@ -27,7 +27,12 @@ export const isCovered = ([east, north]: RegionPoint): boolean => {
   );
 };
 
-export const apart = (a: RegionPoint, b: RegionPoint): number => Math.hypot(b[0] - a[0], b[1] - a[1]);
+/** Asked millions of times for a day; `Math.hypot` takes several times as long. */
+export function apart(a: RegionPoint, b: RegionPoint): number {
+  const east = b[0] - a[0];
+  const north = b[1] - a[1];
+  return Math.sqrt(east * east + north * north);
+}
 
 /** Degrees clockwise from north, 0 to 360. */
 export const courseBetween = (from: RegionPoint, to: RegionPoint): number =>

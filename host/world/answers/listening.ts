@@ -1,6 +1,6 @@
 import { TURNAROUND_S } from '../../../app/src/ground/services/turnaround';
 import type { AirportCall } from '../flight';
-import { leavesLaneFree } from '../movement/ground-ways';
+import { leavesLaneFree, placeOn } from '../movement/ground-ways';
 import { chance } from '../random';
 import { MINUTE, nextDate } from '../taipei';
 import { type Leg, legSeed, staysAtStand } from '../timetable/aircraft-links';
@@ -35,7 +35,7 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
     if (!flight) continue;
     if (departure) flight.sendsFrom = firstHeard(leg, departure);
     if (chance(seed, 41) < SOON_OFF_SHARE) continue;
-    const isFree = ({ airport, stand }: AirportCall) => leavesLaneFree(airport, { stand, performance });
+    const isFree = ({ airport, stand }: AirportCall) => leavesLaneFree(airport, placeOn(stand, performance));
     if (departure && wait && !wait.isTight && isFree(departure)) {
       const from = wait.from + POWER_AFTER_S;
       const to = flight.start - QUIET_BEFORE_NEXT_S;

@@ -71,7 +71,7 @@ export function departureMove(
   };
   const ways = stand.bends.flatMap((bend, index) => {
     const nose = courseBetween(bend[bend.length - 1], bend[bend.length - 2]);
-    const route = remembered(stand, `${end.name} from ${index}`, () =>
+    const route = remembered(routes, stand, `${end.name} from ${index}`, () =>
       taxiways.route(bend[bend.length - 1], nose, finish),
     );
     return route ? [{ bend, route }] : [];
@@ -83,15 +83,12 @@ export function departureMove(
   const push = drive(backwards, { height: elevation, limit: PUSH_SPEED, acceleration: 0.25, step: 3, reverse: true });
   const entry = route.points[route.points.length - 1];
   const linedUp = moved(entry, end.course, LINE_UP_M);
-  const taxi = drive(
-    roundCorners([...route.points, linedUp], (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
-    {
-      height: elevation,
-      limit: performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED,
-      acceleration: 0.5,
-      step: 6,
-      endSpeed: startSpeed,
-    },
+  const limit = performance.turboprop ? TAXI_SPEED * 0.9 : TAXI_SPEED;
+  const taxi = remembered(taxis, route, `${limit} ${startSpeed}`, () =>
+    drive(
+      roundCorners([...route.points, linedUp], (turn) => (turn > 30 ? CORNER_M * 1.6 : CORNER_M)),
+      { height: elevation, limit, acceleration: 0.5, step: 6, endSpeed: startSpeed },
+    ),
   );
   const speed = performance.liftOffSpeed;
   const { turboprop, heavy } = performance;
@@ -162,7 +159,7 @@ function landWith(
     const free = along - touchdownAlong;
     const reached = Math.sqrt(Math.max(0, touchdownSpeed ** 2 - 2 * braking * (free - FREE_ROLL_S * touchdownSpeed)));
     if (free < 600 || reached > HIGH_SPEED_EXIT.speed || tried > 4) continue;
-    const route = remembered(stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
+    const route = remembered(routes, stand, `${end.name} at ${along}`, () => taxiways.route(point, end.course, finish));
     if (!route) continue;
     const turn = Math.abs(turnBetween(end.course, courseBetween(route.points[0], route.points[1])));
     const speed = turn < HIGH_SPEED_EXIT.turnDeg ? HIGH_SPEED_EXIT.speed : EXIT_SPEED;
@@ -213,13 +210,22 @@ function landWith(
   };
 }
 
-const routes = new WeakMap<Stand, Map<string, TaxiRoute | undefined>>();
-/** Aircraft of all types take the same ways, so each is sought once. */
-function remembered(stand: Stand, way: string, find: () => TaxiRoute | undefined): TaxiRoute | undefined {
-  let known = routes.get(stand);
-  if (!known) routes.set(stand, (known = new Map()));
-  if (!known.has(way)) known.set(way, find());
-  return known.get(way);
+// Aircraft of all types take the same ways, so each is sought once, and most drive along it at the same speed.
+const routes: Memory<Stand, TaxiRoute | undefined> = new WeakMap();
+const taxis: Memory<TaxiRoute, Track> = new WeakMap();
+
+type Memory<Key extends object, Value> = WeakMap<Key, Map<string, Value>>;
+
+function remembered<Key extends object, Value>(
+  memory: Memory<Key, Value>,
+  key: Key,
+  name: string,
+  find: () => Value,
+): Value {
+  let known = memory.get(key);
+  if (!known) memory.set(key, (known = new Map()));
+  if (!known.has(name)) known.set(name, find());
+  return known.get(name)!;
 }
 
 type Drive = {
@@ -243,10 +249,13 @@ function drive(line: readonly RegionPoint[], options: Drive): Track {
   const points = evenly(line, options.step);
   const count = points.length;
   const step = lengthOf(points) / Math.max(1, count - 1);
+  let before = courseBetween(points[0], points[1]);
   const speeds = points.map((point, index) => {
     if (index === 0) return startSpeed;
     if (index === count - 1) return endSpeed;
-    const turn = turnBetween(courseBetween(points[index - 1], point), courseBetween(point, points[index + 1]));
+    const onward = courseBetween(point, points[index + 1]);
+    const turn = turnBetween(before, onward);
+    before = onward;
     const radius = step / Math.max(1e-4, Math.abs((turn * Math.PI) / 180));
     const creeping = (count - 1 - index) * step < slowEnd ? STAND_SPEED : (options.limitAt?.(index * step) ?? limit);
     return Math.max(1.2, Math.min(creeping, Math.sqrt(TURN_ACCELERATION * radius)));

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { apart, moved, type RegionPoint } from '../region';
 import type { Performance } from '../timetable/fleet';
-import { boxesTouch, meetsOnTheWay } from '../timetable/reservations';
+import { type Box, boxesTouch, meetsOnTheWay } from '../timetable/reservations';
 import { isHeadwind, prevailingWind } from '../weather';
 import { type Airfield, airfieldOf, type RunwayEnd, type Stand } from './airfield';
 import { arrivalMove, departureMove, type GroundMove, noseCourse, parkedPoint } from './ground-moves';
@@ -9,25 +9,53 @@ import { MANNERS } from './manners';
 
 type MoveKind = GroundMove['kind'];
 
-/** An aircraft on a stand. */
-export type Place = { stand: Stand; performance: Performance };
+/** A kind of aircraft on a stand, and the room that it takes there, seen from above. */
+export type Place = {
+  stand: Stand;
+  performance: Performance;
+  point: RegionPoint;
+  box: Box;
+  number: number;
+  moves: Map<string, GroundMove | undefined>;
+};
 
-const moves = new Map<Performance, Map<string, GroundMove | undefined>>();
+const places = new Map<Stand, Map<Performance, Place>>();
+const MOST_PLACES = 2 ** 20;
+let count = 0;
+
+/** One record for each kind of aircraft on each stand: planning a day asks for them again and again. */
+export function placeOn(stand: Stand, performance: Performance): Place {
+  let known = places.get(stand);
+  if (!known) places.set(stand, (known = new Map()));
+  let place = known.get(performance);
+  if (!place) {
+    const { length, span } = performance;
+    const course = (noseCourse(stand) * Math.PI) / 180;
+    place = {
+      stand,
+      performance,
+      point: parkedPoint(stand, performance),
+      box: { length, span, sin: Math.sin(course), cos: Math.cos(course) },
+      number: count++,
+      moves: new Map(),
+    };
+    known.set(performance, place);
+  }
+  return place;
+}
 
 /** An aircraft's way between a stand and a runway; sought once. */
 export function moveFor(
   airfield: Airfield,
-  { stand, performance }: Place,
+  { stand, performance, moves }: Place,
   end: RunwayEnd,
   kind: MoveKind,
   manner = MANNERS[0],
 ) {
-  let known = moves.get(performance);
-  if (!known) moves.set(performance, (known = new Map()));
-  const key = [airfield.icao, stand.ref, end.name, kind, MANNERS.indexOf(manner)].join(' ');
-  if (!known.has(key))
-    known.set(key, (kind === 'arrival' ? arrivalMove : departureMove)(airfield, stand, end, performance, manner));
-  return known.get(key);
+  const key = `${end.name} ${kind} ${MANNERS.indexOf(manner)}`;
+  if (!moves.has(key))
+    moves.set(key, (kind === 'arrival' ? arrivalMove : departureMove)(airfield, stand, end, performance, manner));
+  return moves.get(key);
 }
 
 /** The runway ends that face the wind; where there are two, arrivals and departures each prefer their own. */
@@ -35,21 +63,6 @@ export function runwayOptions({ icao, runways }: Airfield, seconds: number, kind
   const wind = prevailingWind(icao, seconds);
   const facing = runways.map((ends) => ends.find(({ course }) => isHeadwind(course, wind)) ?? ends[0]);
   return kind === 'arrival' ? facing : facing.reverse();
-}
-
-const NEIGHBOUR_M = 220;
-const numbers = new Map<Stand, Map<Performance, number>>();
-const inTheWay = new Map<string, Map<number, boolean>>();
-const MOST_PLACES = 2 ** 20;
-let count = 0;
-
-/** The same number for the same kind of aircraft on the same stand. */
-function numberOf({ stand, performance }: Place): number {
-  let known = numbers.get(stand);
-  if (!known) numbers.set(stand, (known = new Map()));
-  let number = known.get(performance);
-  if (number === undefined) known.set(performance, (number = count++));
-  return number;
 }
 
 const BEHIND_M = 90;
@@ -60,9 +73,7 @@ const near = new Map<number, boolean>();
 function mayMeet(one: Place, other: Place, key: number): boolean {
   let may = near.get(key);
   if (may === undefined) {
-    const isBehind = (parked: Place, moving: Place) => {
-      const { point, box } = parkedPlace(parked);
-      const { point: own, box: ownBox } = parkedPlace(moving);
+    const isBehind = ({ point, box }: Place, { point: own, box: ownBox }: Place) => {
       const lane = { ...ownBox, length: ownBox.length + BEHIND_M };
       const east = point[0] - own[0] + (ownBox.sin * BEHIND_M) / 2;
       const north = point[1] - own[1] + (ownBox.cos * BEHIND_M) / 2;
@@ -73,11 +84,16 @@ function mayMeet(one: Place, other: Place, key: number): boolean {
   return may;
 }
 
-/** Whether one of two parked aircraft could not come or go past the other, with the runways in use at that time. */
+const NEIGHBOUR_M = 220;
+
+/** Whether aircraft on two stands can have to do with one another at all. */
+export const areNeighbours = (one: Stand, other: Stand): boolean => apart(one.axis[0], other.axis[0]) <= NEIGHBOUR_M;
+
+const inTheWay = new Map<string, Map<number, boolean>>();
+
+/** Whether one of two parked neighbours could not come or go past the other, with the runways in use at that time. */
 export function blocksTheWay(icao: AirportCode, one: Place, other: Place, seconds: number): boolean {
-  if (apart(one.stand.axis[0], other.stand.axis[0]) > NEIGHBOUR_M) return false;
-  const [low, high] = [numberOf(one), numberOf(other)].sort((left, right) => left - right);
-  const key = low * MOST_PLACES + high;
+  const key = Math.min(one.number, other.number) * MOST_PLACES + Math.max(one.number, other.number);
   if (!mayMeet(one, other, key)) return false;
   const airfield = airfieldOf(icao);
   const [arrival] = runwayOptions(airfield, seconds, 'arrival');
@@ -90,36 +106,26 @@ export function blocksTheWay(icao: AirportCode, one: Place, other: Place, second
     const stops = (parked: Place, moving: Place) =>
       (['arrival', 'departure'] as const).some((kind) => {
         const move = moveFor(airfield, moving, ends[kind], kind);
-        return move !== undefined && meetsOnTheWay(move, moving.performance, parkedPlace(parked));
+        return move !== undefined && meetsOnTheWay(move, moving.performance, parked);
       });
     known.set(key, (blocks = stops(one, other) || stops(other, one)));
   }
   return blocks;
 }
 
-/** Where an aircraft stands, as a box from above. */
-export function parkedPlace({ stand, performance }: Place) {
-  const { length, span } = performance;
-  const course = (noseCourse(stand) * Math.PI) / 180;
-  return {
-    point: parkedPoint(stand, performance),
-    box: { length, span, sin: Math.sin(course), cos: Math.cos(course) },
-  };
-}
-
 const PASSING_M = 4.5;
-const tails = new Map<string, boolean>();
+const tails = new Map<Place, boolean>();
 
 /** Whether an aircraft of the largest kind there can pass behind one on a stand, however long that stays. */
-export function leavesLaneFree(icao: AirportCode, { stand, performance }: Place): boolean {
-  const key = [icao, stand.ref, performance.length].join(' ');
-  let isFree = tails.get(key);
+export function leavesLaneFree(icao: AirportCode, place: Place): boolean {
+  let isFree = tails.get(place);
   if (isFree === undefined) {
-    const tail = moved(parkedPoint(stand, performance), noseCourse(stand) + 180, performance.length / 2);
+    const { stand, point, performance } = place;
+    const tail = moved(point, noseCourse(stand) + 180, performance.length / 2);
     isFree = airfieldOf(icao).taxiways.pieces.every(
       ([from, to]) => distanceToPiece(tail, from, to) > stand.span / 2 + PASSING_M,
     );
-    tails.set(key, isFree);
+    tails.set(place, isFree);
   }
   return isFree;
 }

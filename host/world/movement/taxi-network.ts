@@ -7,50 +7,98 @@ const TURN_COST_M = 1; // a degree of turning is worth this detour
 const ON_RUNWAY_M = 3;
 
 export type TaxiRoute = { points: readonly RegionPoint[]; cost: number };
-type Place = { point: RegionPoint; near: number[]; runway?: string };
+type Place = { point: RegionPoint; near: Piece[]; runway?: string };
+
+/** A straight piece of taxiway in one direction; `number` is its own among all. */
+type Piece = { number: number; from: Place; to: Place; course: number; length: number };
+
+/** A search from one start. It goes on where it stopped, as many stands are sought from the same runway exit. */
+type Search = { open: Step[]; done: Uint8Array; reached: Step[] };
+type Step = { piece: Piece; cost: number; before: Step | undefined };
 
 /**
  * The taxiways as places joined by straight pieces. Aircraft neither turn on the spot nor use runways as taxiways, so
  * the shortest way is sought over pieces with a direction.
  */
 export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], runways: readonly RunwayEnd[]) {
-  const places: Place[] = [];
-  const numbers = new Map<string, number>();
+  const places = new Map<string, Place>();
+  const pieces: (readonly [RegionPoint, RegionPoint])[] = [];
+  let count = 0; // of pieces, each way its own
 
-  function placeAt(point: RegionPoint): number {
+  function placeAt(point: RegionPoint): Place {
     const key = keyOf(point);
-    let number = numbers.get(key);
-    if (number === undefined) {
-      number = places.length;
-      numbers.set(key, number);
+    let place = places.get(key);
+    if (!place) {
       const on = runways.find((runway) => {
         const { along, aside } = placeOnRunway(runway, point);
         return aside < ON_RUNWAY_M && along > -80 && along < runway.length + 80;
       });
-      places.push({ point, near: [], ...(on && { runway: on.runway }) });
+      places.set(key, (place = { point, near: [], ...(on && { runway: on.runway }) }));
     }
-    return number;
+    return place;
+  }
+
+  function connect(from: Place, to: Place): void {
+    const course = courseBetween(from.point, to.point);
+    from.near.push({ number: count++, from, to, course, length: apart(from.point, to.point) });
   }
 
   for (const line of lines) {
     for (let index = 1; index < line.length; index++) {
       const from = placeAt(line[index - 1]);
       const to = placeAt(line[index]);
-      if (from === to || (places[from].runway && places[to].runway)) continue;
-      if (!places[from].near.includes(to)) places[from].near.push(to);
-      if (!places[to].near.includes(from)) places[to].near.push(from);
+      if (from === to || (from.runway && to.runway) || from.near.some((piece) => piece.to === to)) continue;
+      pieces.push([from.point, to.point]);
+      connect(from, to);
+      connect(to, from);
     }
   }
 
   /** Places where taxiways meet a runway, with their distance from its start. */
   function junctions(end: RunwayEnd): { point: RegionPoint; along: number }[] {
-    return places
+    return [...places.values()]
       .filter(({ runway, near }) => runway === end.runway && near.length)
       .map(({ point }) => ({ point, along: placeOnRunway(end, point).along }));
   }
 
+  const searches = new Map<string, Search>();
+
+  function searchFrom(start: RegionPoint, course: number): Search | undefined {
+    const first = places.get(keyOf(start));
+    if (!first) return undefined;
+    const key = `${keyOf(start)} ${course}`;
+    let search = searches.get(key);
+    if (!search) {
+      searches.set(key, (search = { open: [], done: new Uint8Array(count), reached: [] }));
+      for (const next of first.near) push(search, next, course, 0);
+    }
+    return search;
+  }
+
+  function push({ open, done }: Search, piece: Piece, arriving: number, cost: number, before?: Step): void {
+    const turn = Math.abs(turnBetween(arriving, piece.course));
+    if (turn > SHARPEST_TURN_DEG || done[piece.number]) return;
+    pushByCost(open, { piece, cost: cost + piece.length + turn * TURN_COST_M, before });
+  }
+
+  /** The next cheapest piece that the search reaches. */
+  function advance(search: Search): Step | undefined {
+    while (search.open.length) {
+      const step = popCheapest(search.open);
+      const { piece, cost } = step;
+      if (search.done[piece.number]) continue;
+      search.done[piece.number] = 1;
+      search.reached.push(step);
+      // a runway ends a route, it is never crossed
+      if (!piece.to.runway)
+        for (const next of piece.to.near) if (next.to !== piece.from) push(search, next, piece.course, cost, step);
+      return step;
+    }
+    return undefined;
+  }
+
   /**
-   * The cheapest ways from a place, leaving it on the given course, to every place that the caller wants.
+   * The cheapest way from a place, leaving it on the given course, to any place that the caller wants.
    * `finish` says what it costs to end at a place when arriving on a course; infinite: not there.
    */
   function route(
@@ -58,52 +106,23 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     course: number,
     finish: (point: RegionPoint, course: number) => number,
   ): TaxiRoute | undefined {
-    const first = numbers.get(keyOf(start));
-    if (first === undefined) return undefined;
-    type Piece = { from: number; to: number; course: number; cost: number; before?: Piece };
-    const open: Piece[] = [];
-    const done = new Set<number>();
-    const size = places.length;
-    const push = (from: number, to: number, arriving: number, cost: number, before?: Piece) => {
-      const onward = courseBetween(places[from].point, places[to].point);
-      const turn = Math.abs(turnBetween(arriving, onward));
-      if (turn > SHARPEST_TURN_DEG || done.has(from * size + to)) return;
-      const length = apart(places[from].point, places[to].point);
-      pushByCost(open, {
-        from,
-        to,
-        course: onward,
-        cost: cost + length + turn * TURN_COST_M,
-        ...(before && { before }),
-      });
-    };
-    for (const next of places[first].near) push(first, next, course, 0);
-
-    let best: { piece: Piece; cost: number } | undefined;
-    while (open.length) {
-      const piece = popCheapest(open);
-      if (best && piece.cost >= best.cost) break;
-      const key = piece.from * size + piece.to;
-      if (done.has(key)) continue;
-      done.add(key);
-      const place = places[piece.to];
-      const end = piece.cost + finish(place.point, piece.course);
-      if (end < (best?.cost ?? Number.POSITIVE_INFINITY)) best = { piece, cost: end };
-      if (place.runway) continue; // a runway ends a route, it is never crossed
-      for (const next of place.near) if (next !== piece.from) push(piece.to, next, piece.course, piece.cost, piece);
+    const search = searchFrom(start, course);
+    if (!search) return undefined;
+    let best: { step: Step; cost: number } | undefined;
+    for (let index = 0; ; index++) {
+      const step = search.reached[index] ?? advance(search);
+      if (!step || (best && step.cost >= best.cost)) break;
+      const cost = step.cost + finish(step.piece.to.point, step.piece.course);
+      if (cost < (best?.cost ?? Number.POSITIVE_INFINITY)) best = { step, cost };
     }
     if (!best) return undefined;
     const points: RegionPoint[] = [];
-    for (let piece: Piece | undefined = best.piece; piece; piece = piece.before) {
-      points.unshift(places[piece.to].point);
-      if (!piece.before) points.unshift(places[piece.from].point);
+    for (let step: Step | undefined = best.step; step; step = step.before) {
+      points.push(step.piece.to.point);
+      if (!step.before) points.push(step.piece.from.point);
     }
-    return { points, cost: best.cost };
+    return { points: points.reverse(), cost: best.cost };
   }
-
-  const pieces = places.flatMap(({ point, near }, from) =>
-    near.filter((to) => to > from).map((to): readonly [RegionPoint, RegionPoint] => [point, places[to].point]),
-  );
 
   return { junctions, route, pieces };
 }

@@ -59,27 +59,28 @@ export function createTrackWriter() {
       times.push(time);
       values.push(east, north, height, heading);
     },
-    finish: (): Track => ({ times: Float64Array.from(times), values: Float64Array.from(values) }),
+    finish: (): Track => ({ times: new Float64Array(times), values: new Float64Array(values) }),
   };
 }
 
 /** Joins tracks, each of which begins where the one before it ends. */
 export function joinTracks(...tracks: readonly Track[]): Track {
-  const writer = createTrackWriter();
+  const most = tracks.reduce((sum, track) => sum + track.times.length, 0);
+  const times = new Float64Array(most);
+  const values = new Float64Array(4 * most);
+  let count = 0;
   let start = 0;
   for (const track of tracks) {
     for (let index = 0; index < track.times.length; index++) {
-      const at = 4 * index;
-      writer.add(
-        start + track.times[index],
-        [track.values[at], track.values[at + 1]],
-        track.values[at + 2],
-        track.values[at + 3],
-      );
+      const time = start + track.times[index];
+      if (count && time <= times[count - 1]) continue;
+      times[count] = time;
+      for (let part = 0; part < 4; part++) values[4 * count + part] = track.values[4 * index + part];
+      count++;
     }
     start += durationOf(track);
   }
-  return writer.finish();
+  return { times: times.slice(0, count), values: values.slice(0, 4 * count) };
 }
 
 /** The line with its corners cut by curves that begin at most `reach` metres before them. */

@@ -1,7 +1,7 @@
 import { listenTo, TOWED_AFTER_S } from '../answers/listening';
 import { airTime, cancelledFlight, type Flight, flightOf } from '../flight';
 import { AIRPORTS, airfieldOf } from '../movement/airfield';
-import { moveFor, runwayOptions } from '../movement/ground-ways';
+import { moveFor, placeOn, runwayOptions } from '../movement/ground-ways';
 import { mannerOf } from '../movement/manners';
 import { durationOf } from '../movement/track';
 import { chance } from '../random';
@@ -119,7 +119,7 @@ export function planDay(date: string): Flight[] {
     }
     const book = ground.get(leg.from!)!;
     const options = runwayOptions(airfield, earliest, 'departure').flatMap((runwayEnd) => {
-      const move = moveFor(airfield, { stand, performance }, runwayEnd, 'departure', mannerOf(leg));
+      const move = moveFor(airfield, placeOn(stand, performance), runwayEnd, 'departure', mannerOf(leg));
       return move ? [{ runwayEnd, move }] : [];
     });
     for (let late = 0; late < LATEST_SEARCH_S; late += SEARCH_S) {
@@ -164,7 +164,7 @@ export function planDay(date: string): Flight[] {
       const until = next ? next.service.departs + LATE_OUT_S : from + TOWED_AFTER_S;
       for (const stand of hasOwn ? [own] : standBook.free(performance, service, from, until, 4)) {
         for (const runwayEnd of runwayOptions(airfield, touchdown, 'arrival')) {
-          const move = moveFor(airfield, { stand, performance }, runwayEnd, 'arrival', mannerOf(leg));
+          const move = moveFor(airfield, placeOn(stand, performance), runwayEnd, 'arrival', mannerOf(leg));
           if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;
           if (!book.isClear(move, touchdown, performance)) continue;
           runways.take(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo);

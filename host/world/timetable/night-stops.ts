@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { AIRPORTS, airfieldOf, type Stand } from '../movement/airfield';
-import { leavesLaneFree } from '../movement/ground-ways';
+import { leavesLaneFree, placeOn } from '../movement/ground-ways';
 import { HOUR, midnightOf, nextDate } from '../taipei';
 import { type Leg, linkAircraft } from './aircraft-links';
 import type { Aircraft, Performance } from './fleet';
@@ -65,7 +65,7 @@ function plannedNight(date: string): NightStop[] {
       if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > SHARE * fitting.length - 1) return [];
       const { service: departure } = morning[index];
       const free = book.free(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
-      const standsWell = free.filter((one) => leavesLaneFree(airport, { stand: one, performance }));
+      const standsWell = free.filter((one) => leavesLaneFree(airport, placeOn(one, performance)));
       const isLate = departure.departs > start + GATES_NEEDED_S;
       const stand = (isLate && standsWell.find(({ gate }) => !gate)) || standsWell[0];
       if (!stand) return [];

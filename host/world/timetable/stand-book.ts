@@ -1,17 +1,18 @@
 import type { Airfield, Stand } from '../movement/airfield';
-import { blocksTheWay, type Place, parkedPlace } from '../movement/ground-ways';
+import { areNeighbours, blocksTheWay, type Place, placeOn } from '../movement/ground-ways';
 import type { Performance } from './fleet';
 import { boxesTouch } from './reservations';
 import type { Service } from './timetable';
 
 /** An aircraft on a stand, or one that will come there. */
-export type Stay = Place & {
+export type Stay = {
+  place: Place;
   from: number;
   /** Infinite while nobody knows when it leaves. */
   until: number;
   /** Somebody came or left so near to it that it had better not be heard just then. */
   isTight: boolean;
-} & ReturnType<typeof parkedPlace>;
+};
 
 const ROOM_M = 1;
 const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
@@ -20,22 +21,45 @@ const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
 export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
   const stays = new Map<Stand, Stay>();
   const kept = new Map<Stand, Stay>();
+  const neighbours = new Map<Stand, readonly Stand[]>();
+  const wanted = new Map<Service, readonly Stand[]>();
+
+  /** The stands on which anybody could be in the way of an aircraft on this one, itself among them. */
+  function around(stand: Stand): readonly Stand[] {
+    let near = neighbours.get(stand);
+    if (!near) neighbours.set(stand, (near = stands.filter((other) => areNeighbours(stand, other))));
+    return near;
+  }
+
+  /** All that an aircraft could use, best first. Who finds none asks again a little later. */
+  function fittingStands(service: Service, performance: Performance): readonly Stand[] {
+    let fitting = wanted.get(service);
+    if (!fitting) {
+      fitting = stands
+        .filter((stand) => fitsOn(stand, performance, service))
+        .map((stand) => ({ stand, rank: rankOf(stand, service, performance.span) }))
+        .sort((left, right) => left.rank - right.rank)
+        .map(({ stand }) => stand);
+      wanted.set(service, fitting);
+    }
+    return fitting;
+  }
 
   const stayOn = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
-    const place = { stand, performance };
-    return { ...place, from, until, isTight: false, ...parkedPlace(place) };
+    return { place: placeOn(stand, performance), from, until, isTight: false };
   };
 
-  function comesWithin(metres: number, { point, box }: Stay, other: Stay): boolean {
+  function comesWithin(metres: number, { point, box }: Place, other: Place): boolean {
     return boxesTouch(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
   }
 
   /** Some neighbouring stands have room for one large aircraft or two small ones, never for both. */
   function hasRoom(own: Stay): boolean {
-    for (const book of [stays, kept]) {
-      for (const stay of book.values()) {
-        if (stay.until <= own.from || stay.from >= own.until) continue;
-        if (stay.stand === own.stand || comesWithin(ROOM_M, own, stay)) return false;
+    for (const stand of around(own.place.stand)) {
+      for (const book of [stays, kept]) {
+        const stay = book.get(stand);
+        if (!stay || stay.until <= own.from || stay.from >= own.until) continue;
+        if (stand === own.place.stand || comesWithin(ROOM_M, own.place, stay.place)) return false;
       }
     }
     return true;
@@ -43,23 +67,20 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
 
   /** The neighbours past whom an aircraft would have to squeeze. */
   const squeezedBy = (own: Stay, book = stays): Stay[] =>
-    [...book.values()].filter(
-      (stay) =>
-        stay.until > own.from &&
-        stay.from < own.until &&
-        (comesWithin(CLEARANCE_M, own, stay) || blocksTheWay(icao, own, stay, own.from)),
-    );
+    around(own.place.stand).flatMap((stand) => {
+      const stay = book.get(stand);
+      if (!stay || stay.until <= own.from || stay.from >= own.until) return [];
+      const { place } = stay;
+      return comesWithin(CLEARANCE_M, own.place, place) || blocksTheWay(icao, own.place, place, own.from) ? [stay] : [];
+    });
 
   return {
     /** Free stands on which the aircraft fits, best first; those with a tight way there only when there is no other. */
     free(performance: Performance, service: Service, from: number, until: number, most: number): Stand[] {
-      const fitting = stands
-        .filter((stand) => (stays.get(stand)?.until ?? 0) <= from && fitsOn(stand, performance, service))
-        .map((stand) => ({ stand, rank: rankOf(stand, service, performance.span) }))
-        .sort((left, right) => left.rank - right.rank);
       const found: Stand[] = [];
       const tight: Stand[] = [];
-      for (const { stand } of fitting) {
+      for (const stand of fittingStands(service, performance)) {
+        if ((stays.get(stand)?.until ?? 0) > from) continue;
         const stay = stayOn(stand, performance, from, until);
         if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
         (squeezedBy(stay).length ? tight : found).push(stand);
