@@ -94,9 +94,17 @@ test.each(DESIGNATORS)('an %s looks the same in the shapes that are stored for i
     expect(bufferOf(part)).toBe(globalThis.airportVehicleGeometry!.blob);
     expect(farthest(part.geometry, geometry, 'position')).toBeLessThan(0.0001); // metres
     expect(farthest(part.geometry, geometry, 'normal')).toBeLessThan(0.0002);
-    expect(part.geometry.index?.array).toEqual(geometry.index?.array);
+    expect(joinsTheSame(part.geometry, geometry)).toBe(true);
   }
 });
+
+/** Whether both join their corners to the same triangles. A matcher takes seconds for so many numbers. */
+function joinsTheSame(one: BufferGeometry, other: BufferGeometry): boolean {
+  const [left, right] = [one, other].map(({ index }) => index?.array);
+  if (!left || !right) return left === right;
+  const isAlike = left.constructor === right.constructor && left.length === right.length;
+  return isAlike && left.every((corner, i) => corner === right[i]);
+}
 
 function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string): number {
   const [left, right] = [one, other].map(({ attributes }) => attributes[attribute]!.array as Float32Array);

@@ -34,6 +34,8 @@ const timetables = oncePer((system: RailSystem) =>
         calls.get(station)?.push({ trip, at });
       }
     }
+    const departureOf = ({ trip, at }: { trip: Trip; at: number }) => trip.stops[at].departure;
+    for (const own of calls.values()) own.sort((left, right) => departureOf(left) - departureOf(right));
     return { trips, calls };
   }),
 );
@@ -71,20 +73,43 @@ export function runsBetween(system: RailSystem, from: number, to = from): Run[] 
   });
 }
 
-/** The trains that leave a station from one instant to another, the earliest first; with a pattern, only its trains. */
-export function departuresAt(stationId: string, from: number, to: number, pattern?: RailPattern): Departure[] {
+/**
+ * The trains that leave a station from one instant to another, the earliest first; with a pattern, only its trains.
+ * Who needs a few of them takes one after the other, and the rest is never looked at.
+ */
+export function* departuresInTurn(
+  stationId: string,
+  from: number,
+  to: number,
+  pattern?: RailPattern,
+): Generator<Departure, void> {
   const { system } = stationOf(stationId);
-  return serviceDaysBetween(from, to)
-    .flatMap((date) => {
-      const midnight = midnightOf(date);
-      return (timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? []).flatMap(({ trip, at }) => {
-        const departure = midnight + trip.stops[at].departure;
-        if (departure < from || departure > to || (pattern && trip.pattern !== pattern)) return [];
-        return [{ ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure }];
-      });
-    })
-    .sort((left, right) => left.departure - right.departure);
+  const days = serviceDaysBetween(from, to).map((date) => {
+    const midnight = midnightOf(date);
+    const calls = timetables(system)(dayKindOf(system, date)).calls.get(stationId) ?? [];
+    const first = calls.findIndex(({ trip, at }) => midnight + trip.stops[at].departure >= from);
+    return { date, midnight, calls, next: first < 0 ? calls.length : first };
+  });
+  for (;;) {
+    let departure = Number.POSITIVE_INFINITY;
+    let day = days[0];
+    for (const one of days) {
+      if (one.next === one.calls.length) continue;
+      const { trip, at } = one.calls[one.next];
+      const leaves = one.midnight + trip.stops[at].departure;
+      if (leaves < departure) [departure, day] = [leaves, one];
+    }
+    if (departure > to) return;
+    const { trip, at } = day.calls[day.next++];
+    if (pattern && trip.pattern !== pattern) continue;
+    const { date, midnight } = day;
+    yield { ...runOf(trip, date, midnight), at, arrival: midnight + trip.stops[at].arrival, departure };
+  }
 }
+
+export const departuresAt = (stationId: string, from: number, to: number): Departure[] => [
+  ...departuresInTurn(stationId, from, to),
+];
 
 export const destinationOf = (trip: Trip): string => trip.stops[trip.stops.length - 1].station;
 

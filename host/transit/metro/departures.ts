@@ -1,7 +1,7 @@
 import type { HeadwayReference, TransitDepartures } from '../../../app/src/journeys/transit/answers';
 import type { RailPattern } from '../../../data/rail/network';
 import { headwaysOf } from '../../../data/rail/timetable/headway-trips';
-import { dayKindOf, departuresAt } from '../../../data/rail/timetable/timetable';
+import { type Departure, dayKindOf, departuresInTurn } from '../../../data/rail/timetable/timetable';
 import { Refusal } from '../../world/answers/asked';
 import { DAY, dateAt, MINUTE, midnightOf } from '../../world/taipei';
 import { askedStation, headOf, type Metro, publicId } from './catalog';
@@ -34,9 +34,12 @@ export function nextTrains(
   ready: number,
   seconds: number,
 ) {
-  const trains = departuresAt(station, ready, ready + DAY, pattern)
-    .filter(({ trip, at }) => !alighting || trip.stops.some((stop, index) => index > at && stop.station === alighting))
-    .slice(0, DEPARTURES_LISTED);
+  const trains: Departure[] = [];
+  for (const train of departuresInTurn(station, ready, ready + DAY, pattern)) {
+    const stopsThere = train.trip.stops.some((stop, index) => index > train.at && stop.station === alighting);
+    if (!alighting || stopsThere) trains.push(train);
+    if (trains.length === DEPARTURES_LISTED) break;
+  }
   const headway = headwayAt(pattern, ready);
   return {
     next_departures: headway
