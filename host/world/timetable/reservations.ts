@@ -127,7 +127,7 @@ export function meetsOnTheWay(move: GroundMove, performance: Performance, parked
 }
 
 /** An aircraft from above, as a box; `sin` and `cos` are the nose's direction to the east and to the north. */
-type Box = { length: number; span: number; sin: number; cos: number };
+export type Box = { length: number; span: number; sin: number; cos: number };
 const one: Box = { length: 0, span: 0, sin: 0, cos: 1 };
 const two: Box = { ...one };
 
