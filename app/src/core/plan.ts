@@ -9,6 +9,9 @@ export type PolygonSet = readonly (readonly Polyline[])[];
 export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
 /** Searches ask for it by the million: `Math.hypot` takes twice as long. */
+export const isPlanPoint = (value: unknown): value is PlanPoint =>
+  Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
+
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** The place at a share of the way from a to b. */
@@ -258,6 +261,21 @@ export const boundsRing = ([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] =>
   [maxX, maxZ],
   [minX, maxZ],
 ];
+
+/** What is left of a convex ring where `depth`, which grows evenly across the plan, is not below zero. */
+export const clipRing = (ring: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] =>
+  edgesOf(ring).flatMap(([from, to]) => {
+    const [here, there] = [depth(from), depth(to)];
+    const crossing = here * there < 0 ? [between(from, to, here / (here - there))] : [];
+    return here >= 0 ? [from, ...crossing] : crossing;
+  });
+
+/** What lies of a ring between two values of its first coordinate. */
+export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[] =>
+  clipRing(
+    clipRing(ring, ([along]) => along - from),
+    ([along]) => to - along,
+  );
 
 /**
  * The plan test of the whole app (even-odd). A square's edges towards smaller x and z count as inside, the others as

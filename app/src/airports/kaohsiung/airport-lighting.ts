@@ -1,5 +1,5 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
-import { type PlanPoint, type Polyline, planLine } from '../../core/plan';
+import { isPlanPoint, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -13,7 +13,6 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import { chainLighting, type SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
-import { isFinitePoint } from './kit/plan-lines';
 import { loungeOutlines } from './terminals/lounge-plan';
 
 type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
@@ -105,7 +104,7 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
   }));
   const builtUp = { features: [...data.features, ...lounges], bridges: data.bridges };
   for (const { kind, id, center } of data.features) {
-    if (kind !== 'stand' || !isFinitePoint(center)) continue;
+    if (kind !== 'stand' || !isPlanPoint(center)) continue;
     const [x, z] = center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
     if (pools.has(cell)) continue;
@@ -130,7 +129,7 @@ function freeMastSpot(...search: Parameters<typeof findApronMastSpot>): PlanPoin
 }
 
 function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly SceneFeature[]): FrontagePool[] {
-  const roadPoints = roads.flatMap(({ points }) => points.filter(isFinitePoint));
+  const roadPoints = roads.flatMap(({ points }) => points.filter(isPlanPoint));
   return terminals.flatMap(({ center }) => {
     const nearest = nearestOf(roadPoints, center);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];

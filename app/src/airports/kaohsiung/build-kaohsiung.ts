@@ -1,4 +1,5 @@
 import { CircleGeometry, Group, Mesh, MeshBasicMaterial, type Object3D } from 'three';
+import { isPlanPoint } from '../../core/plan';
 import { buildRunwayEndPaving } from '../../scene/blocks/airfield/runway-end-paving';
 import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
@@ -9,7 +10,6 @@ import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
 import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
 import { buildGroundSteps } from './ground';
 import { addGroup, addRibbon } from './kit/meshes';
-import { isFinitePoint } from './kit/plan-lines';
 import { buildElevatedRoads } from './landside/elevated-road';
 import { createKaohsiungMaterials } from './materials';
 import type { KaohsiungFeature, KaohsiungSceneData } from './scene-data';
@@ -123,7 +123,7 @@ function createMarkers() {
   const disc = new CircleGeometry(radiusM, sides).rotateX(-Math.PI / 2);
   const material = new MeshBasicMaterial({ color, opacity, transparent: true, depthWrite: false });
   return (group: Object3D, { center }: KaohsiungFeature): void => {
-    if (!isFinitePoint(center)) return;
+    if (!isPlanPoint(center)) return;
     const marker = new Mesh(disc, material);
     marker.position.set(center[0], surfaceLayerHeights.gatePaint, center[1]);
     group.add(marker);

@@ -1,4 +1,5 @@
-import type { Polyline } from '../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, planLine } from '../../core/plan';
+
 /** One side of an outline, as a frame for what is fixed to its wall. */
 export type WallEdge = {
   length: number;
@@ -6,20 +7,13 @@ export type WallEdge = {
   yaw: number;
   normal: readonly [x: number, z: number];
   /** The place so many metres along the edge and out from it along the normal. */
-  at(along: number, out: number): [x: number, z: number];
+  at(along: number, out: number): PlanPoint;
 };
 
 /** The normal of an edge (dx, dz) is (dz, −dx) times `side`: outward where the outline's area has that sign. */
 export function wallEdges(outline: Polyline, side: 1 | -1 = 1): WallEdge[] {
-  return outline.map(([x, z], index) => {
-    const [endX, endZ] = outline[(index + 1) % outline.length];
-    const length = Math.hypot(endX - x, endZ - z);
-    const [ux, uz] = [(endX - x) / (length || 1), (endZ - z) / (length || 1)];
-    return {
-      length,
-      yaw: -Math.atan2(uz, ux),
-      normal: [uz * side, -ux * side],
-      at: (along, out) => [x + ux * along + uz * side * out, z + uz * along - ux * side * out],
-    };
+  return edgesOf(outline).map(([from, to]) => {
+    const { length, yaw, ux, uz, toWorld } = planLine(from, to);
+    return { length, yaw, normal: [uz * side, -ux * side], at: (along, out) => toWorld(along, -side * out) };
   });
 }

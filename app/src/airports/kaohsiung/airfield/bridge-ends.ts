@@ -1,6 +1,6 @@
 import { Group, type Matrix4, type Object3D } from 'three';
+import { isPlanPoint } from '../../../core/plan';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { isFinitePoint } from '../kit/plan-lines';
 import { type KaohsiungMaterials, plainMaterial } from '../materials';
 import { type BridgeNode, type BridgeVisualDetails, type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 import { type EnclosedBridge, isEnclosed, isPositive } from './enclosed-bridge';
@@ -26,7 +26,7 @@ export function buildBridgeEndDetails(
 
   for (const end of details.free_ends ?? []) {
     const { role, direction, point } = end;
-    if (role !== 'unassigned-free-path-end' || !isFinitePoint(direction)) continue;
+    if (role !== 'unassigned-free-path-end' || !isPlanPoint(direction)) continue;
     if (Math.hypot(...direction) < SHORTEST_DIRECTION) continue;
     const bridge = sectionAt(end);
     if (!bridge || 2 * frame >= Math.min(bridge.width, bridge.height)) continue;
@@ -65,7 +65,7 @@ export function buildBridgeEndDetails(
 function createNodeReader(bridges: readonly KaohsiungBridge[]) {
   const used = new Set<number>();
   return ({ node, point, bridge_ids: ids = [] }: BridgeNode): EnclosedBridge | undefined => {
-    if (!Number.isInteger(node) || used.has(node) || !isFinitePoint(point) || ids.length === 0) return undefined;
+    if (!Number.isInteger(node) || used.has(node) || !isPlanPoint(point) || ids.length === 0) return undefined;
     const met = ids.map((id) => bridges.find((bridge) => bridge.id === id));
     if (!met.every(isEnclosed)) return undefined;
     const [first] = met;

@@ -1,9 +1,8 @@
 import { CylinderGeometry, Group, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
+import { isPlanPoint, type PlanLine, type PlanPoint, segmentsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { isFinitePoint } from '../kit/plan-lines';
 import { type KaohsiungMaterials, plainMaterial } from '../materials';
 import { type KaohsiungBridge, VISUAL_ESTIMATE } from '../scene-data';
 import { type EnclosedBridge, isEnclosed } from './enclosed-bridge';
@@ -33,7 +32,7 @@ export function buildBridgeGroundSupports(
   const [fixedPositions, mobilePositions]: PlanPoint[][] = [[], []];
   for (const bridge of bridges.filter(isEnclosed)) {
     const { points, base_height: base } = bridge;
-    if (base <= LOWEST_SUPPORTED_M || points.length < 2 || !points.every(isFinitePoint)) continue;
+    if (base <= LOWEST_SUPPORTED_M || points.length < 2 || !points.every(isPlanPoint)) continue;
     const segments = segmentsOf(points);
     const last = segments.pop()!;
     segments.forEach((arriving, i) => {

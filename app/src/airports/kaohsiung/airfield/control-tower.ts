@@ -1,5 +1,5 @@
 import { type Group, type Material, MathUtils, type Object3D } from 'three';
-import { edgesOf, type PlanPoint, signedArea } from '../../../core/plan';
+import { between, edgesOf, type PlanPoint, signedArea } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createBeamBatch } from '../kit/instances';
 import { addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
@@ -48,9 +48,8 @@ export function buildControlTower(
   cap('tower-base-top', [tower.base_top, 1]);
   band('tower-shaft', onShaft(tower.base_top), onShaft(tower.shaft_top), building);
   for (const [a, b] of facets) {
-    const along = (share: number): PlanPoint => [MathUtils.lerp(a[0], b[0], share), MathUtils.lerp(a[1], b[1], share)];
     const [low, high] = [onShaft(tower.strip_bottom), onShaft(tower.strip_top)];
-    const corners = facet(along(STRIP.from), along(STRIP.to), low, high, STRIP.proudM);
+    const corners = facet(between(a, b, STRIP.from), between(a, b, STRIP.to), low, high, STRIP.proudM);
     addSolid(group, 'tower-shaft-strip', triangleGeometry(corners), glass);
   }
 

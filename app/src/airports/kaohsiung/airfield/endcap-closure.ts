@@ -1,10 +1,9 @@
 import type { Material, Mesh, Object3D } from 'three';
 import { convexHull } from '../../../aircraft/placement/grown-hull';
-import { type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { isPlanPoint, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { addFlatRing } from '../kit/meshes';
-import { isFinitePoint } from '../kit/plan-lines';
 import { isPaved } from './paved-taxiways';
 
 /** Where taxiway J ends and H begins at an angle, which leaves a wedge of grass between their two strips. */
@@ -41,7 +40,7 @@ function computeEndcapFootprint({ meta, taxiways }: Airfield): EndcapFootprint |
     const { points } = taxiway;
     const [tip, neighbour] = end ? points.toReversed() : points;
     const isReviewed =
-      points.every(isFinitePoint) &&
+      points.every(isPlanPoint) &&
       taxiway.ref === ref &&
       taxiway.width === width &&
       isSame(tip, jhEndcapReview.point) &&

@@ -1,9 +1,16 @@
 import { type BufferGeometry, DoubleSide, type Group, MathUtils, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, type PlanLine, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
+import {
+  clipAlong,
+  edgesOf,
+  type PlanLine,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+  signedArea,
+} from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addFlatRing, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
-import { clipAlong } from '../kit/plan-lines';
 import { createBentSheet } from '../kit/profiles';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';

@@ -1,9 +1,8 @@
 import { type Group, MathUtils, type Object3D } from 'three';
-import { type PlanLine, type Polyline, planLine } from '../../../core/plan';
+import { clipAlong, type PlanLine, type Polyline, planLine } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { addBox, addGroup, extrudeFootprint } from '../kit/meshes';
-import { clipAlong } from '../kit/plan-lines';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
 import type { KaohsiungFeature } from '../scene-data';
 

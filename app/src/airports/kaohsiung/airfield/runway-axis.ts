@@ -1,7 +1,6 @@
-import { type PlanPoint, planLine } from '../../../core/plan';
+import { isPlanPoint, type PlanPoint, planLine } from '../../../core/plan';
 import type { SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { isFinitePoint } from '../kit/plan-lines';
 
 const SHORTEST_RUNWAY_M = 1;
 
@@ -17,7 +16,7 @@ export function runwayAxis({ width, thresholds = [] }: SceneFeature, from?: Plan
     width,
     toLocal,
     /** Their stations, in the order of the data; undefined for one without a place. */
-    thresholds: thresholds.map(({ point }) => (isFinitePoint(point) ? toLocal(point)[0] : undefined)),
+    thresholds: thresholds.map(({ point }) => (isPlanPoint(point) ? toLocal(point)[0] : undefined)),
     /** `facing` 1 shines towards growing stations only, −1 back. */
     light(station: number, offset: number, height: number, color: number, facing?: number): SoftLightSource {
       const [x, z] = toWorld(station, offset);

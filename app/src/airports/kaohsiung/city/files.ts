@@ -1,5 +1,5 @@
+import { isPlanPoint } from '../../../core/plan';
 import { fields, isFiniteNumber } from '../../../core/shape';
-import { isFinitePoint } from '../kit/plan-lines';
 import type { KaohsiungCityData, KaohsiungCityElevation, KaohsiungHorizonData } from './records';
 
 export type KaohsiungCityRecords = {
@@ -19,7 +19,7 @@ export function readKaohsiungCityFiles(city: unknown, elevation: unknown, horizo
 
 const allAre = (list: unknown, isSound: (item: unknown) => boolean): boolean =>
   Array.isArray(list) && list.every(isSound);
-const isLine = (line: unknown) => allAre(line, isFinitePoint);
+const isLine = (line: unknown) => allAre(line, isPlanPoint);
 const isPolygonSet = (polygons: unknown) => allAre(polygons, (rings) => allAre(rings, isLine));
 const areNumbers = (list: unknown, count: number): list is number[] =>
   Array.isArray(list) && list.length === count && list.every(isFiniteNumber);
@@ -57,7 +57,7 @@ function isCity(city: unknown): boolean {
     fields(meta).airport === 'RCKH' &&
     isBounds(fields(meta).bounds) &&
     [landSurface, waterSurface, greenSurface, yardSurface].every(isPolygonSet) &&
-    allAre(buildings, (building) => isLine(fields(building).points) && isFinitePoint(fields(building).center)) &&
+    allAre(buildings, (building) => isLine(fields(building).points) && isPlanPoint(fields(building).center)) &&
     allAre(roads, (road) => isLine(fields(road).points)) &&
     [stations, tracks, sources].every(Array.isArray)
   );

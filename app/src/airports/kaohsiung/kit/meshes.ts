@@ -1,5 +1,5 @@
 import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { edgesOf, type Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -116,9 +116,8 @@ export function slabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: num
   }
   const oneSide = Array.from({ length: position.count / 2 }, (_, i) => 2 * i);
   const outline = [...oneSide, ...oneSide.map((i) => i + 1).reverse()];
-  outline.forEach((from, i) => {
-    const to = outline[(i + 1) % outline.length];
+  for (const [from, to] of edgesOf(outline)) {
     corners.push(...quadCorners(at(from, bottom), at(to, bottom), at(to, top), at(from, top)));
-  });
+  }
   return triangleGeometry(corners);
 }

@@ -1,5 +1,5 @@
 import { type BufferGeometry, MeshStandardMaterial, type Object3D } from 'three';
-import type { PolygonSet, Polyline } from '../../../core/plan';
+import { mean, type PolygonSet, type Polyline, scaleAbout } from '../../../core/plan';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../build-tools';
@@ -26,10 +26,7 @@ export function buildCivicSquares(terrain: Object3D, height: GroundHeight): void
   }
 }
 
-function bedOf(garden: Polyline): Polyline {
-  const [cx, cz] = [0, 1].map((axis) => garden.reduce((sum, point) => sum + point[axis], 0) / garden.length);
-  return garden.map(([x, z]) => [cx + (x - cx) * BED_SHARE, cz + (z - cz) * BED_SHARE]);
-}
+const bedOf = (garden: Polyline): Polyline => scaleAbout(garden, mean(garden), BED_SHARE);
 
 /** Flat facets between corners that stand on the terrain. */
 export function drapePolygons(polygons: PolygonSet, liftM: number, height: GroundHeight): BufferGeometry {

@@ -7,7 +7,7 @@ import {
   type Object3D,
   TorusGeometry,
 } from 'three';
-import { between, type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
+import { clipRing, type PlanPoint, type Polyline, series, seriesBelow } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -45,12 +45,12 @@ export function buildMiramarMall(
     );
   }
 
-  const west = keepSide(points, ([x]) => BLOCKS_X.westTo - x);
-  const east = keepSide(points, ([x]) => x - BLOCKS_X.eastFrom);
+  const west = clipRing(points, ([x]) => BLOCKS_X.westTo - x);
+  const east = clipRing(points, ([x]) => x - BLOCKS_X.eastFrom);
   block(points, 0, () => PODIUM_M, roof);
   block(west, PODIUM_M, () => deckY, roof);
   block(
-    keepSide(west, ([, z]) => z - CINEMA.fromZ),
+    clipRing(west, ([, z]) => z - CINEMA.fromZ),
     deckY,
     () => CINEMA.topM,
     roof,
@@ -80,16 +80,6 @@ function lift(geometry: BufferGeometry, heightOf: (x: number, y: number, z: numb
     position.setY(i, heightOf(position.getX(i), position.getY(i), position.getZ(i)));
   geometry.computeVertexNormals();
   return geometry;
-}
-
-/** What is left of an outline where `depth` is not below zero. */
-function keepSide(outline: Polyline, depth: (point: PlanPoint) => number): PlanPoint[] {
-  return outline.flatMap((point, i) => {
-    const next = outline[(i + 1) % outline.length];
-    const [here, there] = [depth(point), depth(next)];
-    const crossing = here * there < 0 ? [between(point, next, here / (here - there))] : [];
-    return here >= 0 ? [point, ...crossing] : crossing;
-  });
 }
 
 const openingRing = (inset: number): PlanPoint[] =>

@@ -1,3 +1,4 @@
+import { isPlanPoint } from '../../../core/plan';
 import type {
   ComplexRecord,
   DomesticRecord,
@@ -16,8 +17,6 @@ const counts = (value: number, least: number, most: number) => Number.isInteger(
 /** Each is less than the next. */
 const rises = (...values: number[]) =>
   values.every((value, i) => Number.isFinite(value) && (i === 0 || values[i - 1] < value));
-const isPair = (value: unknown): value is [number, number] =>
-  Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 
 function demand(holds: unknown, message: string): void {
   if (!holds) throw new Error(message);
@@ -30,7 +29,7 @@ export function checkPlacement(record: TerminalAppearance): void {
       record.scale === 1 &&
       record.vertical_offset_m === 0 &&
       within(record.yaw_radians, -Math.PI, Math.PI) &&
-      isPair(record.translation_xz) &&
+      isPlanPoint(record.translation_xz) &&
       record.translation_xz.every((metres) => Math.abs(metres) < 10_000) &&
       /^\d{4}-\d{2}-\d{2}$/.test(record.source_date),
     '航廈落位必須是未實測的剛性預覽',
@@ -57,7 +56,7 @@ export function checkComplex(complex: ComplexRecord, international: Internationa
       edge[1]?.[0] === p.rear_deck_road_m &&
       Array.isArray(points) &&
       within(points.length, 3, 100) &&
-      points.every((point) => isPair(point) && within(point[0], -450, 0) && Math.abs(point[1]) < 100),
+      points.every((point) => isPlanPoint(point) && within(point[0], -450, 0) && Math.abs(point[1]) < 100),
     'Terminal assembly requires bounded unlocated domestic geometry',
   );
 

@@ -1,5 +1,5 @@
 import { Group, type Material, MathUtils, ShapeUtils, Vector2 } from 'three';
-import { between, edgesOf, type PlanPoint, type Polyline, series, signedArea, stepsOf } from '../../../core/plan';
+import { between, clipAlong, edgesOf, type PlanPoint, series, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { createSheet } from '../sheets';
 import type { DomesticRecord } from './appearance';
@@ -50,7 +50,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
   )) {
     const triangle = corners.map((corner) => ring[corner]);
     stepsOf(folds).forEach(([from, to], strip) => {
-      const piece = keepSide(keepSide(triangle, from, 1), to, -1);
+      const piece = clipAlong(triangle, from, to);
       const lay = (place: PlanPoint) => onRoof(place, Math.floor(strip / facets));
       for (const [b, c] of stepsOf(piece.slice(1))) {
         const area = signedArea([piece[0], b, c]);
@@ -85,13 +85,4 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
   }
   for (const sheet of [roof, wall, glazing]) sheet.finish();
   return group;
-}
-
-/** What of a convex outline lies beyond (`side` 1) or before (−1) a line across the axis. */
-function keepSide(outline: Polyline, line: number, side: 1 | -1): PlanPoint[] {
-  const isKept = ([along]: PlanPoint) => side * (along - line) >= 0;
-  return edgesOf(outline).flatMap(([from, to]) => [
-    ...(isKept(from) ? [from] : []),
-    ...(isKept(from) !== isKept(to) ? [between(from, to, (line - from[0]) / (to[0] - from[0]))] : []),
-  ]);
 }

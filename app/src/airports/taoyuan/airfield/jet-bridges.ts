@@ -1,6 +1,6 @@
 import { CircleGeometry, CylinderGeometry, Group, type Material, Mesh, MeshBasicMaterial } from 'three';
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import { bridgePointKey, bridgeSegmentKey } from '../../../scene/blocks/airfield/bridge-keys';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
@@ -79,15 +79,13 @@ function addSegment(
   material: Material,
 ): boolean {
   const { box, mats, jetBridgeWindows } = site;
-  const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
-  const length = Math.hypot(dx, dz);
+  const { length, yaw, toWorld } = planLine(a, b);
   const key = bridgeSegmentKey(a, b);
   if (length < SHORTEST_SEGMENT_M || drawn.has(key)) return false;
   drawn.add(key);
 
   const ofT3 = material === mats.t3bridge;
-  const [x, z] = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-  const yaw = -Math.atan2(dz, dx);
+  const [x, z] = toWorld(length / 2);
   const roof = ofT3 ? material : mats.roof;
   const meshes = [
     box(group, length, TUNNEL.height, TUNNEL.width, material, x, deck, z, yaw),
@@ -105,8 +103,7 @@ function addSegment(
   ];
   const strip = Math.max(0, ofT3 ? WINDOWS.t3Share * length : length - WINDOWS.margin);
   for (const side of [-1, 1]) {
-    const fromAxis = (side * WINDOWS.fromAxis) / length;
-    const [stripX, stripZ] = [x - dz * fromAxis, z + dx * fromAxis];
+    const [stripX, stripZ] = toWorld(length / 2, side * WINDOWS.fromAxis);
     const y = deck + WINDOWS.above;
     meshes.push(box(group, strip, WINDOWS.height, WINDOWS.depth, jetBridgeWindows, stripX, y, stripZ, yaw));
   }

@@ -1,6 +1,5 @@
 import { DoubleSide, type Object3D } from 'three';
-import type { PlanPoint } from '../../../core/plan';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
+import { distance, scaleAbout } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -19,9 +18,9 @@ const MAST = { width: 0.3, above: 5 };
 /** The tower that the new one took over from: a slim shaft under a wide head with a glazed cab. */
 export function buildOldControlTower(group: Object3D, { id, points = [], center, height = 0 }: SceneFeature): void {
   const [x, z] = center;
-  const scaled = (width: number) => points.map(([px, pz]): PlanPoint => [x + (px - x) * width, z + (pz - z) * width]);
+  const scaled = (width: number) => scaleAbout(points, center, width);
   const shapes = createMergedShapes(group);
-  const { add, box, quad } = shapes;
+  const { box, quad } = shapes;
   const wall = paletteMaterial(0xd3d2ca, { roughness: 0.92 });
   const glass = tagForNight(paletteMaterial(0x3f5c68, { roughness: 0.3, side: DoubleSide }), {
     nightGlow: 0.2,
@@ -30,7 +29,7 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
   });
 
   const slab = (width: number, from: number, to: number) =>
-    add(extrudeOutline(scaled(width), (to - from) * height, from * height), wall);
+    shapes.slab(scaled(width), from * height, to * height, wall);
   slab(SHAFT.width, 0, SHAFT.to);
   slab((SHAFT.width + 1) / 2, COLLAR.from, COLLAR.to);
   slab(1, GALLERY.from, GALLERY.to);
@@ -46,7 +45,7 @@ export function buildOldControlTower(group: Object3D, { id, points = [], center,
     quad([ax, low, az], [bx, low, bz], [cx, high, cz], [dx, high, dz], glass);
   });
 
-  const radius = (SHAFT.width * Math.hypot(points[0]![0] - x, points[0]![1] - z)) / 1.02;
+  const radius = (SHAFT.width * distance(points[0]!, center)) / 1.02;
   const strip = (WINDOW_STRIP.to - WINDOW_STRIP.from) * height;
   for (let side = 0; side < 4; side++) {
     const turn = (side * Math.PI) / 2;

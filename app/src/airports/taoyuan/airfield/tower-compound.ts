@@ -1,6 +1,5 @@
 import { DoubleSide, IcosahedronGeometry, type Object3D } from 'three';
-import type { Polyline } from '../../../core/plan';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
+import { edgesOf, type Polyline, planLine } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -35,14 +34,14 @@ export function buildTowerCompoundBuilding(group: Object3D, feature: SceneFeatur
   group.name = `${name} · 塔臺院區實際平面輪廓`;
   const mats = createCompoundMaterials();
   const shapes = createMergedShapes(group);
-  const { add } = shapes;
+  const { add, slab } = shapes;
   const tools: CompoundTools = { ...shapes, mats };
 
   for (const [from, to] of [...WALL_BANDS, [UPPER_FOOT, roof]]) {
-    add(extrudeOutline(outline, to - from, from), mats.wall);
+    slab(outline, from, to, mats.wall);
   }
   for (const [from, to] of GLASS_BANDS) buildGlassBand(tools, outline, from, to);
-  add(extrudeOutline(outline, 0.35, roof), id === GREEN_ROOF_ID ? mats.dark : mats.roof);
+  slab(outline, roof, roof + 0.35, id === GREEN_ROOF_ID ? mats.dark : mats.roof);
   add(buildRibbonGeometry(closed(outline), 0.65, roof + 0.38), mats.trim);
   EXTRAS[id]?.(tools, roof);
 
@@ -62,17 +61,14 @@ function createCompoundMaterials() {
 const closed = (outline: Polyline): Polyline => [...outline, ...outline.slice(0, 1)];
 
 function buildGlassBand({ quad, box, mats }: CompoundTools, outline: Polyline, from: number, to: number): void {
-  outline.forEach(([ax, az], i) => {
-    const [bx, bz] = outline[(i + 1) % outline.length];
-    quad([ax, from, az], [bx, from, bz], [bx, to, bz], [ax, to, az], mats.glass);
-    const length = Math.hypot(bx - ax, bz - az);
-    const yaw = -Math.atan2(bz - az, bx - ax);
+  for (const [a, b] of edgesOf(outline)) {
+    quad([a[0], from, a[1]], [b[0], from, b[1]], [b[0], to, b[1]], [a[0], to, a[1]], mats.glass);
+    const { length, yaw, toWorld } = planLine(a, b);
     for (let along = 0; along < length; along += MULLION_EVERY) {
-      const share = along / length;
-      const [x, z] = [ax + (bx - ax) * share, az + (bz - az) * share];
+      const [x, z] = toWorld(along);
       box(0.12, to - from, 0.2, x, (from + to) / 2, z, mats.trim, yaw);
     }
-  });
+  }
 }
 
 function buildRoofPlant({ box, column, mats }: CompoundTools, roof: number): void {
@@ -100,8 +96,8 @@ const FORECOURT_TREES: Polyline = [
   [338, -96],
 ];
 
-function buildForecourt({ add, box, mats }: CompoundTools): void {
-  add(extrudeOutline(FORECOURT, 0.12, 0.04), mats.dark);
+function buildForecourt({ add, slab, box, mats }: CompoundTools): void {
+  slab(FORECOURT, 0.04, 0.16, mats.dark);
   add(buildRibbonGeometry(closed(FORECOURT), 1.5, 0.2), mats.trim);
   for (const [x, z] of FORECOURT_TREES) {
     box(0.4, 2, 0.4, x, 1.2, z, mats.roof, COMPOUND_YAW);

@@ -1,5 +1,5 @@
 import { type BufferGeometry, ExtrudeGeometry, Group, MathUtils, Mesh, type Object3D, Shape } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, placeFrom } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -88,12 +88,10 @@ export function addCoachBays(parent: Object3D, parking: ParkingArea, rules: BayR
 /** The rows slant to and fro. A bay's line is open at the end through which coaches leave. */
 function planBay(layout: Omit<CoachParkingLayout, 'local_bounds'>, row: number, x: number, z: number): Bay {
   const angle = MathUtils.degToRad(layout.angle_degrees) * (row % 2 === 0 ? 1 : -1);
-  const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
-  const corner = (along: number, across: number): PlanPoint => [
-    x + (dx * along * layout.bay_length - dz * across * layout.bay_width) / 2,
-    z + (dz * along * layout.bay_length + dx * across * layout.bay_width) / 2,
-  ];
-  return { corners: [corner(1, -1), corner(-1, -1), corner(-1, 1), corner(1, 1)], x, z, direction: [dx, dz] };
+  const direction: PlanPoint = [Math.cos(angle), Math.sin(angle)];
+  const corner = (along: number, across: number) =>
+    placeFrom([x, z], direction, (along * layout.bay_length) / 2, (across * layout.bay_width) / 2);
+  return { corners: [corner(1, -1), corner(-1, -1), corner(-1, 1), corner(1, 1)], x, z, direction };
 }
 
 function isFree({ corners, x, z }: Bay, { frame }: { frame: CoachParkingLayout['frame'] }, rules: BayRules): boolean {

@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import {
+  between,
   distance,
   type PlanBounds,
   type PlanPoint,
@@ -172,7 +173,7 @@ function lampBeside(
 export function clashesWithT2Annex({ x, y, z, dx, dz, height }: LampPost): boolean {
   const foot = sceneToTerminal('T2', x, z);
   const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
-  const [middleX, middleZ] = [(foot[0] + tip[0]) / 2, (foot[1] + tip[1]) / 2];
+  const [middleX, middleZ] = between(foot, tip, 0.5);
   const [halfX, halfZ] = [Math.abs(foot[0] - tip[0]) / 2 + ARM.room, Math.abs(foot[1] - tip[1]) / 2 + ARM.room];
   return t2AnnexVolumes.some(
     (volume) =>

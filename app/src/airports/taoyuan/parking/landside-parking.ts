@@ -1,5 +1,5 @@
 import { Group, type Material, Mesh } from 'three';
-import { boundsOf, type PlanPoint, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
+import { boundsOf, edgesOf, type PlanPoint, planLine, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
@@ -171,16 +171,14 @@ function inBusOpening({ surfaceLayout }: AirportSceneData, sceneX: number, scene
 function addDecks({ parking: { points, id }, group, materials, polygon, box, batchBox }: CarPark): void {
   const { deck } = materials;
   for (const y of DECKS.y) group.add(polygon(points, deck, DECKS.thickness, y));
-  points.forEach(([x, z], i) => {
-    const next = points[(i + 1) % points.length];
-    const [dx, dz] = [next[0] - x, next[1] - z];
-    const length = Math.hypot(dx, dz);
-    const yaw = -Math.atan2(dz, dx);
+  for (const [from, to] of edgesOf(points)) {
+    const { length, yaw, toWorld } = planLine(from, to);
     const { width, height, first, pitch, beforeEnd } = COLUMNS;
     for (let at = first; at < length - beforeEnd; at += pitch) {
-      const share = at / length;
-      batchBox(group, width, height, width, deck, x + dx * share, height / 2, z + dz * share, yaw);
+      const [x, z] = toWorld(at);
+      batchBox(group, width, height, width, deck, x, height / 2, z, yaw);
     }
-    box(group, length, PARAPET.height, PARAPET.thickness, deck, x + dx / 2, PARAPET.y, z + dz / 2, yaw, id);
-  });
+    const [x, z] = toWorld(length / 2);
+    box(group, length, PARAPET.height, PARAPET.thickness, deck, x, PARAPET.y, z, yaw, id);
+  }
 }

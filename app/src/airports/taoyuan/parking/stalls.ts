@@ -1,5 +1,5 @@
 import { type Material, Mesh } from 'three';
-import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { edgesOf, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import type { ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
 import type { ParkingArea } from '../../../scene/contracts/scene-data';
 import { createFlatStrips } from '../roads/flat-strips';
@@ -16,13 +16,12 @@ type Stall = { x: number; z: number; corners: Polyline };
 export function parkingAngle(outline: Polyline): number {
   let longest = 0;
   let angle = 0;
-  outline.forEach(([x, z], i) => {
-    const next = outline[(i + 1) % outline.length];
-    const length = Math.hypot(next[0] - x, next[1] - z);
-    if (length <= longest) return;
+  for (const [from, to] of edgesOf(outline)) {
+    const { length, yaw } = planLine(from, to);
+    if (length <= longest) continue;
     longest = length;
-    angle = Math.atan2(next[1] - z, next[0] - x);
-  });
+    angle = -yaw;
+  }
   return angle;
 }
 
@@ -64,10 +63,9 @@ export function drawStallLines(stalls: readonly Stall[], material: Material, y: 
   const strips = createFlatStrips();
   for (const { corners } of stalls) {
     for (const [a, b] of [corners.slice(0, 2), corners.slice(1, 3)]) {
-      const halfLine = STALL_M.line / 2 / distance(a, b);
-      const [sideX, sideZ] = [(a[1] - b[1]) * halfLine, (b[0] - a[0]) * halfLine];
-      const beside = (side: number) => [a, b].map(([x, z]): PlanPoint => [x + side * sideX, z + side * sideZ]);
-      strips.add({ left: beside(1), right: beside(-1) }, 1, 0, 1, y, y);
+      const { length, toWorld } = planLine(a, b);
+      const beside = (right: number) => [toWorld(0, right), toWorld(length, right)];
+      strips.add({ left: beside(STALL_M.line / 2), right: beside(-STALL_M.line / 2) }, 1, 0, 1, y, y);
     }
   }
   return new Mesh(strips.toGeometry(), material);

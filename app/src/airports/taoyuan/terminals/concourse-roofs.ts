@@ -1,5 +1,5 @@
 import { DoubleSide, Group, type Material, Mesh, type Object3D } from 'three';
-import { edgesOf, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { boundsOf, edgesOf, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -95,10 +95,10 @@ function planSlots(outline: Polyline): Opening[] {
 }
 
 function placesAlong(outline: Polyline, step: { first: number; every: number; last: number }): PlanPoint[] {
-  const xs = outline.map(([x]) => x);
-  const end = Math.max(...xs) - step.last;
+  const [minX, maxX] = boundsOf(outline);
+  const end = maxX - step.last;
   const places: PlanPoint[] = [];
-  for (let x = Math.min(...xs) + step.first; x < end; x += step.every) {
+  for (let x = minX + step.first; x < end; x += step.every) {
     const z = widestSpanCentre(outline, x);
     if (z !== undefined) places.push([x, z]);
   }
@@ -108,10 +108,9 @@ function placesAlong(outline: Polyline, step: { first: number; every: number; la
 /** The middle of the concourse at x, whatever stands out beside it. */
 function widestSpanCentre(outline: Polyline, x: number): number | undefined {
   const crossings: number[] = [];
-  outline.forEach(([ax, az], i) => {
-    const [bx, bz] = outline[(i + 1) % outline.length];
+  for (const [[ax, az], [bx, bz]] of edgesOf(outline)) {
     if (ax > x !== bx > x) crossings.push(az + ((bz - az) * (x - ax)) / (bx - ax));
-  });
+  }
   crossings.sort((a, b) => a - b);
   let widest = 0;
   let centre: number | undefined;

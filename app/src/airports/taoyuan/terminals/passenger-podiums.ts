@@ -1,5 +1,5 @@
 import { type Material, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
+import { clipRing, edgesOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createWallBuilder, insetOutline } from './outline-walls';
@@ -73,12 +73,11 @@ function splitAtPassage(outline: Polyline, trackZ: number): { walls: Line[]; ope
     const { solid, open } = cutOutPassage(piece, trackZ);
     openings.push(...open);
     for (const part of solid) {
-      part.forEach((a, i) => {
-        const b = part[(i + 1) % part.length];
+      for (const [a, b] of edgesOf(part)) {
         const [from, to] = [pointKey(a), pointKey(b)];
         // a line between two parts is run along in both directions and is no wall
         if (from !== to && !walls.delete(`${to} ${from}`)) walls.set(`${from} ${to}`, [a, b]);
-      });
+      }
     }
   }
   return { walls: [...walls.values()], openings };
@@ -97,22 +96,12 @@ function cutOutPassage(triangle: Polyline, trackZ: number): { solid: readonly Po
 
 /** Three parts of a convex outline: before the first limit, between the two, and after the second. */
 function splitAt(outline: Polyline, axis: 0 | 1, first: number, second: number): PlanPoint[][] {
-  const after = clip(outline, axis, first, 1);
-  return [clip(outline, axis, first, -1), clip(after, axis, second, -1), clip(after, axis, second, 1)];
-}
-
-/** What of a convex outline lies beyond a limit, on the side that `side` names. */
-function clip(outline: Polyline, axis: 0 | 1, limit: number, side: -1 | 1): PlanPoint[] {
-  return outline.flatMap((a, i) => {
-    const b = outline[(i + 1) % outline.length];
-    const [overA, overB] = [(a[axis] - limit) * side, (b[axis] - limit) * side];
-    const kept: PlanPoint[] = overA >= 0 ? [a] : [];
-    if (overA * overB >= 0) return kept;
-    const t = overA / (overA - overB);
-    const crossing: [number, number] = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
-    crossing[axis] = limit;
-    return [...kept, crossing];
-  });
+  const after = clipRing(outline, (point) => point[axis] - first);
+  return [
+    clipRing(outline, (point) => first - point[axis]),
+    clipRing(after, (point) => second - point[axis]),
+    clipRing(after, (point) => point[axis] - second),
+  ];
 }
 
 function pointKey([x, z]: PlanPoint): string {

@@ -1,5 +1,5 @@
 import { BufferGeometry, Color, Float32BufferAttribute, Vector3 } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { edgesOf, type Polyline } from '../../../core/plan';
 
 // Metres, in the frame of Terminal 2. The eave is missing in the middle, where the terminal stands before it.
 const RADIUS = 2.5;
@@ -87,8 +87,7 @@ export function buildRolledEaveGeometry(outline: Polyline, top: number, side: 1 
 
 /** The stretches of the outline that carry the eave: long, along x, and at the concourse's inner side. */
 function eaveEdges(outline: Polyline, side: 1 | -1): EaveEdge[] {
-  return outline.flatMap((point, i) => {
-    const next = outline[(i + 1) % outline.length];
+  return edgesOf(outline).flatMap(([point, next]) => {
     const [[ax, az], [bx, bz]] = point[0] <= next[0] ? [point, next] : [next, point];
     const run = bx - ax;
     const isInner = [az, bz].every((z) => side * z >= EDGE.nearest && side * z <= EDGE.furthest);

@@ -1,7 +1,6 @@
 import { DoubleSide, type Material, MathUtils, type Object3D } from 'three';
-import { boxCentre, evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
+import { boxCentre, clipAlong, evenSteps, seriesBelow, stepsOf } from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import { clipAlong } from '../../kit/plan-lines';
 import { type Quad, SIGNS, sheetGeometry } from '../../kit/profiles';
 import {
   addLandmarkBox,

@@ -8,7 +8,7 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
-import { edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
+import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { bare, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
@@ -99,8 +99,7 @@ export function addLandmarkPrism(
 }
 
 export function extentsOf(points: Polyline) {
-  const [xs, zs] = [points.map(([x]) => x), points.map(([, z]) => z)];
-  const [minX, maxX, minZ, maxZ] = [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
+  const [minX, maxX, minZ, maxZ] = boundsOf(points);
   return { minX, maxX, minZ, maxZ, spanX: maxX - minX, spanZ: maxZ - minZ };
 }
 

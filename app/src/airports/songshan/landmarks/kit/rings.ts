@@ -1,4 +1,12 @@
-import { between, type PlanPoint, type Polyline, signedArea } from '../../../../core/plan';
+import {
+  between,
+  edgesOf,
+  type PlanPoint,
+  type Polyline,
+  placeFrom,
+  planLine,
+  signedArea,
+} from '../../../../core/plan';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 
 /** A closed outline with a positive shoelace sum. The outward side of an edge that runs along (dx, dz) is (dz, −dx). */
@@ -7,8 +15,8 @@ export type Ring = Polyline;
 /** 0, 1 … count − 1 */
 export const indices = (count: number): number[] => Array.from({ length: count }, (_, k) => k);
 
-/** Into how many equal parts of about `size` a length falls. */
-export const divisions = (length: number, size: number): number => Math.max(1, Math.round(length / size));
+/** Into how many equal parts of about `size` a length falls; a half counts up, however the length was rounded. */
+export const divisions = (length: number, size: number): number => Math.max(1, Math.round(length / size + 1e-9));
 
 export const counterClockwise = (ring: Ring): Ring => (signedArea(ring) > 0 ? ring : ring.toReversed());
 
@@ -94,16 +102,20 @@ export type EdgeFrame = {
 };
 
 export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
-  const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
-  const [ux, uz] = [(b[0] - a[0]) / (length || 1), (b[1] - a[1]) / (length || 1)];
-  const [x, z] = between(a, b, 0.5);
-  const point: EdgeFrame['point'] = (along, y, out = 0) => [x + along * ux + out * uz, y, z + along * uz - out * ux];
+  const { length, ux, uz } = planLine(a, b);
+  const middle = between(a, b, 0.5);
+  const point: EdgeFrame['point'] = (along, y, out = 0) => {
+    const [x, z] = placeFrom(middle, [ux, uz], along, -out);
+    return [x, y, z];
+  };
   const at: EdgeFrame['at'] = (share, y, out) => point((share - 0.5) * length, y, out);
   return { a, b, length, normal: [uz, -ux], angle: Math.atan2(uz, -ux), point, at };
 }
 
 /** The walls of a ring that are at least so long. */
 export const facesOf = (ring: Ring, shortest = 0): EdgeFrame[] =>
-  ring.map((a, i) => edgeFrame(a, ring[(i + 1) % ring.length])).filter(({ length }) => length >= shortest);
+  edgesOf(ring)
+    .map(([a, b]) => edgeFrame(a, b))
+    .filter(({ length }) => length >= shortest);
 
 export const dot = (a: PlanPoint, b: PlanPoint): number => a[0] * b[0] + a[1] * b[1];
