@@ -5,7 +5,7 @@ export const name =
 
 const SIZE = { width: 412, height: 915 };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, draw }: CheckTools): Promise<void> {
   const page = await open('home', {
     size: SIZE,
     before: () => {
@@ -16,13 +16,13 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#app-bottom-nav [data-home-page="map"]');
   await page.waitForSelector('html[data-home-transition="ready"]', { state: 'attached' });
   await page.click('[data-map-airport="RCMQ"] .airport-dot');
-  await page.waitForSelector('html[data-scene-ready="true"]', { state: 'attached', timeout: 180_000 });
+  await page.waitForSelector('html[data-scene-ready="true"]', { state: 'attached' });
   expectThat(!(await page.innerText('body')).includes('部分周邊地景未載入'), 'the surroundings have arrived');
 
   const card = page.locator('.app-map-detail-shell');
   await page.mouse.click(SIZE.width / 2, SIZE.height / 2);
   await card.filter({ hasText: '管制塔台' }).filter({ hasText: '34.2' }).waitFor();
-  await picture(page, 'taichung-tower');
+  await draw(page, 'taichung');
 
   const cards = { 國際線航廈: '約略定位・非實測。', 清泉崗空軍基地: '清泉崗空軍基地場區。' };
   for (const [place, told] of Object.entries(cards)) {

@@ -5,11 +5,10 @@ export const name = 'A tap on Taoyuan downloads its map, opens its page, and bac
 
 /** The host's day has no buses; the airport page then shows the packaged stops. */
 const NO_BUSES = /\/api\/bus/;
-const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map"]', { timeout: 20_000 });
-const waitFor = (page: Page, state: string, timeout = 60_000) =>
-  page.waitForSelector(`html[${state}]`, { state: 'attached', timeout });
-const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airport-dot').click({ timeout: 20_000 });
-const arrive = (page: Page) => page.waitForURL('**/airports/RCTP.html', { timeout: 60_000, waitUntil: 'commit' });
+const openMap = (page: Page) => page.click('#app-bottom-nav [data-home-page="map"]');
+const waitFor = (page: Page, state: string) => page.waitForSelector(`html[${state}]`, { state: 'attached' });
+const tapTaoyuan = (page: Page) => page.locator('[data-map-airport="RCTP"] .airport-dot').click();
+const arrive = (page: Page) => page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
 const read = (page: Page): Promise<{ told: string[]; zooms: number[] }> =>
   page.evaluate(() => ({
     told: JSON.parse(sessionStorage.getItem('check-told') ?? '[]'),
@@ -28,7 +27,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     told.some((text) => /桃園.* · 下載中 \d+%/.test(text)),
     `the download tells how far it is: ${told.join(' | ')}`,
   );
-  await waitFor(page, 'data-scene-ready="true"', 180_000);
+  await waitFor(page, 'data-scene-ready="true"');
   await page.locator('.airport-back.glass').click();
   await waitFor(page, 'data-home-ready');
   await waitFor(page, 'data-home-transition="ready"');

@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'The flights tab: the next flights, a search through every airport, and the whole day';
 
@@ -21,13 +21,12 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#app-open-full-schedule');
   await page.waitForFunction(() => document.querySelectorAll('#home-flights .home-flight').length > 10);
   const total = Number(await page.textContent('#departure-total'));
-  for (let screens = 0; screens < 40; screens += 1) {
+  await untilRight(async () => {
     await page.evaluate(() => {
       const scroller = document.querySelector('#app-flights-page')!;
       scroller.scrollTop = scroller.scrollHeight;
     });
-    await page.waitForTimeout(50);
-  }
-  const listed = await count('#home-flights .home-flight');
-  expectThat(listed === total, `scrolling reaches all ${total} departures of the day, not ${listed}`);
+    const listed = await count('#home-flights .home-flight');
+    return listed === total ? undefined : `scrolling reaches all ${total} departures of the day, not ${listed}`;
+  });
 }

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'The island map: names of one size, aircraft, one painting for each light';
 
@@ -11,7 +11,6 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const painted = await paintings(phone);
   await phone.setViewportSize({ width: 412, height: 880 });
   await phone.evaluate(() => document.getElementById('island-picture')?.setAttribute('viewBox', '100 100 300 500'));
-  await phone.waitForTimeout(500);
   await expectLabels(phone, [110, 134]);
   expectThat((await paintings(phone)) === painted, 'a map that moves is not painted again');
   await phone.evaluate(() => document.documentElement.style.setProperty('--ocean-bg', '#112233'));
@@ -39,19 +38,20 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
 async function waitForMap(page: Page): Promise<void> {
   await page.waitForSelector('html[data-home-transition="ready"][data-app-home-relief="ready"]', { state: 'attached' });
   await page.waitForSelector('.island-plane', { state: 'attached' });
-  await page.waitForTimeout(300);
 }
 
 async function expectLabels(page: Page, [least, most]: [number, number]): Promise<void> {
-  const widths = await page.evaluate(() =>
-    [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
-      (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
-    ),
-  );
-  const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
-  expectThat(widths.length + tags === 4, `four airports have their names, not ${widths.length} + ${tags}`);
-  for (const width of widths)
-    expectThat(width > least - 1 && width < most + 1, `${width} px lies in ${least} to ${most}`);
+  await untilRight(async () => {
+    const widths = await page.evaluate(() =>
+      [...document.querySelectorAll(':not(.is-card-current) > .airport-label-bg')].map(
+        (box) => (box as SVGGraphicsElement).getScreenCTM()!.a * Number(box.getAttribute('width')),
+      ),
+    );
+    const tags = await page.locator('#airport-map-tag:visible').count(); // it names the airport whose card is in front
+    if (widths.length + tags !== 4) return `four airports have their names, not ${widths.length} + ${tags}`;
+    const wrong = widths.filter((width) => width < least - 1 || width > most + 1);
+    return wrong.length ? `${wrong.join(', ')} px lies in ${least} to ${most}` : undefined;
+  });
 }
 
 declare global {

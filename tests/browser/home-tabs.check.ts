@@ -1,5 +1,4 @@
-import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'The home page: five tabs, one entry in the history, no 3D toolkit and no frames drawn for nothing';
 
@@ -11,34 +10,30 @@ const PAGES = {
   more: 'app-settings-page',
 };
 
-const tap = (page: Page, selector: string) => page.locator(selector).click({ timeout: 20_000 });
-
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('home', { size: { width: 412, height: 915 }, before: countFrames });
   const historyLength = () => page.evaluate(() => history.length);
   const before = await historyLength();
   for (const [tab, id] of Object.entries(PAGES)) {
-    await tap(page, `#app-bottom-nav [data-home-page="${tab}"]`);
+    await page.click(`#app-bottom-nav [data-home-page="${tab}"]`);
     expectThat(await page.locator(`#${id}`).isVisible(), `the tab ${tab} shows its page`);
     const others = Object.values(PAGES).filter((other) => other !== id);
     for (const other of others) expectThat(await page.locator(`#${other}`).isHidden(), `${tab} hides ${other}`);
-    await page.waitForTimeout(400); // colours fade
     await picture(page, `home-${tab}`);
   }
-  await tap(page, '[data-settings-open="airport-maps"]');
-  await tap(page, '#app-header-back');
-  await tap(page, '#app-header-reminders');
+  await page.click('[data-settings-open="airport-maps"]');
+  await page.click('#app-header-back');
+  await page.click('#app-header-reminders');
   expectThat((await historyLength()) === before, 'the history has not grown');
 
-  await tap(page, '#app-bottom-nav [data-home-page="flights"]');
-  const frames = [];
-  for (let window = 0; window < 4; window += 1) {
+  await page.click('#app-bottom-nav [data-home-page="flights"]');
+  await untilRight(async () => {
     const count = () => page.evaluate(() => (globalThis as { framesAsked?: number }).framesAsked ?? -1);
     const start = await count();
     await page.waitForTimeout(2000);
-    frames.push((await count()) - start);
-  }
-  expectThat(frames.includes(0), `frames stand still on the flights tab (${frames.join(', ')} in 2 s each)`);
+    const frames = (await count()) - start;
+    return frames ? `frames stand still on the flights tab, and are not asked for ${frames} times in 2 s` : undefined;
+  });
 
   const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
   const toolkit = scripts.filter((address) => /[/.]three[./-]/.test(address));

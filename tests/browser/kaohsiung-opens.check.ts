@@ -5,7 +5,7 @@ export const name =
 
 const SIZE = { width: 1280, height: 800 };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, draw }: CheckTools): Promise<void> {
   const page = await open('RCKH', {
     size: SIZE,
     clock: { hour: 12, weather: 'clear' },
@@ -19,6 +19,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   );
   const lamps = () => page.evaluate(() => document.documentElement.dataset.lighting);
   expectThat((await lamps()) === 'off', 'nothing is lit at noon');
+  await draw(page, 'kaohsiung');
 
   await page.mouse.click(SIZE.width / 2, SIZE.height / 2);
   const detail = page.locator('.app-map-detail-shell');
@@ -46,5 +47,5 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.dispatchEvent('#day-night', 'click');
   await page.dispatchEvent('#night-preview', 'click');
   await page.waitForFunction(() => document.documentElement.dataset.lighting === 'on');
-  await picture(page, 'kaohsiung-night');
+  await draw(page, 'kaohsiung-night');
 }

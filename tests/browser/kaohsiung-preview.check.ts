@@ -2,13 +2,11 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = "Kaohsiung's preview page plays a run-in to its stand, and its ground cycle moves on";
 
-const SLOWEST_MS = 240_000; // a frame moves an aircraft by a tenth of a second at most, however long it took
-
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCKH', { preview: true });
   const textOf = (selector: string) => page.locator(selector).evaluate(({ textContent }) => textContent ?? '');
   const untilSaid = (selector: string, pattern: RegExp) =>
-    page.locator(selector, { hasText: pattern }).waitFor({ state: 'attached', timeout: SLOWEST_MS });
+    page.locator(selector, { hasText: pattern }).waitFor({ state: 'attached' });
 
   const count = await textOf('#khh-aircraft-presence #khh-presence-count');
   expectThat(

@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'A visitor finds himself on the map, and ends the tracking in the settings of the home page';
 
@@ -13,13 +13,14 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const text = (id: string) => page.locator(`#${id}`).textContent();
   await page.locator('#locate-me').dispatchEvent('click');
   await page.locator('quillbay-host button.main').dispatchEvent('click');
-  await page.locator('.user-location-dot').waitFor({ timeout: 30_000 });
+  await page.locator('.user-location-dot').waitFor();
   await page.waitForFunction(() => document.getElementById('view-name')?.textContent === '目前位置');
-  await page.waitForTimeout(6000);
+  await untilRight(async () => {
+    const [status, heading] = [await text('location-status'), await text('location-heading')];
+    const isFollowed = status === '持續定位中' && heading?.startsWith('行進方向：');
+    return isFollowed ? undefined : `it is followed, not ${status}, ${heading}`;
+  });
   await picture(page, 'my-place');
-  const status = await text('location-status');
-  const heading = await text('location-heading');
-  expectThat(status === '持續定位中' && heading?.startsWith('行進方向：'), `it is followed, not ${status}, ${heading}`);
 
   await page.locator('#open-settings').dispatchEvent('click');
   await page.locator('#location-panel').scrollIntoViewIfNeeded();

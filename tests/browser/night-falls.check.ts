@@ -2,7 +2,7 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, draw }: CheckTools): Promise<void> {
   const page = await open('RCTP', { clock: { hour: 21, weather: 'clear' } });
   const light = () =>
     page.evaluate(() => {
@@ -11,7 +11,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     });
   await page.waitForSelector('#weather-summary [data-weather-icon="moon"]');
   expectThat((await light()) === 'night, lamps on', `it is night, not ${await light()}`);
-  await picture(page, 'taoyuan-night');
+  await draw(page, 'taoyuan-night');
 
   await page.click('#day-night');
   await page.click('#night-preview');

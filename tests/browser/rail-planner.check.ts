@@ -81,7 +81,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('.app-transport-fixed-actions >> text=開始乘車引導');
   await page.click('role=button[name="自動辨識"]');
   await page.waitForSelector('.app-guidance-access-card >> text=機場第二航廈');
-  await page.waitForSelector('.app-guidance >> text=候車中', { timeout: 120_000 });
+  await page.waitForSelector('.app-guidance >> text=候車中');
   await setLocationSource(page, 'off'); // or the train might leave during the reload
   await picture(page, 'guidance-waiting');
 

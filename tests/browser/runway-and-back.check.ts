@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, keepsPlace } from './check';
 
 export const name = 'A runway card leads to that runway in 3D, and back the home page stands as it was left';
 
@@ -14,7 +14,6 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     before: noteFocus,
     expected: NO_BUSES,
   });
-  page.setDefaultTimeout(60_000);
   await page.click('.flight-board [data-kind="arrival"]');
   await page.click('[data-runway-select="RWY-05R"]');
   await picture(page, 'runway-page');
@@ -28,10 +27,10 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#app-runway-map-action');
 
   await page.waitForURL('**/airports/RCTP.html', { waitUntil: 'commit' });
-  await page.waitForFunction(() => sessionStorage.getItem('check-focus'), undefined, { timeout: 240_000 });
+  await page.waitForFunction(() => sessionStorage.getItem('check-focus'));
   const focus = await page.evaluate(() => sessionStorage.getItem('check-focus'));
   expectThat(focus === 'RCTP RWY-05R', `the airport page is asked for the runway, not for ${focus}`);
-  await page.waitForTimeout(4000); // the camera arrives
+  await keepsPlace(page.locator('.map-label.runway').first());
   await picture(page, 'runway-in-3d');
 
   await page.locator('.airport-back.glass').click();

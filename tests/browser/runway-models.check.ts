@@ -35,9 +35,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
         endings.some((end) => text.endsWith(end)),
       );
     const endings = phases.map((phase) => MARK + phase);
-    await page
-      .waitForFunction(isShown, endings, { timeout: 200_000 })
-      .catch(() => expectThat(false, `${model} is seen`));
+    await page.waitForFunction(isShown, endings).catch(() => expectThat(false, `${model} is seen`));
   }
   await picture(page, 'runway-models');
   const labels = await page.evaluate(() => [...(window as unknown as { texts: Set<string> }).texts]);

@@ -17,10 +17,10 @@ export async function run({ open }: CheckTools): Promise<void> {
   await isSynced(page);
 
   await press(page, '#app-share');
-  await page.waitForSelector('.app-share-preview[data-state="ready"]', { timeout: 60_000 });
+  await page.waitForSelector('.app-share-preview[data-state="ready"]');
 
   await page.reload({ waitUntil: 'commit' });
-  await page.waitForFunction(openSavedViews, VIEW, { timeout: 120_000, polling: 500 });
+  await page.waitForFunction(openSavedViews, VIEW, { polling: 500 });
 
   const other = await open('home', { until: 'load' });
   await signIn(other, 'login');

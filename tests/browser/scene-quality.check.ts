@@ -1,6 +1,8 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'A running scene counts its frames, spares a loaded device and rests while hidden';
+
+type CountedWindow = Window & { framesAsked?: number };
 
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCTP');
@@ -20,18 +22,21 @@ export async function run({ open }: CheckTools): Promise<void> {
   });
   expectThat(Math.abs(ratio - 0.75) < 0.01, 'the picture has fewer pixels at once');
 
-  const requests = await page.evaluate(async () => {
-    Object.defineProperty(document, 'hidden', { configurable: true, value: true });
-    document.dispatchEvent(new Event('visibilitychange'));
-    await new Promise((done) => setTimeout(done, 3000)); // an answer under way may still be written into a list
+  await page.evaluate(() => {
+    const counted = Object.assign(window as CountedWindow, { framesAsked: 0 });
     const request = window.requestAnimationFrame;
-    let count = 0;
     window.requestAnimationFrame = (callback) => {
-      count += 1;
+      counted.framesAsked += 1;
       return request(callback);
     };
-    await new Promise((done) => setTimeout(done, 1500));
-    return count;
+    Object.defineProperty(document, 'hidden', { configurable: true, value: true });
+    document.dispatchEvent(new Event('visibilitychange'));
   });
-  expectThat(requests === 0, 'a hidden page asks for no frame');
+  const count = () => page.evaluate(() => (window as CountedWindow).framesAsked);
+  await untilRight(async () => {
+    const before = await count();
+    await page.waitForTimeout(1500);
+    // an answer that was under way may still be written into a list
+    return (await count()) === before ? undefined : 'a hidden page asks for no frame';
+  });
 }

@@ -9,9 +9,9 @@ const RIM = 'Miramar rotating rim';
 const FLASHERS = 'RCSS RWY 10 SSALR sequenced flashers';
 const BUILDING_SITE = 'Taipei Twins C1 · construction snapshot';
 const FINISHED_TOWER = 'Planned completion massing';
-const SLOW_FRAMES = { timeout: 120_000, polling: 250 };
+const SLOW_FRAMES = { polling: 250 };
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, draw }: CheckTools): Promise<void> {
   const page = await open('RCSS', {
     clock: { hour: 12, weather: 'clear' },
     before: () => {
@@ -25,7 +25,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   });
   const isShown = (part: string) =>
     page.evaluate((part) => (window as unknown as WatchedWindow).findPart(part).visible, part);
-  await picture(page, 'songshan');
+  await draw(page, 'songshan');
   expectThat(!(await isShown(FLASHERS)), 'the approach lights are off at noon');
 
   const first = await page.evaluate(
@@ -63,5 +63,5 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     SLOW_FRAMES,
   );
   expectThat(await isShown('Songshan terminal night illumination'), 'the forecourt is lit at night');
-  await picture(page, 'songshan-night');
+  await draw(page, 'songshan-night');
 }

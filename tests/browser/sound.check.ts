@@ -7,7 +7,7 @@ const waitForText = (page: Page, id: string, text: RegExp) =>
   page.waitForFunction(
     ({ id, text }) => text.test(document.getElementById(id)?.textContent ?? ''),
     { id, text },
-    { timeout: 90_000, polling: 250 },
+    { polling: 250 },
   );
 
 export async function run({ open, picture }: CheckTools): Promise<void> {

@@ -25,7 +25,7 @@ function lastArrival(): { code: string; hour: number } {
   return { code: last.flight_display.split(' ')[0], hour };
 }
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
+export async function run({ open, draw }: CheckTools): Promise<void> {
   const { code, hour } = lastArrival();
   const page = await open('RCMQ', { clock: { hour, weather: 'clear', unheard: true }, size: SIZE });
   const entry = page.locator('[data-operation-simulation]').filter({ hasText: TAXI }).first();
@@ -35,7 +35,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await card.locator('[data-sim-phase]').filter({ hasText: TAXI }).waitFor();
   await card.locator('[data-sim-follow][aria-pressed="true"]').waitFor();
   await page.locator(LABEL).filter({ hasText: '模擬' }).waitFor({ state: 'attached' });
-  await picture(page, 'taichung-simulation');
+  await draw(page, 'taichung-night');
 
   // With the camera at rest, only the aircraft can move its label.
   await card.locator('[data-sim-follow]').click();
@@ -43,7 +43,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   const before = await page.locator(LABEL).evaluate(({ style }) => style.transform);
   const hasMoved = ([label, from]: string[]) => document.querySelector<HTMLElement>(label)!.style.transform !== from;
   await page
-    .waitForFunction(hasMoved, [LABEL, before], { timeout: 30_000 })
+    .waitForFunction(hasMoved, [LABEL, before])
     .catch(() => expectThat(false, `the aircraft moves from ${before}`));
 
   await page.locator('#flights-button').dispatchEvent('click');

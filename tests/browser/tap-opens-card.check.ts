@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, framesPass } from './check';
 
 export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
 
@@ -26,7 +26,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.mouse.down();
   await page.mouse.move(roof[0] + 6, roof[1]);
   await page.mouse.up();
-  await page.waitForTimeout(300);
+  await framesPass(page);
   expectThat(await detail.isHidden(), 'a press that moved selects nothing');
 
   await page.mouse.click(...roof);

@@ -17,7 +17,7 @@ export function keepScenes(): void {
 
 /** Aircraft, cars and the apron's fleet wear the packaged shapes, which two requests bring and one buffer holds. */
 export async function checkVehicleShapes(page: Page): Promise<void> {
-  await page.waitForFunction(lookAtVehicles, undefined, { timeout: 60_000, polling: 1000 });
+  await page.waitForFunction(lookAtVehicles, undefined, { polling: 1000 });
   const { aircraft, cars, others } = (await page.evaluate(lookAtVehicles))!;
   expectThat(aircraft > 0 && cars > 0, `there are ${aircraft} aircraft and ${cars} kinds of car parts`);
   expectThat(!others.length, `all their shapes read the package's buffer, except ${others.slice(0, 5)}`);

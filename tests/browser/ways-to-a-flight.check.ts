@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { HOUR, midnightOf } from '../../host/world/taipei';
 import { flightsOf } from '../../host/world/world';
-import { CHECKED_DATE, type CheckTools, expectThat } from './check';
+import { CHECKED_DATE, type CheckTools, expectThat, framesPass, keepsPlace } from './check';
 
 export const name = 'Bar, aircraft, list, search and label open the same card, and its button makes the camera follow';
 
@@ -13,7 +13,6 @@ const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', { size: SIZE, clock: CLOCK });
-  page.setDefaultTimeout(90_000);
   await page.click('#operations-toggle');
   await page.click('#operation-arrival-tab');
   const arrival = page.locator('#arrival-events [data-operation-flight]').last();
@@ -31,13 +30,14 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click(`[data-operation-flight="${id}"]`);
   await expectCard('a card in the bar');
   await page.click('#operations-toggle'); // the bar would hide the aircraft
-  await cameraArrives(page);
+  await keepsPlace(label);
   await picture(page, 'flight-card');
   await closeCard();
 
   for (const share of NEAR_MIDDLE) {
     const { x, width } = (await label.boundingBox())!;
     await page.mouse.click(x + width / 2, share * SIZE.height);
+    await framesPass(page);
     if (await page.locator('.app-map-detail-shell').isVisible()) break;
   }
   await expectCard('the aircraft itself');
@@ -55,7 +55,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await closeCard();
 
   for (let step = 0; step < 3; step += 1) await page.click('#zoom-out'); // from nearby it would stand under the clock
-  await cameraArrives(page);
+  await keepsPlace(label);
   await label.click({ force: true }); // it never stands quite still
   await expectCard('a label');
 
@@ -78,17 +78,9 @@ function landingAfterNoon(): number {
   return Math.min(...hours.filter((hour) => hour > 12));
 }
 
-/** The flight whose card is open; empty when none opens. */
+/** The flight whose card opens. */
 async function openedCard(page: Page): Promise<string | null> {
   const shell = page.locator('.app-map-detail-shell');
-  await shell.waitFor({ timeout: 10_000 }).catch(() => {});
-  return (await shell.isVisible()) ? shell.locator('#selected-code').textContent() : '';
-}
-
-/** It travels for a second, and a busy machine draws few frames in that time. */
-async function cameraArrives(page: Page): Promise<void> {
-  await page.waitForTimeout(1200);
-  await page.evaluate(async () => {
-    for (let frame = 0; frame < 4; frame += 1) await new Promise(requestAnimationFrame);
-  });
+  await shell.waitFor();
+  return shell.locator('#selected-code').textContent();
 }

@@ -1,0 +1,114 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { Browser, Page } from 'playwright-core';
+import { startHost } from '../../host/server/host';
+import { openPage, pagePath } from '../../tools/open-page';
+import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
+
+const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
+const SMALL_WINDOW = { width: 360, height: 640 }; // pages are drawn in software
+const CHECK_MS = 3 * LIMIT_MS; // a page that hangs in a script of its own ends no wait
+const LAST_PICTURE_MS = 60_000;
+
+export type CheckOptions = {
+  pages: 'built' | 'source';
+  /** Also takes the pictures that only people look at. */
+  pictures?: boolean | undefined;
+};
+type Outcome = { name: string; failure?: string; seconds: number };
+
+/** Runs one file's checks. It has a host of its own, so that none meets what another left on the device. */
+export async function runCheckFile(file: string, browser: Browser, options: CheckOptions): Promise<Outcome[]> {
+  const module: BrowserCheck | SharedPageChecks = await import(pathToFileURL(join(import.meta.dirname, file)).href);
+  const device = await openDevice(browser, options);
+  const { tools } = device;
+  let page: Promise<Page> | undefined;
+  const checks =
+    'checks' in module
+      ? Object.entries(module.checks).map(([name, check]) => ({
+          name,
+          run: async () => check(await (page ??= module.openPage(tools)), tools),
+        }))
+      : [module];
+  const outcomes: Outcome[] = [];
+  try {
+    for (const { name, run } of checks) {
+      const started = performance.now();
+      const isLost = outcomes.some(({ failure }) => failure);
+      const failure = isLost ? 'not run after this failure' : await device.watch(() => run(tools));
+      if (failure && !isLost) await device.takeLastPictures(`failed-${file.replace('.check.ts', '')}`);
+      outcomes.push({ name, ...(failure && { failure }), seconds: (performance.now() - started) / 1000 });
+    }
+  } finally {
+    await device.close();
+  }
+  return outcomes;
+}
+
+async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
+  const scratch = mkdtempSync(join(tmpdir(), 'quillbay-check-'));
+  const host = await startHost({ pages, stateFolder: join(scratch, 'state'), cacheDir: join(scratch, 'vite') });
+  const opened: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
+
+  const tools: CheckTools = {
+    pages,
+    async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, preview, expected } = {}) {
+      host.clock.set({ date: CHECKED_DATE, ...clock });
+      const { page, ready, close, faults } = await openPage({
+        browser,
+        url: new URL(pagePath(name), host.url).href,
+        size,
+        until,
+        preview,
+        timeoutMs: LIMIT_MS,
+        async prepare(page) {
+          page.setDefaultTimeout(LIMIT_MS);
+          for (const script of [before ?? []].flat()) await page.addInitScript(script);
+        },
+      });
+      opened.push({ page, close, faults: () => faults.filter((fault) => !expected?.test(fault)) });
+      if (ready) throw new Error(ready);
+      return page;
+    },
+    async picture(page, name) {
+      if (pictures) await takePicture(page, name);
+    },
+    draw: takePicture,
+  };
+
+  return {
+    tools,
+    /** Tells why the check failed, and all that its pages complained of. */
+    async watch(run: () => Promise<void>): Promise<string> {
+      const failures: string[] = [];
+      await within(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
+      return [...failures, ...opened.flatMap(({ faults }) => faults())].join('\n');
+    },
+    async takeLastPictures(name: string): Promise<void> {
+      const shots = opened.map(({ page }, index) => takePicture(page, `${name}-${index + 1}`));
+      await within(LAST_PICTURE_MS, Promise.all(shots)).catch((cause) =>
+        console.warn('No picture of the failure', cause),
+      );
+    },
+    async close(): Promise<void> {
+      for (const { close } of opened) await close();
+      await host.close();
+      rmSync(scratch, { recursive: true, force: true });
+    },
+  };
+}
+
+async function takePicture(page: Page, name: string): Promise<void> {
+  mkdirSync(PICTURES, { recursive: true });
+  await page.screenshot({ path: join(PICTURES, `${name}.png`), animations: 'disabled' }); // as they end
+}
+
+async function within(limitMs: number, work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const tooLong = new Promise((_, failed) => {
+    timer = setTimeout(() => failed(new Error(`not done after ${limitMs / 1000} s`)), limitMs);
+  });
+  await Promise.race([work, tooLong]).finally(() => clearTimeout(timer));
+}
