@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { createGroundContinuation } from '../../app/src/ground/kaohsiung/hand-over/ground-continuation';
+import { look as lookAt } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
 import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
@@ -55,6 +56,7 @@ export function openTraffic(
   }
 
   const clock = () => now * 1000; // a frame takes no time: searches end by their steps, on any machine
+  Object.assign(globalThis, { setInterval: () => 0 }); // `play` asks
   const group = new Group();
   const camera = new PerspectiveCamera();
   const layer = createTrafficLayer({
@@ -74,13 +76,16 @@ export function openTraffic(
     deviceNow: () => now,
     wallClock: clock,
     pause: async () => {},
-    repeat() {}, // `play` asks
     moveCamera() {},
     onClose() {},
     onGate() {},
     onSelect() {},
     onFollow() {},
   });
+
+  async function answered(): Promise<void> {
+    for (let turn = 0; turn < 20; turn += 1) await new Promise((done) => setImmediate(done));
+  }
 
   return {
     data,
@@ -94,12 +99,21 @@ export function openTraffic(
       for (let frame = 0; frame < seconds / step; frame += 1) {
         if (frame % perPoll === 0) {
           document.getElementById('traffic-refresh')!.click();
-          for (let turn = 0; turn < 20; turn += 1) await new Promise((done) => setImmediate(done));
+          await answered();
         }
         now += step;
         layer.update(step);
         look(now - start);
       }
+    },
+    /** The user looks away for so long; the first frame after that comes before the first answer. */
+    async leave(seconds: number): Promise<void> {
+      lookAt(false);
+      now += seconds;
+      lookAt(true);
+      layer.resume();
+      layer.update(0);
+      await answered();
     },
   };
 }

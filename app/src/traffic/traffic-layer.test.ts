@@ -6,6 +6,7 @@ import { buildAircraftModel } from '../aircraft/aircraft-model';
 import { filteredTrack } from '../aircraft/motion/track/filter';
 import { type AirportCode, SCENE_CAPABILITIES } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
+import { look } from '../runtime/page/sight.fixture';
 import type { AirportSceneData } from '../scene/contracts/scene-data';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 import { createTrafficLayer, type TrafficLayerOptions } from './traffic-layer';
@@ -287,16 +288,18 @@ test.each(['RCTP', 'RCSS'] as const)('%s stays half a minute behind the clock wh
 });
 
 test('after ten minutes in the background the scene is at once half a minute behind the clock again', async () => {
-  const { poll, play, only, clocks, answers, settle } = open();
+  const { layer, poll, play, only, clocks, answers, settle } = open();
   await poll([flying(START - 15)]);
   play(15);
+  look(false);
   clocks.device += 600;
   const now = clocks.device;
   answers.positions = {
     server_time: new Date(now * 1000).toISOString(),
     aircraft: [flying(now, { samples: [flying(now - 40), flying(now - 20)] })],
   };
-  document.dispatchEvent(new Event('visibilitychange'));
+  look(true);
+  layer.resume();
   await settle();
   play(0.1);
   expect(only().renderState!.time).toBeCloseTo(now + 0.1 - 30, 1);

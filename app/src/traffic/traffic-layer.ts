@@ -13,10 +13,10 @@ import { createPageClock } from '../runtime/requests/page-clock';
 import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import type { SearchItem } from '../scene/selection/search-dialog';
+import { drawBarUnseen } from './feed/listening';
 import { dropOutdatedPositions } from './feed/outdated-positions';
-import { bindTrafficPolls, type TrafficPollsOptions } from './feed/polls';
-import { createPositionFeed } from './feed/position-feed';
-import { createSceneSchedule, isClockOnlySchedule } from './feed/scene-schedule';
+import { startPositionFeed } from './feed/position-feed';
+import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
 import { createFlightLabels } from './fleet/flight-labels';
 import { createGroundPartners } from './fleet/ground-partners';
@@ -51,6 +51,8 @@ export type TrafficLayer = TrafficFollowing & {
   search(): SearchItem[];
   /** One frame; seconds. */
   update(dt: number): void;
+  /** After a pause: everything is where it is now. */
+  resume(): void;
   updateLabels(show: boolean): void;
 };
 
@@ -82,8 +84,6 @@ export type TrafficLayerOptions = {
   wallClock?(): number;
   /** Lets the page draw between two long steps. */
   pause?(): Promise<void>;
-  /** In place of `setInterval`, for the requests that the page makes by itself. */
-  repeat?: TrafficPollsOptions['repeat'];
   buildModel?(type: string): AircraftModel;
 };
 
@@ -105,7 +105,6 @@ export function createTrafficLayer({
   deviceNow,
   wallClock = () => performance.now(),
   pause = yieldToMain,
-  repeat,
   buildModel,
   ...callbacks
 }: TrafficLayerOptions): TrafficLayer {
@@ -159,27 +158,25 @@ export function createTrafficLayer({
 
   // ── Data ──
 
-  const feed = createPositionFeed({
-    icao,
-    clock,
-    async merge(snapshot) {
-      await fleet.merge(snapshot);
-      applySchedule();
-      list.refreshStatus();
-    },
-    onFailure: () => list.refreshStatus(),
-    fetcher,
-  });
-  const schedule = createSceneSchedule({ icao, capabilities, onChange: applySchedule, fetcher });
+  const options = { icao, fetcher };
+  const feed =
+    capabilities.traffic && !capabilities.receivedDisplay
+      ? startPositionFeed({
+          ...options,
+          clock,
+          async merge(snapshot, isReturn) {
+            await fleet.merge(snapshot);
+            if (isReturn) lifecycle.resume(flights.values(), now());
+            applySchedule();
+            list.refreshStatus();
+          },
+          onFailure: () => list.refreshStatus(),
+        })
+      : undefined;
+  const schedule = startSceneSchedule({ ...options, capabilities, now, onChange: applySchedule });
   const gates = new Map<string | undefined, SceneFeature>();
   for (const feature of data.features) {
     if (feature.kind === 'gate' && feature.ref && !gates.has(feature.ref)) gates.set(feature.ref, feature);
-  }
-
-  async function pollTraffic(): Promise<void> {
-    if (capabilities.receivedDisplay) return;
-    if (capabilities.traffic) await feed.poll();
-    else list.refreshStatus();
   }
 
   function applySchedule(): void {
@@ -216,14 +213,14 @@ export function createTrafficLayer({
     flights,
     parking,
     now,
-    getSnapshot: () => feed.snapshot,
+    getSnapshot: () => feed?.answer,
     getSchedule: schedule.current,
     ...shown,
     statusOf: markers.statusOf,
     hasContinuation: continuation !== null,
   };
   const panel = createFlightPanel({ ...callbacks, traffic });
-  const list = createFlightList({ traffic, panel, pollSchedule: schedule.poll });
+  const list = createFlightList({ traffic, panel, pollSchedule: schedule.refresh });
   const following = createTrafficFollowing({ traffic, panel });
   const bar = createOperationsBar({
     data,
@@ -290,30 +287,26 @@ export function createTrafficLayer({
 
   // ── Life of the page ──
 
-  const pollBoth = () => void Promise.all([pollTraffic(), schedule.poll()]);
-  bindTrafficPolls({
-    pollTraffic: capabilities.traffic ? pollTraffic : undefined,
-    pollSchedule: capabilities.schedule ? schedule.poll : undefined,
-    drawBar,
-    onReturn() {
-      shownTime.reset();
-      lifecycle.resume(flights.values(), now());
-      pollBoth();
-    },
-    onBrands: applySchedule,
-    repeat,
+  drawBarUnseen(drawBar);
+  const leaving = new AbortController();
+  window.addEventListener('airport-brands-updated', applySchedule, { signal: leaving.signal });
+  document.getElementById('traffic-refresh')?.addEventListener('click', () => {
+    void feed?.refresh();
+    void schedule.refresh();
   });
-  document.getElementById('traffic-refresh')?.addEventListener('click', pollBoth);
   window.addEventListener(
     'pagehide',
     () => {
+      leaving.abort();
+      feed?.dispose();
+      schedule.dispose();
       airflow.dispose();
       occupancy?.dispose();
       services.dispose();
     },
     { once: true },
   );
-  pollBoth();
+  if (!feed && !capabilities.receivedDisplay) list.refreshStatus();
 
   return {
     ...following,
@@ -327,6 +320,11 @@ export function createTrafficLayer({
     clearSelection: panel.clearSelection,
     search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
     update,
+    resume(): void {
+      shownTime.reset();
+      lifecycle.resume(flights.values(), now());
+      services.resume();
+    },
     updateLabels(show) {
       parking.updateLabels(show);
       services.updateLabels(show);

@@ -52,6 +52,8 @@ export type WithdrawalManager = {
   resume(source: Object3D): boolean;
   /** Returns the iterations that it gave to a search. `enabled` switches the beacons. */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
+  /** After a pause: nobody saw them go, so everybody is gone. */
+  finishAll(): void;
   dispose(): void;
 };
 
@@ -151,6 +153,10 @@ export function createWithdrawalManager(
     record.onComplete?.();
   }
 
+  function finishAll(): void {
+    for (const record of records) finish(record);
+  }
+
   function advanceSearch(budget: number): number {
     const record = budget > 0 ? nextSearching(records) : undefined;
     if (!record?.search) return 0;
@@ -204,8 +210,9 @@ export function createWithdrawalManager(
       }
       return spent;
     },
+    finishAll,
     dispose() {
-      for (const record of records) finish(record);
+      finishAll();
       root.removeFromParent();
     },
   };

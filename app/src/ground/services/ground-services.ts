@@ -244,6 +244,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     /** Every vehicle and figure that is on the apron now. */
     present,
     update,
+    resume(): void {
+      retirement.finishAll();
+      shuttles.retirement.finishAll();
+    },
     updateLabels: shuttles.updateLabels,
     obstaclesFor,
     dispose(): void {

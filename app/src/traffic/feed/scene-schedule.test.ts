@@ -1,45 +1,58 @@
+// @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { createSceneSchedule, isClockOnlySchedule } from './scene-schedule';
+import { isClockOnlySchedule, startSceneSchedule } from './scene-schedule';
 
+const NOON = Date.parse('2026-12-23T12:00:00+08:00') / 1000;
 const CAPABILITIES = { schedule: true, scheduleTimeBasis: 'dated', airportName: '桃園機場' } as const;
-const LIVE = { airport: 'RCTP', status: 'live', service_date_verified: true, services: [{ code: 'CI1' }] };
+const LIVE = {
+  airport: 'RCTP',
+  status: 'live',
+  fetched_at: '2026-12-23T11:59:50+08:00',
+  service_date_verified: true,
+  services: [{ code: 'CI1' }],
+};
+const UNAVAILABLE = { status: 'unavailable', message: '桃園機場官方航班資料暫無法更新', services: [] };
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('after a failed request the schedule says that it is unavailable, and lists nothing', async () => {
+test('failures leave the last schedule for as long as it is usable; then it lists nothing and says so', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const answers = [Response.json(LIVE), new Response(null, { status: 503 }), Response.json('no schedule')];
-  const fetcher = vi.fn(async () => answers.shift()!);
+  let now = NOON;
+  const answers = [
+    Response.json(LIVE),
+    new Response(null, { status: 503 }),
+    Response.json({ ...LIVE, status: 'unavailable', services: [] }),
+    Response.json('no schedule'),
+    Response.json(LIVE),
+  ];
   const onChange = vi.fn();
-  const inForeground = vi.fn(() => true);
-  const schedule = createSceneSchedule({ icao: 'RCTP', capabilities: CAPABILITIES, onChange, fetcher, inForeground });
+  const fetcher = async () => answers.shift()!;
+  const schedule = startSceneSchedule({ icao: 'RCTP', capabilities: CAPABILITIES, now: () => now, onChange, fetcher });
   expect(schedule.current()).toBeUndefined();
-
-  await Promise.all([schedule.poll(), schedule.poll()]); // one at a time
-  expect(fetcher).toHaveBeenCalledTimes(1);
-  expect(fetcher).toHaveBeenCalledWith('/api/schedule?airport=RCTP&view=scene', { cache: 'no-store' });
-  expect(schedule.current()).toEqual(LIVE);
-
-  const unavailable = { status: 'unavailable', message: '桃園機場官方航班資料暫無法更新', services: [] };
-  for (let failure = 0; failure < 2; failure += 1) {
-    await schedule.poll();
-    expect(schedule.current()).toMatchObject({ ...unavailable, service_date_verified: true });
+  for (let answer = 0; answer < 3; answer += 1) {
+    await schedule.refresh();
+    expect(schedule.current()).toEqual(LIVE);
   }
-  inForeground.mockReturnValue(false);
-  await schedule.poll();
-  expect(onChange).toHaveBeenCalledTimes(3);
+  expect(onChange).toHaveBeenCalledOnce();
+  now += 3600;
+  await schedule.refresh();
+  expect(schedule.current()).toMatchObject({ ...UNAVAILABLE, service_date_verified: true });
+  await schedule.refresh();
+  expect(schedule.current()).toEqual(LIVE);
+  schedule.dispose();
 });
 
 test('a board of bare clocks is never used to identify a flight or to call for boarding', async () => {
-  const schedule = createSceneSchedule({
+  const schedule = startSceneSchedule({
     icao: 'RCTP',
     capabilities: { ...CAPABILITIES, scheduleTimeBasis: 'clock-only' },
+    now: () => NOON,
     onChange() {},
     fetcher: async () => Response.json(LIVE),
-    inForeground: () => true,
   });
   expect(schedule.current()).toMatchObject({ status: 'loading', services: [] });
-  await schedule.poll();
+  await schedule.refresh();
   expect(schedule.current()).toMatchObject({ status: 'live', identity_eligible: false, boarding_eligible: false });
   expect(isClockOnlySchedule(schedule.current())).toBe(true);
+  schedule.dispose();
 });

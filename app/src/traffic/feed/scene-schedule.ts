@@ -1,8 +1,8 @@
-import type { SchedulePayload } from '../../flights/schedule-payload';
+import { type SchedulePayload, scheduleFreshness } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
-import { isAppForeground } from '../../runtime/page/sight';
-import { appFetch } from '../../runtime/requests/app-fetch';
+import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';
+import { isWorthAsking } from './listening';
 
 /** A board of bare clocks says nothing of the day: its flights are never matched to aircraft and never board. */
 function applyScheduleTimeBasis(payload: SchedulePayload, basis: ScheduleTimeBasis): SchedulePayload & { date?: null } {
@@ -28,42 +28,46 @@ export const isClockOnlySchedule = (payload: DateMarks | undefined): boolean =>
 type SceneScheduleOptions = {
   icao: string;
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
+  /** Unix seconds. */
+  now(): number;
   /** The schedule was replaced, by a new one or by the word that there is none. */
   onChange(): void;
-  fetcher?: typeof fetch;
-  inForeground?: () => boolean;
+  fetcher?: typeof fetch | undefined;
 };
 
 type SceneSchedule = {
-  /** Never rejects: after a failure the schedule says that it is unavailable. */
-  poll(): Promise<void>;
+  refresh(): Promise<void>;
+  /** The last good one for as long as it is usable; after that it says that it is unavailable. */
   current(): SchedulePayload | undefined;
+  dispose(): void;
 };
 
-export function createSceneSchedule({
+const EVERY_MS = 30_000;
+
+export function startSceneSchedule({
   icao,
   capabilities: { schedule: ready, scheduleTimeBasis: basis, airportName },
+  now,
   onChange,
-  fetcher = appFetch,
-  inForeground = isAppForeground,
+  fetcher,
 }: SceneScheduleOptions): SceneSchedule {
-  const url = `/api/schedule?airport=${encodeURIComponent(icao)}&view=scene`;
   const empty = { airport: icao, flights: [], services: [] };
   let current = firstSchedule();
-  let asking = false;
 
   function firstSchedule(): SchedulePayload | undefined {
     if (!ready) return { ...empty, status: 'not_ready', message: '暫無班表' };
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
   }
+  if (!ready) return { refresh: () => Promise.resolve(), current: () => current, dispose() {} };
 
-  async function ask(): Promise<SchedulePayload> {
-    const response = await fetcher(url, { cache: 'no-store' });
-    if (!response.ok) throw new Error('unavailable');
-    const board = readSchedulePayload(await response.json());
+  function read(payload: unknown): SchedulePayload {
+    const board = readSchedulePayload(payload);
     if (!board) throw new Error('no schedule in the answer');
     return { ...board, airport: board.airport ?? icao };
   }
+
+  const isUsable = (board: SchedulePayload | undefined) =>
+    scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
 
   const unavailable = (): SchedulePayload => ({
     ...empty,
@@ -73,22 +77,18 @@ export function createSceneSchedule({
     service_date_verified: current?.service_date_verified,
   });
 
-  return {
-    async poll() {
-      if (asking || !ready || !inForeground()) return;
-      asking = true;
-      try {
-        const answer = await ask().catch((cause: unknown) => {
-          if (inForeground()) console.warn('No new schedule', cause);
-          return unavailable();
-        });
-        if (!inForeground()) return;
-        current = applyScheduleTimeBasis(answer, basis);
-        onChange();
-      } finally {
-        asking = false;
-      }
+  const feed = startFeed({
+    url: `/api/schedule?airport=${encodeURIComponent(icao)}&view=scene`,
+    everyMs: EVERY_MS,
+    fetcher,
+    isWanted: isWorthAsking,
+    read,
+    onChange({ answer, failed }) {
+      const isNew = answer !== undefined && !failed;
+      if (!(isNew && answer.status !== 'unavailable') && isUsable(current)) return; // the last good one stays
+      current = applyScheduleTimeBasis(isNew ? answer : unavailable(), basis);
+      onChange();
     },
-    current: () => current,
-  };
+  });
+  return { refresh: feed.refresh, current: () => current, dispose: feed.dispose };
 }

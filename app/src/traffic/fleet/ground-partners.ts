@@ -106,6 +106,6 @@ export function createGroundPartners({
     arrivals: planner ?? { ...nobody.arrivals, end: () => null },
     parking,
     groundServices: services,
-    services: services ?? { ...nobody.services, updateLabels() {}, dispose() {} },
+    services: services ?? { ...nobody.services, resume() {}, updateLabels() {}, dispose() {} },
   };
 }

@@ -60,7 +60,10 @@ export type RunwayLifecycle = {
   end(aircraft: ObservedAircraft, time: number): AircraftPose | null;
   retain(aircraft: ObservedAircraft, time: number): boolean;
   forget(aircraft: ObservedAircraft): void;
-  /** The page was hidden until now, on the page clock. */
+  /**
+   * Nobody looked until now, on the page clock. Asked again when the first reports since then have come: until then
+   * those from before are all that there is.
+   */
   resume(aircraft: Iterable<ObservedAircraft>, now: number): void;
 };
 
@@ -432,7 +435,8 @@ export function createRunwayLifecycle({
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
         if (state && state.lastTime <= time && time < state.expires) {
-          state.lastTime = time;
+          // so long ago that the next frame puts it where its reports are
+          state.lastTime = Math.min(state.lastTime, time - longestPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = cutOff;
         } else if (state) {
           endLifecycle(aircraft, time, true);

@@ -1,0 +1,63 @@
+import type { Vector3 } from 'three';
+import { expect, test, vi } from 'vitest';
+import { openTraffic } from './scene-traffic.fixture';
+
+const START = Date.parse('2026-12-23T08:00:00+08:00') / 1000;
+const STEP_S = 0.1;
+const SETTLED_S = 3;
+/** Seconds on the page, then seconds away. */
+const VISITS = [
+  [120, 10],
+  [60, 40],
+  [60, 10],
+  [90, 300],
+  [60, 25],
+  [60, 120],
+];
+const MOST_APART_M = 30;
+
+type Seen = { at: Vector3; speed: number; phase: string };
+
+/** Every drawn aircraft, three seconds after each return. */
+async function sightings(icao: string, leaves: boolean): Promise<Map<string, Seen>[]> {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const page = openTraffic(icao, { start: START });
+  const seen: Map<string, Seen>[] = [];
+  for (const [here, away] of VISITS) {
+    await page.play(here, STEP_S, () => {});
+    if (leaves) await page.leave(away);
+    else await page.play(away, STEP_S, () => {});
+    await page.play(SETTLED_S, STEP_S, () => {});
+    // of those out of reach only the last place is known, and who was away knows an earlier one
+    const drawn = [...page.layer.flights.values()].filter(
+      ({ object, visibility }) => object.visible && !visibility.lost,
+    );
+    seen.push(
+      new Map(
+        drawn.map(({ id, object, renderState }) => [
+          id,
+          { at: object.position.clone(), speed: renderState?.speed ?? 0, phase: String(renderState?.phase) },
+        ]),
+      ),
+    );
+  }
+  window.dispatchEvent(new window.Event('pagehide'));
+  return seen;
+}
+
+test('who looks away and back finds every aircraft where a page that was never left draws it', async () => {
+  const steady = await sightings('RCSS', false);
+  const left = await sightings('RCSS', true);
+  const faults: string[] = [];
+  steady.forEach((drawn, visit) => {
+    for (const [id, { at, speed, phase }] of drawn) {
+      const other = left[visit].get(id);
+      const apart = other ? other.at.distanceTo(at) : Number.NaN;
+      if (!(apart < MOST_APART_M))
+        faults.push(
+          `${VISITS[visit]} ${id} ${phase} ${Math.round(speed)} km/h: ${Math.round(apart)} m, ${other?.phase}`,
+        );
+    }
+  });
+  expect(faults).toEqual([]);
+});
