@@ -1,0 +1,136 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { gunzipSync } from 'node:zlib';
+import { type Object3D, Scene } from 'three';
+import type { PlacedTerminalStudy } from '../../app/src/airports/taichung/terminals/terminal-pair';
+import { type AirportCode, SCENE_CAPABILITIES, type SceneCapabilities } from '../../app/src/core/capabilities';
+import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
+import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
+import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
+import { addLandside, attachToModel, terrainOf } from '../../app/src/scene/composition/attachments';
+import { chooseBuilder } from '../../app/src/scene/composition/builders';
+import { buildTaoyuanSurroundings } from '../../app/src/scene/composition/surroundings-stage';
+import type { SceneLoadStatus } from '../../app/src/scene/contracts/load-status';
+import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
+import type { SceneContext } from '../../app/src/scene/start/scene-context';
+import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from '../../app/src/scene/start/scene-inputs';
+import { buildKaohsiungMetroNetwork } from '../../app/src/transit/kaohsiung-metro/network';
+import type { KaohsiungMetroData } from '../../app/src/transit/kaohsiung-metro/rail-data';
+import { buildMetroNetwork } from '../../app/src/transit/kit/network/metro-network';
+import type { TrackPoint } from '../../app/src/transit/kit/network-data';
+import { createTrackPath } from '../../app/src/transit/kit/track-path';
+import { createPathMaker } from '../../app/src/transit/national-rail/network/paths';
+import { buildApmGuideway } from '../../app/src/transit/people-mover/guideway';
+import { apmRoutes } from '../../app/src/transit/people-mover/routes';
+import { createTaipeiNetwork } from '../../app/src/transit/taipei-metro/network';
+import { REPOSITORY } from '../../data/lib/sources';
+
+/** The middle line of a road or track, scene metres. */
+export type Way = { points: readonly Readonly<TrackPoint>[]; width: number; isOneWay: boolean };
+
+/** Packaged files by the path under which the page asks for them; the others lie under `build/` as they are named. */
+const PACKAGED: Record<string, string> = {
+  '/api/airport': 'airport.json',
+  '/api/metro/network': 'metro-network.json',
+  '/api/bus': 'bus.json',
+};
+
+const STATUS = {
+  stage: async () => {},
+  progress() {},
+  missingSurroundings(): never {
+    throw new Error('surroundings are missing: npm run data');
+  },
+} as unknown as SceneLoadStatus;
+
+/** Answers what the page asks its host for from the files that the data steps have made. */
+async function load(url: string): Promise<never> {
+  const { pathname, searchParams } = new URL(url, 'http://localhost');
+  const packaged = PACKAGED[pathname];
+  const path = packaged ? join('build/packages', searchParams.get('airport')!, packaged) : join('build', pathname);
+  const content = readFileSync(join(REPOSITORY, path));
+  return JSON.parse((path.endsWith('.gz') ? gunzipSync(content) : content).toString()) as never;
+}
+
+/** An airport's whole scene as its page builds it, without a browser, aircraft and coaches. */
+export type BuiltScene = Awaited<ReturnType<typeof buildScene>>;
+
+export async function buildScene(airport: AirportCode) {
+  const inputs = await loadSceneInputs({ capabilities: SCENE_CAPABILITIES[airport], load, status: STATUS });
+  const model = await chooseBuilder(inputs)();
+  const scene = new Scene().add(model.root);
+  const heightAt = terrainOf(model);
+  await addSurroundings(inputs, model);
+  const tracks = [...addMetro(inputs, model, scene), ...(await addRailways(inputs, model, scene))];
+  scene.updateMatrixWorld();
+  return { scene, model, heightAt, roads: roadsOf(model), tracks };
+}
+
+async function addSurroundings(inputs: SceneInputs, model: SceneModel): Promise<void> {
+  const { airport, capabilities, arriving } = inputs;
+  const page = { ...inputs, model, featureIndex: indexSceneFeatures(inputs) };
+  await attachToModel(page);
+  await addLandside(page);
+  if (airport !== 'RCMQ') {
+    const plan = pathToFileURL(join(REPOSITORY, `build/static/data/perimeter-${airport}.js`)).href;
+    const { perimeterPlan } = await import(/* @vite-ignore */ plan);
+    buildPerimeterWall(model, perimeterPlan, model.city?.terrain?.height ?? model.terrainHeight);
+  }
+  model.scenario(capabilities.default_scenario);
+  const taoyuan = await arriving.taoyuanSurroundings;
+  if (!taoyuan) return;
+  const context = { ...page, layers: {}, searchItems: [], selection: { addMapLabel() {} } } as unknown as SceneContext;
+  const arrived = { inputs: taoyuan, terrainPair: taoyuan.taoyuanTerrainPair(taoyuan.data) };
+  await buildTaoyuanSurroundings(context, arriving.contextView, arrived, STATUS);
+}
+
+function addMetro({ capabilities, metroData }: SceneInputs, model: SceneModel, scene: Scene): Way[] {
+  if (capabilities.apm) scene.add(...apmRoutes.map((route) => buildApmGuideway(createTrackPath(route))));
+  const terrainHeight = terrainOf(model);
+  const road = model.features.get('DEPARTURE-ROAD');
+  const builders: Record<NonNullable<SceneCapabilities['metro_provider']>, () => MetroNetwork> = {
+    taoyuan: () => buildMetroNetwork(metroData, terrainHeight),
+    wenhu: () => createTaipeiNetwork(metroData),
+    kaohsiung: () =>
+      buildKaohsiungMetroNetwork(metroData as KaohsiungMetroData, { terrainHeight, roadObjects: road ? [road] : [] }),
+  };
+  const provider = capabilities.metro_provider;
+  if (!provider) return [];
+  const { root, paths, alignments } = builders[provider]();
+  scene.add(root);
+  return [...paths.values(), ...Object.values(alignments ?? {})].map(asTrack);
+}
+
+async function addRailways({ arriving }: SceneInputs, model: SceneModel, scene: Scene): Promise<Way[]> {
+  const rail = await arriving.nationalRail;
+  if (!rail) return [];
+  scene.add(finishSteps(rail.buildNationalRailSteps(rail.data, terrainOf(model))).root);
+  const { pathOf } = createPathMaker(rail.data, terrainOf(model));
+  return rail.data.tracks
+    .map((track) => pathOf(track))
+    .filter(({ level }) => level !== 'tunnel')
+    .map(asTrack);
+}
+
+type MetroNetwork = { root: Object3D; paths: Map<unknown, Line>; alignments?: Record<string, Line> | null };
+type Line = { points: TrackPoint[] };
+const asTrack = ({ points }: Line): Way => ({ points, width: 3, isOneWay: true });
+
+function roadsOf(model: SceneModel): Way[] {
+  const driven: DrivingSurface[] = model.groups.roads.userData['drivingSurfaces'];
+  const roads = driven.flatMap(({ profile }): Way[] => {
+    if (!profile) return [];
+    const { points, elevations, width, oneway } = profile;
+    const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
+    return [{ points: points.map(([x, z], i) => [x, elevations[i], z]), width, isOneWay }];
+  });
+  const { terminalAppearance: terminals } = model as { terminalAppearance?: PlacedTerminalStudy };
+  if (!terminals) return roads;
+  // No coach takes Taichung's raised road, so that it is not among these.
+  const { uphillVehicleEntry, longElevatedRoad } = terminals.study.records;
+  const raised = [uphillVehicleEntry, longElevatedRoad].map(({ samples }): Way => {
+    return { points: samples.map(terminals.toScene), width: uphillVehicleEntry.width, isOneWay: true };
+  });
+  return [...roads, ...raised];
+}

@@ -1,0 +1,65 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { AirportCode } from '../../app/src/core/capabilities';
+import { runSteps } from '../../data/lib/steps';
+import { steps } from '../../data/steps';
+import { buildScene } from './built-scene';
+import { findFaults } from './faults';
+
+const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+/**
+ * How many faults of a kind each airport may have, at most. Whoever mends some lowers the number; nobody raises one:
+ * what is new has to stand where it can. A kind that is missing here may not occur at all.
+ */
+const LEFT: Record<string, readonly number[]> = {
+  'building in a lane': [205, 1378, 115, 66],
+  'building in the air': [0, 17, 0, 1],
+  'building in the ground': [0, 1, 0, 0],
+  'building on a track': [0, 0, 4, 2],
+  'bus stop in a lane': [2, 0, 1, 0],
+  'lamp in a building': [116, 4, 137, 23],
+  'lamp in a lane': [695, 173, 1650, 527],
+  'lamp in the air': [80, 136, 146, 424],
+  'lamp in the ground': [0, 0, 64, 192],
+  'mast in a building': [0, 3, 0, 0],
+  'pier in a lane': [81, 279, 75, 19],
+  'railing in a lane': [41, 138, 51, 86],
+  'railway in a lane': [7, 60, 0, 0],
+  'road in the ground': [1, 0, 70, 17],
+  'road structure in a lane': [12, 52, 13, 0],
+  'track in the ground': [3, 3, 0, 30],
+  'tree in a building': [0, 24, 0, 2],
+  'tree in a lane': [1, 0, 0, 4],
+  'tree in the air': [0, 1065, 0, 0],
+  'wall in a lane': [1, 6, 3, 15],
+};
+const SHOWN = 10;
+
+const SCENE_DATA = [
+  'airports',
+  'taoyuan-surroundings',
+  'taichung-surroundings',
+  'taipei-landmarks',
+  'airport-files',
+  'rail',
+  'kaohsiung-city',
+  'kaohsiung-ground-cycle',
+  'buses',
+];
+
+beforeAll(() => runSteps(steps, { only: SCENE_DATA }));
+
+test.each(AIRPORTS)('at %s nothing stands in lanes, in buildings, in the air or in the ground', async (airport) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const faults = findFaults(await buildScene(airport));
+  const tooMany = [...new Set(faults.map(({ title }) => title))].flatMap((title) => {
+    const found = faults.filter((fault) => fault.title === title);
+    const most = LEFT[title]?.[AIRPORTS.indexOf(airport)] ?? 0;
+    if (found.length <= most) return [];
+    const worst = found.sort((a, b) => b.size - a.size).slice(0, SHOWN);
+    return [
+      `${title}: ${found.length}, at most ${most}`,
+      ...worst.map(({ place, size, name }) => `  ${place.map(Math.round).join()} ${size.toFixed(1)} m ${name}`),
+    ];
+  });
+  expect(tooMany).toEqual([]);
+});
