@@ -13,7 +13,7 @@ import { buildMedianLampsSteps } from './city/median-lamps';
 import { buildCityParksAndPaths } from './city/parks';
 import { buildTaipeiRiverBridgesSteps } from './city/river-bridges';
 import { buildTaipeiRoadSurfacesSteps } from './city/road-surfaces';
-import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach, taipeiRiverBridges } from './city/tables';
+import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach } from './city/tables';
 import { buildFeatureSteps } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
 import { buildTaipeiLandmarkSteps } from './landmarks/taipei-landmarks';
@@ -72,13 +72,12 @@ export function* buildSongshanSteps(
 
   const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks);
   const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, height);
-  const riverBridgeRoads = new Set(taipeiRiverBridges.flatMap(({ source }) => source));
   const { asphalt, white } = mats;
   const road = yield* buildTaipeiRoadSurfacesSteps({
     group: groups.roads,
     roads,
     height,
-    riverBridgeRoads,
+    railedDecks: riverBridges.decks,
     asphalt,
     white,
     batches,

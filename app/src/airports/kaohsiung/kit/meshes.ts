@@ -1,5 +1,5 @@
 import { BoxGeometry, BufferGeometry, Float32BufferAttribute, Group, type Material, Mesh, type Object3D } from 'three';
-import { edgesOf, type Polyline } from '../../../core/plan';
+import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -100,24 +100,3 @@ export function triangleGeometry(corners: readonly Point[]): BufferGeometry {
 
 /** The two triangles of a quad. */
 export const quadCorners = (a: Point, b: Point, c: Point, d: Point): Point[] => [a, b, c, a, c, d];
-
-/** A closed solid that follows a ribbon, from `top` to `bottom` metres below it. */
-export function slabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
-  const position = ribbon.getAttribute('position');
-  const at = (i: number, below: number): Point => [position.getX(i), position.getY(i) - below, position.getZ(i)];
-  const corners: Point[] = [];
-  const order = ribbon.index!.array;
-  for (let i = 0; i < order.length; i += 3) {
-    const triangle = [order[i], order[i + 1], order[i + 2]];
-    corners.push(
-      ...triangle.map((corner) => at(corner, top)),
-      ...triangle.reverse().map((corner) => at(corner, bottom)),
-    );
-  }
-  const oneSide = Array.from({ length: position.count / 2 }, (_, i) => 2 * i);
-  const outline = [...oneSide, ...oneSide.map((i) => i + 1).reverse()];
-  for (const [from, to] of edgesOf(outline)) {
-    corners.push(...quadCorners(at(from, bottom), at(to, bottom), at(to, top), at(from, top)));
-  }
-  return triangleGeometry(corners);
-}

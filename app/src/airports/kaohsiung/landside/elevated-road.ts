@@ -1,9 +1,10 @@
 import { type BufferGeometry, type Group, MathUtils, type Matrix4, type Object3D } from 'three';
 import { type PlanPoint, planLine, segmentsOf } from '../../../core/plan';
+import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
-import { addBox, addGroup, addSolid, extrudeFootprint, slabUnderRibbon } from '../kit/meshes';
+import { addBox, addGroup, addSolid, extrudeFootprint } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';

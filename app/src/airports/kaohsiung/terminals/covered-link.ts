@@ -1,9 +1,10 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
 import { edgesOf, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
-import { addBox, addGroup, addSolid, quadCorners, slabUnderRibbon, triangleGeometry } from '../kit/meshes';
+import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { SIGNS, stepsWithin } from '../kit/profiles';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';

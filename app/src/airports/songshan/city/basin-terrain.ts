@@ -9,7 +9,7 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
-import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
+import { type FoldedGround, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
@@ -19,8 +19,7 @@ import { type Cutting, digCutting } from './portal-cutting';
 
 /** A place whose relief stays although the city stands dense around it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
-/** Metres above the airport; `grid` tells where the surface folds. */
-export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
+export type BasinHeight = FoldedGround;
 export type TerrainHeightField = {
   height: BasinHeight;
   /** Adds the hills, which wear a coloured copy of the material. */

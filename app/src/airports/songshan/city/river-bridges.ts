@@ -1,9 +1,10 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, resample, seriesBelow, smoothstep } from '../../../core/plan';
+import { distance, type PlanPoint, resample, seriesBelow, smoothstep } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import type { RoadLine } from '../../../scene/blocks/roads/road-index';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
@@ -15,6 +16,8 @@ import { type RiverBridge, taipeiRiverBridges } from './tables';
 
 export type RiverBridges = {
   root: Group;
+  /** The decks that have railings already. */
+  decks: RoadLine<RiverBridge>[];
   /** 0 by day, 1 at night. */
   night(level: number): void;
   counts: { bridges: number; streetLights: number; accentLights: number };
@@ -62,6 +65,7 @@ export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeig
   const members = createBridgeMembers(shapes);
   const streetLights: SoftLightSource[] = [];
   const accentLights: SoftLightSource[] = [];
+  const decks: RiverBridges['decks'] = [];
 
   root.userData.bridges = [];
   for (const bridge of taipeiRiverBridges) {
@@ -91,7 +95,7 @@ export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeig
       edge: width / 2 - 0.25,
     };
 
-    addGirders(site);
+    decks.push({ road: bridge, width, ...addGirders(site) });
     if (ON_PIERS.has(style)) addPiers(site);
     streetLights.push(...addLampPosts(site));
     if (style !== 'beam' && end - start >= SHORTEST_STRUCTURE_M) {
@@ -130,7 +134,7 @@ export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeig
     streetLights: streetLights.length,
     accentLights: accentLights.length,
   };
-  return { root, night, counts };
+  return { root, decks, night, counts };
 }
 
 function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['kind'], height: BasinHeight): DrapedLine {
@@ -145,17 +149,19 @@ function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['ki
   return drapeLine(line, width, lifts, height);
 }
 
-/** The underside, and along both edges girder and railing. */
-function addGirders({ deck, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site): void {
+/** The underside, and along both edges girder and railing. Tells along which line. */
+function addGirders({ deck, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
   const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
   const middle = stations.map((along) => deck.at(along));
+  const points = middle.map(([x, , z]): PlanPoint => [x, z]);
+  const heights = middle.map(([, y]) => y);
   const underside = (drop: number) =>
     buildRibbonGeometry(
-      middle.map(([x, , z]) => [x, z]),
+      points,
       width,
-      middle.map(([, y]) => y - drop),
+      heights.map((y) => y - drop),
     );
   const drop = existing ? 0.07 : kind.girderM;
   surface(underside(drop), existing ? road : concrete);
@@ -171,6 +177,7 @@ function addGirders({ deck, start, end, width, edge, style, existing, kind, mate
       if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
     }
   }
+  return { points, heights };
 }
 
 function addPiers({ deck, banks: [near, far], width, edge, kind, materials: { concrete }, beam }: Site): void {

@@ -1,6 +1,12 @@
 import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { measureFromBridgesSteps, roadPointKey } from '../../../scene/blocks/roads/ramps';
+import {
+  liftOnRamp,
+  measureFromBridgesSteps,
+  RAMP_RULES,
+  rampLength,
+  roadPointKey,
+} from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
@@ -12,8 +18,8 @@ export type RoadCap = { point: PlanPoint; width: number; y: number };
 export type RoadNetwork = { paths: RoadPath[]; caps: RoadCap[] };
 
 export const ROAD_STEP_M = 8;
-const LEVEL_M = { ground: 0.04, deck: 8 };
-const RAMP = { fall: 0.08, lengthM: 99.5 };
+const LEVEL_M = RAMP_RULES.RCSS;
+const RAMP_M = rampLength(LEVEL_M);
 const ITEMS_PER_STEP = 256;
 
 type Node = { point: PlanPoint; key: number; edges: Edge[] };
@@ -66,7 +72,7 @@ export function* stitchRoadSteps(pieces: readonly RoadSegment[]): BuildSteps<Roa
 
 function addRoad(graphs: Map<string, Graph>, segmentEnds: Map<number, number>, road: RoadSegment): void {
   const { points, width = USUAL_ROAD_WIDTH_M } = road;
-  const y = road.bridge ? LEVEL_M.deck : LEVEL_M.ground;
+  const y = road.bridge ? LEVEL_M.bridge : LEVEL_M.pavement;
   const graph: Graph = graphs.get(`${width}|${y}`) ?? { width, y, nodes: new Map(), edges: [] };
   graphs.set(`${width}|${y}`, graph);
   const nodeAt = (point: PlanPoint): Node => {
@@ -134,7 +140,7 @@ function* measureRampSteps(
   ground: readonly RoadPath[],
   flyoverEnds: Polyline,
 ): BuildSteps<(point: PlanPoint) => number> {
-  const cellOf = (x: number, z: number) => Math.floor(x / RAMP.lengthM) * 4096 + Math.floor(z / RAMP.lengthM);
+  const cellOf = (x: number, z: number) => Math.floor(x / RAMP_M) * 4096 + Math.floor(z / RAMP_M);
   const near = new Set<number>();
   for (const [x, z] of flyoverEnds) {
     for (const dx of [-1, 0, 1]) for (const dz of [-1, 0, 1]) near.add(cellOf(x, z) + dx * 4096 + dz);
@@ -154,8 +160,7 @@ function* measureRampSteps(
   return (point) => (isNear(point) ? measure(point) : Infinity);
 }
 
-const rampHeight = (distance: number) =>
-  distance < RAMP.lengthM ? LEVEL_M.deck - RAMP.fall * distance : LEVEL_M.ground;
+const rampHeight = (fromFlyover: number) => liftOnRamp(fromFlyover, LEVEL_M);
 
 /** Cuts a street into short pieces, which rise where a flyover is near. */
 function layOnRamps(path: RoadPath, fromFlyover: (point: PlanPoint) => number): void {

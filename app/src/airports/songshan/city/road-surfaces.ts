@@ -2,31 +2,36 @@ import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMa
 import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import {
   addBridgeRailings,
   type BridgeRailingBatch,
+  createLaneTest,
   flushBridgeRailings,
-  type RoadSegment,
-  registerDrivingSurface,
-} from '../../../scene/blocks/roads/surfaces';
+  type LaneTest,
+} from '../../../scene/blocks/roads/bridge-railings';
+import { roadPointKey } from '../../../scene/blocks/roads/ramps';
+import { indexRoadSteps, type RoadLine } from '../../../scene/blocks/roads/road-index';
+import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import type { SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadSteps } from './road-network';
 
+type Course = { points: Polyline };
+
 export type TaipeiRoadOptions = {
   group: Object3D;
   roads: readonly RoadSegment[];
   height: BasinHeight;
-  /** The river bridges have railings of their own. */
-  riverBridgeRoads: ReadonlySet<number>;
+  /** Stretches of road that have railings already. */
+  railedDecks: readonly RoadLine<Course>[];
   asphalt: MeshStandardMaterial;
   white: Material;
   batches: SurfaceBatches;
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04 };
+const RAILED_ASIDE_M = 4; // a mapped road may be a little wider than the structure that carries it
 const RAILING_TILE_M = 1200;
 const RAILING_STRETCH = 64; // cross-sections: about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
@@ -34,20 +39,19 @@ const CAPS_PER_STEP = 128;
 
 /** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
 export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
-  const { group, roads, height, riverBridgeRoads, white, batches } = options;
+  const { group, roads, height, railedDecks, white, batches } = options;
   const asphalt = options.asphalt.clone();
   asphalt.name = 'City road ambient bounce';
   asphalt.emissive.setHex(0x34404a);
   asphalt.emissiveIntensity = 0;
 
   const { paths, caps } = yield* stitchRoadSteps(roads);
-  const onRiverBridge = new Set(
-    roads.filter(({ id }) => riverBridgeRoads.has(Number(id))).flatMap(({ points }) => points.map(roadPointKey)),
-  );
   const capPoints = new Set(caps.map(({ point }) => roadPointKey(point)));
   /** By point: the widest street on the ground that passes through it, and so covers the caps of those that end there. */
   const passing = new Map<number, number>();
-  const railings = new Map<string, BridgeRailingBatch>();
+  const flyovers: { path: RoadPath; draped: DrapedLine }[] = [];
+  /** Where no railing stands: on what else lies as high as a flyover, and where one stands already. */
+  const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_ASIDE_M }));
   yield;
   const isMeeting = yield* findMeetingSteps(paths);
 
@@ -61,13 +65,19 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
     const paint = elevations.map((y) => y + CENTRE_LINE.liftM);
     batches.ribbon(group, white, points, CENTRE_LINE.widthM, paint);
 
-    if (!isElevated(path)) {
+    if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
+    if (isElevated(path)) flyovers.push({ path, draped });
+    else {
       for (const key of path.points.slice(1, -1).map(roadPointKey)) {
         if (capPoints.has(key)) passing.set(key, Math.max(width, passing.get(key) ?? 0));
       }
-    } else if (!path.points.some((point) => onRiverBridge.has(roadPointKey(point)))) {
-      addRailings(railings, draped, path, height);
     }
+    yield;
+  }
+  const railings = new Map<string, BridgeRailingBatch>();
+  const isLane = createLaneTest(yield* indexRoadSteps(raised));
+  for (const { path, draped } of flyovers) {
+    addRailings(railings, draped, path, height, isLane);
     yield;
   }
   for (const [tile, batch] of railings) {
@@ -113,6 +123,7 @@ function addRailings(
   line: DrapedLine,
   path: RoadPath,
   height: BasinHeight,
+  isLane: LaneTest,
 ): void {
   for (const first of seriesBelow(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
@@ -120,7 +131,7 @@ function addRailings(
     const tile = stretch.points[stretch.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();
     if (!tiles.has(tile)) tiles.set(tile, {});
     const { points, elevations } = thinDrapedLine(stretch, height);
-    addBridgeRailings(tiles.get(tile)!, points, elevations, path, true);
+    addBridgeRailings(tiles.get(tile)!, points, elevations, path, true, isLane);
   }
 }
 

@@ -1,4 +1,4 @@
-import { Group, type Mesh, MeshStandardMaterial } from 'three';
+import { Box3, Group, type Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
 import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -68,22 +68,20 @@ test('a street clears a ridge that lies between its cross-sections', () => {
   expect(elevations[0]).toBeCloseTo(0.06);
 });
 
-test('flyovers get railings by tile, but for the river bridges; a level street costs two triangles', () => {
+test('flyovers get railings by tile, but for the decks of river bridges; a level street costs two triangles', () => {
   const group = new Group();
   const batches = createSurfaceBatches();
   const [asphalt, white] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
-  const roads = [
-    road('1300,0 1700,0', { bridge: true }),
-    road('0,0 400,0', { bridge: true, id: '7' }),
-    road('0,900 900,900'),
-  ];
-  buildTaipeiRoadSurfaces({ group, roads, height: flat, riverBridgeRoads: new Set([7]), asphalt, white, batches });
+  const roads = [road('0,0 1700,0', { bridge: true }), road('0,900 900,900')];
+  const { points } = road('0,0 1210,0');
+  const railedDecks = [{ road: { points }, points, heights: [8, 8], width: 12 }];
+  buildTaipeiRoadSurfaces({ group, roads, height: flat, railedDecks, asphalt, white, batches });
   finishSteps(batches.finish());
-  expect(group.children.map(({ name }) => name).filter((name) => name.includes('barriers'))).toEqual([
-    'Bridge deck concrete barriers 1,0',
-  ]);
+  const barriers = group.children.filter(({ name }) => name.includes('barriers'));
+  expect(barriers.map(({ name }) => name)).toEqual(['Bridge deck concrete barriers 1,0']);
+  expect(new Box3().setFromObject(barriers[0]).min.x).toBeCloseTo(1210, -1);
   const { geometry } = group.getObjectByName('City road ambient bounce') as Mesh;
-  expect(geometry.index!.count / 3).toBe(3 * 2 + 6 * 32);
+  expect(geometry.index!.count / 3).toBe(2 * 2 + 4 * 32);
 });
 
 const twins = (more: Partial<RoadSegment>) => [road('0,0 400,0', more), road('0,30 400,30', more)];

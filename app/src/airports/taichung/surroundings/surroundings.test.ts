@@ -46,7 +46,7 @@ test('a road falls from a bridge with every metre of road, also past one that is
   finishSteps(
     drawRoadSteps(group, {
       roads: [
-        road('bridge', [-100, 0], [0, 0]),
+        road('bridge', [-110, 0], [0, 0]),
         road('elsewhere', [0, 0], [0, 10]),
         road('turning back', [0, 10], [-40, 10], [-90, 10]),
       ],
@@ -54,7 +54,7 @@ test('a road falls from a bridge with every metre of road, also past one that is
       drawnElsewhere: new Set(['elsewhere']),
       heightAt: () => 0,
       drivingGroup: group,
-      materials: { tiles: material, supports: material },
+      material,
     }),
   );
   const profiles = (group.userData.drivingSurfaces as DrivingSurface[]).flatMap(({ profile }) => profile ?? []);

@@ -72,10 +72,7 @@ export function* buildTaichungSurroundingsSteps(
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),
     heightAt: height,
     drivingGroup: groups.roads,
-    materials: {
-      tiles: groundLook.dress(new MeshStandardMaterial({ vertexColors: true, roughness: 0.95 }), 'paving'),
-      supports: matte(...PALE_PAVING),
-    },
+    material: groundLook.dress(new MeshStandardMaterial({ vertexColors: true, roughness: 0.95 }), 'paving'),
   });
   const parking = drapePolygons(taichungFrontageGeometry.parking, height, LIFT_M.parking);
   addMergedMesh(roads, [parking], groundLook.dress(matte(0x5c6568, 0.95), 'paving'), 'Mapped open parking areas');

@@ -1,7 +1,7 @@
 import { distanceToSegment, type PlanBounds } from '../../../core/plan';
+import type { RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadElevations, roadWidth } from './lines';
-import type { RoadSpan } from './underpasses';
 
 const CELL_M = 40;
 const WIDEST_MARGIN_M = 2;

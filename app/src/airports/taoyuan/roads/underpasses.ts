@@ -1,23 +1,9 @@
 import type { PlanPoint } from '../../../core/plan';
-import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import { type RoadSpan, SAME_LEVEL_M } from '../../../scene/blocks/roads/road-index';
 
 /** A stretch of a line, as shares of its length: 0 at its start, 1 at its end. */
 export type Interval = readonly [from: number, to: number];
 
-/** One straight piece of a road with the heights of its ends. */
-export type RoadSpan = {
-  road: RoadSegment;
-  a: PlanPoint;
-  b: PlanPoint;
-  ya: number;
-  yb: number;
-  width: number;
-  /** The road only seems to end here: it goes on, by another piece of it or on another road. */
-  isCutA?: boolean;
-  isCutB?: boolean;
-};
-
-export const SAME_LEVEL_M = 0.45;
 /** Roads lower than this need an opening in the ground. */
 export const SUNKEN_BELOW_M = -0.08;
 const JOINING_ROOM_M = 0.25;

@@ -133,7 +133,7 @@ test('roads climb to their bridges, which stand on piers below the pavement', ()
   expect(heightAt(1024, roads.getObjectByName('Surrounding road bridge piers · estimated'))).toBeLessThan(8);
 
   const surfaces = model.groups.roads.userData['drivingSurfaces'] as DrivingSurface[];
-  expect(surfaces.map(({ profile }) => [profile!.id, profile!.points.length])).toEqual([
+  expect(surfaces.flatMap(({ profile }) => (profile ? [[profile.id, profile.points.length]] : []))).toEqual([
     ['b', 6],
     ['r', 1 + 2 + 10 + 9],
   ]);

@@ -15,6 +15,18 @@ export function finishSteps<Result>(steps: BuildSteps<Result>): Result {
   }
 }
 
+/** Says the same of each step, for builds that tell how far they are. */
+export function* reportSteps<Progress, Result>(
+  steps: BuildSteps<Result>,
+  progress: Progress,
+): Generator<Progress, Result, void> {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+    yield progress;
+  }
+}
+
 /** The same build in one piece, for those who cannot wait. */
 export function atOnce<Args extends unknown[], Result>(
   build: (...args: Args) => BuildSteps<Result>,

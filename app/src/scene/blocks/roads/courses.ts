@@ -1,63 +1,85 @@
 import { type BufferGeometry, CircleGeometry } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
+import { addFolds, type FoldedGround } from '../geometry/height-grid';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** The middle line of a road as it is drawn, with the height of the pavement at each point. */
 export type RoadCourse = { points: Polyline; heights: number[] };
 export type RoadEnd = { point: PlanPoint; height: number; width: number };
 
+/** A dash stands on every piece of road that is at least `fromPieceM` long. */
+export type DashStyle = { fromRoadWidthM: number; fromPieceM: number; startM: number };
+
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
 const JOINT_SIDES = 8;
+const LOWEST_M = 0.05; // that a road may come to the ground between two of its points
 
-/** Points at most `sampleM` apart, high enough for the ground under the whole width of the road. */
+/** The highest ground under the whole width of a road. */
+export const groundUnderRoad = (heightAt: GroundHeight, x: number, z: number, width: number): number => {
+  const reach = width / 2;
+  return Math.max(
+    heightAt(x, z),
+    heightAt(x + reach, z),
+    heightAt(x - reach, z),
+    heightAt(x, z + reach),
+    heightAt(x, z - reach),
+  );
+};
+
+/** Points at most `sampleM` apart, and one wherever a ridge of the terrain would else come through the road. */
 export function layCourse(
   line: Polyline,
   lifts: readonly number[],
   width: number,
-  heightAt: GroundHeight,
+  heightAt: FoldedGround,
   sampleM: number,
 ): RoadCourse {
-  const points: PlanPoint[] = [];
-  const heights: number[] = [];
-  const reach = width / 2;
-  const add = (x: number, z: number, lift: number) => {
-    const ground = Math.max(
-      heightAt(x, z),
-      heightAt(x + reach, z),
-      heightAt(x - reach, z),
-      heightAt(x, z + reach),
-      heightAt(x, z - reach),
-    );
-    points.push([x, z]);
-    heights.push(ground + lift);
-  };
+  const points: PlanPoint[] = [line[0]];
+  const heights = [groundUnderRoad(heightAt, ...line[0], width) + lifts[0]];
+  const folds: number[] = [];
   for (let i = 1; i < line.length; i++) {
-    const [fromX, fromZ] = line[i - 1];
-    const [toX, toZ] = line[i];
-    const pieces = Math.max(1, Math.ceil(Math.hypot(toX - fromX, toZ - fromZ) / sampleM));
-    for (let piece = i === 1 ? 0 : 1; piece <= pieces; piece++) {
-      const t = piece / pieces;
-      add(fromX + (toX - fromX) * t, fromZ + (toZ - fromZ) * t, lifts[i - 1] + (lifts[i] - lifts[i - 1]) * t);
+    const [from, to] = [line[i - 1], line[i]];
+    const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
+    for (let piece = 1; piece <= pieces; piece++) {
+      const [before, below] = [points[points.length - 1], heights[heights.length - 1]];
+      const point = piece === pieces ? to : between(from, to, piece / pieces);
+      const height =
+        groundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
+
+      folds.length = 0;
+      addFolds(folds, heightAt.grid, ...before, point[0] - before[0], point[1] - before[1]);
+      for (const share of folds.sort((a, b) => a - b)) {
+        const place = between(before, point, share);
+        const ground = groundUnderRoad(heightAt, ...place, width);
+        if (below + (height - below) * share >= ground + LOWEST_M) continue;
+        points.push(place);
+        heights.push(ground + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * (piece - 1 + share)) / pieces);
+      }
+      points.push(point);
+      heights.push(height);
     }
   }
   return { points, heights };
 }
 
-/** One dash at the start of every piece of the course that is at least `shortestM` long. */
-export function paintCentreLine(paint: BufferGeometry[], { points, heights }: RoadCourse, shortestM: number): void {
+export function paintCentreLine(
+  paint: BufferGeometry[],
+  { points, heights }: RoadCourse,
+  { fromPieceM, startM }: DashStyle,
+): void {
   for (let i = 1; i < points.length; i++) {
-    const [x, z] = points[i - 1];
-    const [dx, dz] = [points[i][0] - x, points[i][1] - z];
-    const length = Math.hypot(dx, dz);
-    if (length < shortestM) continue;
-    const t = DASH.length / length;
-    const from = heights[i - 1] + DASH.raise;
-    const ends: PlanPoint[] = [
-      [x, z],
-      [x + dx * t, z + dz * t],
-    ];
-    paint.push(buildRibbonGeometry(ends, DASH.width, [from, from + (heights[i] - heights[i - 1]) * t]));
+    const [from, to] = [points[i - 1], points[i]];
+    const length = distance(from, to);
+    if (length < fromPieceM) continue;
+    const ends = [startM / length, (startM + DASH.length) / length];
+    paint.push(
+      buildRibbonGeometry(
+        ends.map((share) => between(from, to, share)),
+        DASH.width,
+        ends.map((share) => heights[i - 1] + (heights[i] - heights[i - 1]) * share + DASH.raise),
+      ),
+    );
   }
 }
 

@@ -1,28 +1,36 @@
+import type { AirportCode } from '../../../core/capabilities';
 import type { PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
-// By eye: a bridge clears a lorry on the road below, and its ramps are as steep as motorway ramps get.
-const BRIDGE_M = 8;
-const FALL_PER_M = 0.08;
-const PAVEMENT_M = 0.1;
-const LONGEST_RAMP_M = 100;
+/** Metres above the ground. */
+export type RampRule = { bridge: number; pavement: number };
+
+/**
+ * How the builders lay roads over the terrain, so that what stands on a road stands on what is drawn. By eye: a bridge
+ * clears a lorry on the road below, and its ramps are as steep as motorway ramps get.
+ */
+export const RAMP_RULES: Record<AirportCode, RampRule> = {
+  RCTP: { bridge: 8, pavement: 0.1 },
+  RCSS: { bridge: 8, pavement: 0.04 },
+  RCKH: { bridge: 8, pavement: 0.1 },
+  RCMQ: { bridge: 5, pavement: 0.1 },
+};
+
+/** A ramp falls evenly, and would reach the ground itself after so many metres of road. */
+const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
-/** Metres of road from a bridge to the foot of its ramp. */
-export const RAMP_M = (BRIDGE_M - PAVEMENT_M) / FALL_PER_M;
 
 const KEY_ROW = 2 ** 26; // more centimetres than any map is wide
 
 type Node = { distance: number; neighbours: { node: Node; length: number }[] };
 
-/**
- * Tells how high above the ground a road lies at each of its points. Bridges stand high, and the roads that lead to them
- * fall with every metre of road, also around corners and over junctions.
- */
-export function planRoadRamps(roads: readonly RoadSegment[]): (road: RoadSegment) => number[] {
-  const distanceAt = measureFromBridges(roads);
-  return ({ points }) => points.map((point) => Math.max(PAVEMENT_M, BRIDGE_M - FALL_PER_M * distanceAt(point)));
-}
+/** How high above the ground a road lies, so many metres of road from the next bridge. */
+export const liftOnRamp = (fromBridge: number, { bridge, pavement }: RampRule): number =>
+  Math.max(pavement, bridge * (1 - fromBridge / RAMP_M));
+
+/** Metres of road from a bridge to where its ramp has come down to the usual pavement. */
+export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (1 - pavement / bridge);
 
 /** Tells the metres of road from a point of one of the roads to the next bridge, Infinity where none is near. */
 export const measureFromBridges = atOnce(measureFromBridgesSteps);
@@ -64,7 +72,7 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
     const { distance, neighbours } = queue[next];
     for (const { node, length } of neighbours) {
       const reached = distance + length;
-      if (reached >= LONGEST_RAMP_M || reached >= node.distance) continue;
+      if (reached >= RAMP_M || reached >= node.distance) continue;
       node.distance = reached;
       queue.push(node);
     }

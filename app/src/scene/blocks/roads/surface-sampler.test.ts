@@ -29,10 +29,9 @@ test('a bridge lies above the ground and its ramps fall along the road, not as t
   expect(sampler('RCMQ', [bridge]).near(-350, 10)).toBe(5);
 });
 
-test('a road lies as high as the highest ground under its width, at Kaohsiung as its middle line', () => {
+test('a road lies as high as the highest ground under its width', () => {
   const slope = road([[0, 0], [200, 0]]); // biome-ignore format: short
   expect(sampler('RCTP', [slope]).near(100, 3)).toBeCloseTo(1.04 + 0.1);
-  expect(sampler('RCKH', [slope]).near(100, 3)).toBeCloseTo(1 + 0.1);
 });
 
 test('where no road is near, there is the terrain', () => {

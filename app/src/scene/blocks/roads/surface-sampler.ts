@@ -1,19 +1,10 @@
-import type { AirportCode } from '../../../core/capabilities';
 import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
-import { measureFromBridges } from './ramps';
+import { groundUnderRoad } from './courses';
+import { liftOnRamp, measureFromBridges, RAMP_RULES } from './ramps';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
 
-type Draping = { bridgeM: number; pavementM: number };
-
-// How the builders lay roads over the terrain, so that what stands on a road stands on what is drawn.
-const USUAL_DRAPING: Draping = { bridgeM: 8, pavementM: 0.1 };
-const DRAPING: Partial<Record<AirportCode, Draping>> = {
-  RCSS: { bridgeM: 8, pavementM: 0.04 },
-  RCMQ: { bridgeM: 5, pavementM: 0.1 },
-};
-const RAMP_M = 100;
 const CELL_M = 80;
 const CELL_ROW = 2 ** 20; // more cells than any map is wide
 const NEAR_CENTER_M = 1500;
@@ -43,19 +34,13 @@ export function createRoadSurfaceSampler(
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
 ): RoadSurface {
   const { icao } = data.meta;
-  const { bridgeM, pavementM } = DRAPING[icao] ?? USUAL_DRAPING;
+  const ramp = RAMP_RULES[icao];
   const roads = mappedRoads(model, data);
   const fromBridge = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
-  const liftAt = (point: PlanPoint) => Math.max(pavementM, bridgeM * (1 - fromBridge(point) / RAMP_M));
+  const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), ramp);
   // Taoyuan's builder draws its own roads at their own heights, and level where they have none.
   const drawnAsGiven = new Set(icao === 'RCTP' ? data.roads : []);
   const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
-
-  function groundUnder(x: number, z: number, reach: number): number {
-    const middle = ground(x, z);
-    if (icao === 'RCKH') return middle;
-    return Math.max(middle, ground(x + reach, z), ground(x - reach, z), ground(x, z + reach), ground(x, z - reach));
-  }
 
   function at(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = USUAL_ROAD_WIDTH_M } = road;
@@ -64,8 +49,8 @@ export function createRoadSurfaceSampler(
       return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
     }
     const [a, b] = [points[i - 1], points[i]];
-    const base = groundUnder(a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width / 2);
-    if (bridge) return base + bridgeM;
+    const base = groundUnderRoad(ground, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
+    if (bridge) return base + ramp.bridge;
     const from = liftAt(a);
     return base + from + (liftAt(b) - from) * t;
   }

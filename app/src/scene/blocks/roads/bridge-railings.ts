@@ -1,0 +1,252 @@
+import {
+  BoxGeometry,
+  BufferGeometry,
+  Float32BufferAttribute,
+  InstancedMesh,
+  Matrix4,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  type TypedArray,
+} from 'three';
+import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import type { Polyline } from '../../../core/plan';
+import type { DistanceFlags } from '../../render/distance-culling';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import type { RoadIndex } from './road-index';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
+
+/** The railings of a map tile; whatever record holds the tile's other parts can take them. */
+export type BridgeRailingBatch = {
+  parapets?: BufferGeometry[];
+  rails?: BufferGeometry[];
+  posts?: [x: number, y: number, z: number, height: number][];
+};
+
+/** Whether traffic passes a place on the edge of a bridge. */
+export type LaneTest = (x: number, z: number, y: number) => boolean;
+
+/**
+ * The one rule of where barriers stand: on every edge of a bridge but where it lies within a road. That may be the same
+ * road, which turned and came back beside itself.
+ */
+export const createLaneTest =
+  <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
+  (x, z, y) =>
+    index.isOnOther(undefined, x, z, y, -BESIDE_LANES_M, TOUCHES_M);
+
+/** Metres: `out` from the edge of the road (inward below zero), `up` from its surface. */
+type SectionPoint = readonly [out: number, up: number];
+type RailingKind = { barrier: readonly SectionPoint[]; wallTop: number; rails: readonly number[]; postEvery: number };
+
+const DECK_EDGE: readonly SectionPoint[] = [
+  [0, 0.02],
+  [0, -0.62],
+];
+const SAFETY_BARRIER: readonly SectionPoint[] = [
+  [-0.52, -0.02],
+  [-0.28, 0.28],
+  [-0.18, 0.82],
+  [0.06, 0.82],
+  [0.06, -0.05],
+];
+const RAILINGS = {
+  fast: { barrier: SAFETY_BARRIER, wallTop: 0.82, rails: [], postEvery: 0 },
+  foot: { barrier: lowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
+  other: { barrier: lowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
+} satisfies Record<string, RailingKind>;
+const FAST_ROAD = /^(motorway|trunk)/;
+const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
+const RAIL_INSIDE_M = 0.11;
+const RAIL_HALF_M = 0.026;
+const POST_M = 0.065;
+const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
+const TOUCHES_M = 1.3; // above or below: as high as a barrier with the deck's side
+const PIECE_M = 3; // of an edge, for each of which a barrier stands or not
+const SEEN_M = { barriers: 3000, rails: 1200, posts: 250 };
+
+const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
+const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
+
+/**
+ * Barriers along both sides of a bridge, with rails on posts where people walk; `deckEdge` adds the deck's side. They
+ * are open wherever `isLane` says so.
+ */
+export function addBridgeRailings(
+  batch: BridgeRailingBatch,
+  points: Polyline,
+  heights: readonly number[],
+  { width = USUAL_ROAD_WIDTH_M, kind = '' }: Pick<RoadSegment, 'width' | 'kind'>,
+  deckEdge = false,
+  isLane?: LaneTest,
+): void {
+  const { parapets, rails, posts } = Object.assign(batch, {
+    parapets: batch.parapets ?? [],
+    rails: batch.rails ?? [],
+    posts: batch.posts ?? [],
+  });
+  const railing: RailingKind = FAST_ROAD.test(kind)
+    ? RAILINGS.fast
+    : FOOT_ROADS.has(kind)
+      ? RAILINGS.foot
+      : RAILINGS.other;
+  const ribbons = new Map<number, TypedArray>();
+  /** The line `out` metres beside the edge, on one side of the road. */
+  const lineAt = (side: Side, out: number): Line => {
+    const ribbon =
+      ribbons.get(out) ?? buildRibbonGeometry(points, width + 2 * out, heights).getAttribute('position').array;
+    ribbons.set(out, ribbon);
+    return { ribbon, first: side === 1 ? 0 : 3 };
+  };
+
+  for (const side of [-1, 1] as const) {
+    for (const stretch of closedStretches(lineAt(side, 0), isLane)) {
+      const sweep = (section: readonly SectionPoint[]) =>
+        sweepSection(section, side, (out) => cutLine(lineAt(side, out), stretch));
+      if (deckEdge) parapets.push(sweep(DECK_EDGE));
+      parapets.push(sweep(railing.barrier));
+      for (const height of railing.rails) rails.push(sweep(squareTube(height)));
+      if (railing.postEvery > 0) addPosts(posts, cutLine(lineAt(side, -RAIL_INSIDE_M), stretch), railing);
+    }
+  }
+}
+
+type Side = -1 | 1;
+/** One edge of a ribbon, whose corners lie in pairs across the road. */
+type Line = { ribbon: TypedArray; first: 0 | 3 };
+/** From one corner of a line to another; places between corners are fractions. */
+type Stretch = readonly [from: number, to: number];
+
+function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
+  const last = ribbon.length / 6 - 1;
+  if (!isLane) return [[0, last]];
+  const stretches: Stretch[] = [];
+  let from = -1;
+  for (let corner = 0; corner < last; corner++) {
+    const at = first + 6 * corner;
+    const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
+    const [dx, dy, dz] = [ribbon[at + 6] - x, ribbon[at + 7] - y, ribbon[at + 8] - z];
+    const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / PIECE_M));
+    for (let piece = 0; piece < pieces; piece++) {
+      const t = (piece + 0.5) / pieces;
+      const isOpen = isLane(x + dx * t, z + dz * t, y + dy * t);
+      if (isOpen === from < 0) continue;
+      const place = corner + piece / pieces;
+      if (isOpen) stretches.push([from, place]);
+      from = isOpen ? -1 : place;
+    }
+  }
+  if (from >= 0) stretches.push([from, last]);
+  return stretches;
+}
+
+/** The places of a stretch, x, y, z. */
+function cutLine({ ribbon, first }: Line, [from, to]: Stretch): number[] {
+  const positions: number[] = [];
+  const add = (corner: number) => {
+    const at = first + 6 * Math.floor(corner);
+    const t = corner % 1;
+    for (let axis = at; axis < at + 3; axis++)
+      positions.push(t === 0 ? ribbon[axis] : ribbon[axis] + (ribbon[axis + 6] - ribbon[axis]) * t);
+  };
+  add(from);
+  for (let corner = Math.floor(from) + 1; corner < to; corner++) add(corner);
+  add(to);
+  return positions;
+}
+
+/** Each face of the section has its own corners, so that its edges stay sharp. */
+function sweepSection(
+  section: readonly SectionPoint[],
+  side: Side,
+  lineAt: (out: number) => readonly number[],
+): BufferGeometry {
+  const positions: number[] = [];
+  const index: number[] = [];
+  for (let face = 1; face < section.length; face++) {
+    const start = positions.length / 3;
+    for (const [out, up] of [section[face - 1], section[face]]) {
+      const line = lineAt(out);
+      for (let at = 0; at < line.length; at += 3) positions.push(line[at], line[at + 1] + up, line[at + 2]);
+    }
+    const count = (positions.length / 3 - start) / 2;
+    for (let a = start; a + 1 < start + count; a++) {
+      const b = a + count;
+      if (side === 1) index.push(a, b, a + 1, a + 1, b, b + 1);
+      else index.push(a, a + 1, b, a + 1, b + 1, b);
+    }
+  }
+  const geometry = new BufferGeometry();
+  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
+  geometry.setIndex(index);
+  geometry.computeVertexNormals();
+  return geometry;
+}
+
+function addPosts(
+  posts: NonNullable<BridgeRailingBatch['posts']>,
+  line: readonly number[],
+  { wallTop, rails, postEvery }: RailingKind,
+): void {
+  const height = Math.max(...rails) - wallTop;
+  let ahead = postEvery / 2; // metres from the line's corner to the next post
+  for (let at = 0; at + 3 < line.length; at += 3) {
+    const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
+    const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
+    const length = Math.hypot(dx, dz);
+    for (; ahead <= length; ahead += postEvery) {
+      const t = length > 0 ? ahead / length : 0;
+      posts.push([x + dx * t, y + dy * t + wallTop + height / 2, z + dz * t, height]);
+    }
+    ahead -= length;
+  }
+}
+
+/** Draws a tile's railings, with the tile's name behind theirs, and empties the batch. */
+export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
+  const { parapets = [], rails = [], posts = [] } = batch;
+  const add = (mesh: Mesh, name: string, seenWithin: number) => {
+    mesh.name = `${name} ${suffix}`;
+    Object.assign(mesh.userData, { closeContextRoad: true, seenWithin } satisfies DistanceFlags);
+    group.add(mesh);
+  };
+  const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {
+    if (parts.length === 0) return;
+    const mesh = new Mesh(mergeGeometries(parts), material);
+    mesh.receiveShadow = true;
+    for (const part of parts) part.dispose();
+    add(mesh, name, seenWithin);
+  };
+  addMerged(parapets, concrete, 'Bridge deck concrete barriers', SEEN_M.barriers);
+  addMerged(rails, steel, 'Bridge steel handrails', SEEN_M.rails);
+  if (posts.length > 0) {
+    const mesh = new InstancedMesh(new BoxGeometry(POST_M, 1, POST_M), steel, posts.length);
+    const matrix = new Matrix4();
+    posts.forEach(([x, y, z, height], at) => {
+      mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
+    });
+    add(mesh, 'Bridge railing posts', SEEN_M.posts);
+  }
+  parapets.length = rails.length = posts.length = 0;
+}
+
+function lowWall(top: number): SectionPoint[] {
+  return [
+    [-0.24, -0.02],
+    [-0.24, top],
+    [0.025, top],
+    [0.025, -0.05],
+  ];
+}
+
+function squareTube(height: number): SectionPoint[] {
+  const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_M, -RAIL_INSIDE_M + RAIL_HALF_M];
+  const [low, high] = [height - RAIL_HALF_M, height + RAIL_HALF_M];
+  return [
+    [inner, low],
+    [inner, high],
+    [outer, high],
+    [outer, low],
+    [inner, low],
+  ];
+}

@@ -1,0 +1,149 @@
+import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { distancesAlong, type PlanPoint, pointAlong, seriesBelow } from '../../../core/plan';
+import type { SceneProgress } from '../../contracts/load-status';
+import { reportSteps } from '../geometry/build-steps';
+import type { FoldedGround } from '../geometry/height-grid';
+import { slabUnderRibbon } from '../geometry/slab';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
+import { type DashStyle, jointDisc, keepWidest, layCourse, paintCentreLine, type RoadEnd } from './courses';
+import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
+import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
+import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
+
+/** What differs between the airports in how their mapped roads are drawn. */
+export type MappedRoadLook = {
+  /** The side of the squares that are drawn together. */
+  tileM: number;
+  /** The longest piece of road that runs straight over the terrain. */
+  sampleM: number;
+  ramp: RampRule;
+  dashes: DashStyle;
+  /** Whether a bridge is a closed slab, or only its pavement, with the deck's side below its railings. */
+  isSolid: boolean;
+  piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
+};
+
+export type MappedRoadOptions = {
+  /** With the patch applied. */
+  roads: readonly RoadSegment[];
+  /** `source_way` of the bridges with railings. */
+  railings: readonly number[];
+  /** Ids of the roads that something else draws. They still carry their neighbours up to a bridge. */
+  drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
+  heightAt: FoldedGround;
+  /** Remembers where coaches can drive. */
+  drivingGroup: Object3D;
+  look: MappedRoadLook;
+  /** Draws the pavement and the paint of a tile, of which either may be missing. */
+  pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): void;
+};
+
+type Tile = BridgeRailingBatch & { pavement: BufferGeometry[]; paint: BufferGeometry[] };
+
+const SLAB_M = { top: 0.035, bottom: 0.735 };
+const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
+const ROADS_PER_STEP = 16;
+const JOINTS_PER_STEP = 64;
+const TILES_PER_STEP = 4;
+
+/** Lays mapped roads over the terrain, with ramps up to their bridges, and returns how each of them runs. */
+export function* buildMappedRoadSteps(
+  group: Object3D,
+  { roads, railings, drawnElsewhere, heightAt, drivingGroup, look, pave }: MappedRoadOptions,
+): Generator<SceneProgress, RoadLine[], void> {
+  const begun = progress('建立周邊道路', 0, roads.length);
+  const fromBridge = yield* reportSteps(measureFromBridgesSteps(roads), begun);
+  const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), look.ramp);
+  const tiles = new Map<string, Tile>();
+  const ends = new Map<number, RoadEnd & { tile: Tile }>();
+  const lines: RoadLine[] = [];
+
+  for (const [i, road] of roads.entries()) {
+    if (i % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i, roads.length);
+    if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
+    const { width = USUAL_ROAD_WIDTH_M } = road;
+    const course = layCourse(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
+    const { points, heights } = course;
+    lines.push({ road, points, heights, width });
+    const tile = tileAt(tiles, points, look.tileM);
+    const pavement = buildRibbonGeometry(points, width, heights);
+    registerDrivingSurface(drivingGroup, pavement, { ...road, width });
+    tile.pavement.push(pavement);
+    if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
+    if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
+    for (const at of [0, points.length - 1]) {
+      keepWidest(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
+    }
+  }
+
+  const index = yield* reportSteps(indexRoadSteps(lines), begun);
+  const railed = new Set<number | undefined>(railings);
+  const isLane = createLaneTest(index);
+  const piers: Matrix4[] = [];
+  for (const line of lines) {
+    const { road, points, heights } = line;
+    if (!road.bridge) continue;
+    placePiers(piers, line, heightAt, index, look.piers);
+    if (!railed.has(road.source_way)) continue;
+    addBridgeRailings(tileAt(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+  }
+
+  let joined = 0;
+  for (const end of ends.values()) {
+    const disc = jointDisc(end);
+    registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
+    end.tile.pavement.push(disc);
+    if (++joined % JOINTS_PER_STEP === 0) yield progress('整理道路接點', joined, ends.size);
+  }
+  let merged = 0;
+  for (const [key, tile] of tiles) {
+    pave(tile.pavement, tile.paint, key);
+    flushBridgeRailings(group, tile, key);
+    if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
+  }
+  if (piers.length > 0) group.add(buildPiers(piers, look.piers));
+  return lines;
+}
+
+const progress = (what: string, done: number, total: number): SceneProgress => ({
+  phase: 'roads',
+  message: `${what} ${done}／${total}`,
+});
+
+/** The tile of the middle of a road. */
+function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
+  const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
+  const tile = tiles.get(key) ?? { pavement: [], paint: [] };
+  tiles.set(key, tile);
+  return tile;
+}
+
+/** None stands in the lanes of a road below. */
+function placePiers(
+  piers: Matrix4[],
+  { road, points, heights }: RoadLine,
+  heightAt: FoldedGround,
+  index: RoadIndex,
+  { widthM, firstM, everyM }: MappedRoadLook['piers'],
+): void {
+  const distances = distancesAlong(points);
+  for (const metres of seriesBelow(firstM, distances[distances.length - 1], everyM)) {
+    const { point, segment } = pointAlong(points, metres, distances);
+    const [x, z] = point;
+    const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
+    const y = heights[segment] + (heights[segment + 1] - heights[segment]) * share;
+    if (index.isOverOther(road, x, z, y)) continue;
+    const height = y - heightAt(x, z);
+    piers.push(new Matrix4().makeScale(widthM, height, widthM).setPosition(x, y - height / 2 - PIER_BELOW_ROAD_M, z));
+  }
+}
+
+function buildPiers(places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): InstancedMesh {
+  const mesh = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }), places.length);
+  places.forEach((place, i) => {
+    mesh.setMatrixAt(i, place);
+  });
+  mesh.name = name;
+  return mesh;
+}
