@@ -8,17 +8,20 @@ import { buildTaichung, type TaichungSceneData } from '../../../app/src/airports
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import type { OfficialDisplayRow } from '../../../app/src/flights/schedule-payload';
 import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
-import { registerServiceStructures, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
-import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
+import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/preview';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
 import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
-import { createTaichungSimulation } from '../../../app/src/simulation/timetable/taichung-simulation';
+import { createTaichungSimulationSteps } from '../../../app/src/simulation/timetable/taichung-simulation';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { joinAprons } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';
+
+const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
+const registerServiceStructures = atOnce(registerServiceStructureSteps);
 
 const NOON = at('12:00:00');
 let data: TaichungSceneData;

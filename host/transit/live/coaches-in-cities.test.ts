@@ -7,14 +7,16 @@ import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
 import { geoToScene } from '../../../app/src/core/geo-frame';
 import type { PlanPoint } from '../../../app/src/core/plan';
-import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
-import { createCoachRoadRouter } from '../../../app/src/transit/buses/roads/router';
+import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
 import { distance, lineLength } from '../../../data/lib/plan';
 import { busAnswer } from './buses';
+
+const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 
 function read(path: string) {
   const file = readMade(`build/${path}`);

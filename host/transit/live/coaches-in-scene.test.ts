@@ -3,14 +3,16 @@ import { expect, test } from 'vitest';
 import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { geoToScene } from '../../../app/src/core/geo-frame';
-import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { distancesAlong } from '../../../app/src/transit/buses/roads/road-pose';
-import { createCoachRoadRouter } from '../../../app/src/transit/buses/roads/router';
+import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
 import { distance } from '../../../data/lib/plan';
 import { busAnswer } from './buses';
+
+const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 
 const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.json').toString());
 const model = buildTaoyuan(data);

@@ -2,11 +2,14 @@ import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh } from 'three';
 import { expect, test } from 'vitest';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import { standIn } from '../taoyuan-apron.node';
 import { serviceClearOfAircraft } from './aircraft-clearance';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createPavementMap } from './pavement-map';
-import { registerServiceStructures, serviceStructuresFor } from './static-collision';
+import { registerServiceStructureSteps, serviceStructuresFor } from './static-collision';
+
+const registerServiceStructures = atOnce(registerServiceStructureSteps);
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
   [x - half, z - half],

@@ -1,6 +1,6 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
 import type { PlanPoint, Polyline } from '../../core/plan';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { boundsOf, createPlanCells } from './plan-cells';
 
@@ -20,8 +20,6 @@ const EDGE_ON = 1e-8;
 const indexes = new WeakMap<object, StaticCollisionIndex>();
 
 export const serviceStructuresFor = (key: object): StaticCollisionIndex | null => indexes.get(key) ?? null;
-
-export const registerServiceStructures = atOnce(registerServiceStructureSteps);
 
 /** Indexes the triangles of an airport's buildings, so that vehicles keep clear of what is really drawn. */
 export function* registerServiceStructureSteps(key: object, group: Object3D): BuildSteps<StaticCollisionIndex> {

@@ -8,7 +8,7 @@ import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
 import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { ObservationPosition } from '../observations/preview';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {
@@ -32,7 +32,7 @@ type SimulationCrewOptions = CrewGroundOptions & {
   clock?: Clock;
 };
 
-export type SimulationCrew = ReturnType<typeof createSimulationCrew>;
+export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
 
 /** Those who leave keep this far from a real aircraft that is no higher. */
 const REAL_AIRCRAFT = { apartM: 45, heightM: 100 };
@@ -56,8 +56,6 @@ export function isObservedNear(
 }
 
 /** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
-const createSimulationCrew = atOnce(createSimulationCrewSteps);
-
 export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });

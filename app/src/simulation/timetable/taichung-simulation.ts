@@ -5,7 +5,7 @@ import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { ObservedCodes } from '../../flights/observed-codes';
 import type { Clock } from '../../ground/routing/search';
-import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/preview';
 import { createSimulationCrewSteps, isObservedNear } from './crew';
@@ -39,7 +39,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   events?: EventTarget;
 };
 
-export type TaichungSimulation = ReturnType<typeof createTaichungSimulation>;
+export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
 
 const REBUILD_S = 1;
 const BETWEEN_FLIGHTS_S = 3;
@@ -55,8 +55,6 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
 });
 
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
-export const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
-
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, onUnavailable, clock } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;

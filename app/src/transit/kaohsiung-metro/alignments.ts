@@ -1,7 +1,7 @@
 // The timetable measures "source" distances along its own simple paths; the scene has "physical" ones along smooth
 // lines. An alignment joins the two, pinned at every station.
 import { MathUtils } from 'three';
-import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type SampledPath, type TrackPath } from '../kit/track-path';
@@ -147,9 +147,7 @@ function sampleExtended(track: SampledPath, distance: number, into: TrackPoint =
   return into;
 }
 
-export const buildKaohsiungAlignment = atOnce(alignmentSteps);
-
-function* alignmentSteps(
+function* buildKaohsiungAlignmentSteps(
   { points: sourcePoints, loop = false, stops }: TimetablePath,
   { line = 'R', terrainHeight = () => 0, geometry = sourcePoints, stationPositions = {} }: AlignmentOptions = {},
 ): BuildSteps<KaohsiungAlignment> {
@@ -185,9 +183,7 @@ function* alignmentSteps(
 }
 
 /** Null without a timetable. */
-export const buildKaohsiungAlignments = atOnce(buildKaohsiungAlignmentSteps);
-
-export function* buildKaohsiungAlignmentSteps(
+export function* buildKaohsiungAlignmentsSteps(
   data: KaohsiungMetroData,
   terrainHeight: GroundHeight = () => 0,
 ): BuildSteps<KaohsiungAlignments | null> {
@@ -198,7 +194,7 @@ export function* buildKaohsiungAlignmentSteps(
   for (const [id, { position }] of Object.entries(corrected)) stationPositions[id] = position;
   const alignments = {} as KaohsiungAlignments;
   for (const line of KAOHSIUNG_LINES) {
-    alignments[line] = yield* alignmentSteps(timetable.paths[line], {
+    alignments[line] = yield* buildKaohsiungAlignmentSteps(timetable.paths[line], {
       line,
       terrainHeight,
       geometry: paths[line],

@@ -3,18 +3,21 @@ import { BoxGeometry, Mesh, type Object3D } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../../../data/rail/scene/kaohsiung';
 import { kaohsiungTimetable } from '../../../../data/rail/scene/kaohsiung-timetable';
+import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { MetroNetworkData } from '../kit/network-data';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { flipSwitch, openMetro, taipeiSeconds } from '../metro.fixture';
 import { find, settle, textOf } from '../page.fixture';
-import { buildKaohsiungAlignments } from './alignments';
+import { buildKaohsiungAlignmentsSteps } from './alignments';
 import { createKaohsiungMetroLayer } from './layer';
 import { buildKaohsiungMetroNetwork } from './network';
 import { expandKaohsiungMetroData, type KaohsiungMetroData } from './rail-data';
 import { estimateKaohsiungTrains, nextKaohsiungArrivals, readKaohsiungTimetable } from './timetable';
 import type { TimetableTrain } from './timetable-trains';
+
+const buildKaohsiungAlignments = atOnce(buildKaohsiungAlignmentsSteps);
 
 // In a simulated page, a module's address is no file's.
 vi.mock('../../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));

@@ -8,7 +8,7 @@ import { batchStillMeshSteps } from '../kit/network/still-batches';
 import type { MetroTrack } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
-import { buildKaohsiungAlignmentSteps, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
+import { buildKaohsiungAlignmentsSteps, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
 import { type KaohsiungLine, type KaohsiungMetroData, type KaohsiungStation, TRACK_OFFSET_M } from './rail-data';
 import { buildKaohsiungRegionalRail, SECTION_OVERRUN_M } from './regional-rail';
 
@@ -28,7 +28,7 @@ export function* buildKaohsiungMetroNetworkSteps(
   const { tracks = [] } = data;
   if (data.meta?.airport !== 'RCKH' || airportStation?.depth_status !== 'not-surveyed')
     throw new Error('KHH metro geometry required');
-  const alignments = yield* buildKaohsiungAlignmentSteps(data, terrainHeight);
+  const alignments = yield* buildKaohsiungAlignmentsSteps(data, terrainHeight);
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
   const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkSteps(section, () => 0, {

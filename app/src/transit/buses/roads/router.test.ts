@@ -1,9 +1,11 @@
 import { Group } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
+import { atOnce, finishSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addRoad } from './roads.fixture';
-import { createCoachRoadRouter } from './router';
+import { createCoachRoadRouterSteps } from './router';
+
+const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 
 const EAST: PlanPoint[] = [
   [0, 0],

@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavement, type Pavement } from './pavement';
 import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
@@ -32,8 +32,6 @@ function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
   const between = (from: number, to: number) => from + (to - from) * share;
   return { point: [between(a.point[0], b.point[0]), between(a.point[1], b.point[1])], y: between(a.y, b.y) };
 }
-
-export const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 
 /** Takes the list of driving surfaces from the roads' group: nobody else reads it, and it is large. */
 export function* createCoachRoadRouterSteps(
