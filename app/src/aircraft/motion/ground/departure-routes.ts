@@ -1,4 +1,11 @@
-import { distance, distancesAlong, distanceToSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import {
+  distance,
+  distancesAlong,
+  distanceToSegment,
+  lineLength,
+  type PlanPoint,
+  type Polyline,
+} from '../../../core/plan';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
 import { type RouteLink, searchPushes, searchRoute } from './route-search';
@@ -61,7 +68,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     for (const push of nearest) {
       yield CANDIDATE;
       const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
-      const pushLength = lengthOf(pushed);
+      const pushLength = lineLength(pushed);
       // What can't win any more need not be tested.
       if (pushed.length < 3 || (best && pushLength * (1 + PUSH_COUNTS) >= best.score)) continue;
       if (!(yield* isDrivable(pushed, model, true))) continue;
@@ -75,7 +82,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       if (!out) continue;
       const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
       if (taxied.length < 2) continue;
-      const score = pushLength + lengthOf(taxied) + PUSH_COUNTS * pushLength;
+      const score = pushLength + lineLength(taxied) + PUSH_COUNTS * pushLength;
       if (best && score >= best.score) continue;
       const stations = stationsOf(pushed, taxied, layout);
       const length = stations[stations.length - 1].distance;
@@ -160,9 +167,6 @@ function turnsBack(points: Polyline, index: number): boolean {
   const [ux, uz, vx, vz] = [point[0] - before[0], point[1] - before[1], after[0] - point[0], after[1] - point[1]];
   return ux * vx + uz * vz < TURNS_BACK * Math.hypot(ux, uz) * Math.hypot(vx, vz);
 }
-
-const lengthOf = (points: Polyline): number =>
-  points.reduce((length, point, index) => (index ? length + distance(points[index - 1], point) : 0), 0);
 
 function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): RouteStation[] {
   const points = [...pushed, ...taxied.slice(1)];

@@ -1,0 +1,123 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { parseSync } from 'vite';
+import { expect, test } from 'vitest';
+
+/** "path name" of exports that no import names, and why they are there. */
+const EXCEPTIONS: [RegExp, string][] = [
+  [/^tools\/stages\/.* default$/, 'npm run model opens a stage by its path'],
+  [/^tools\/model-picture\/page.ts show$/, 'the page that npm run model writes calls it'],
+  [/^tools\/scene-faults\//, 'the test beside it looks for the faults'],
+  [/^host\/native-services\/.* mount$/, 'the host mounts whatever service stands in the folder'],
+  [/ previewPausePov$/, 'for a sound that wants silence while it is tried out; no page has one yet'],
+  [/ createNearbyAirportFinder$/, 'ready for the transport page, which has no place for it yet'],
+  [/ nationalTrainService$/, 'ready for the card of a train that stands in a station; it has no departure yet'],
+  [/ (transportEntryTitle|roadRouteTarget|findTransportControl)$/, 'belong to a set of helpers that is offered whole'],
+  [/ (matchesFlightSearch|upcomingServices)$/, 'belong to what any list of flights may ask of a schedule'],
+  [/ (baggageTrainBoxes|baggageTrainRevision)$/, 'belong to what a baggage train tells of itself'],
+  [/ showsLandingAirflow$/, 'asks of one aircraft what the page asks of all at once'],
+  [/ simulationCandidate$/, 'the next flight of a fresh board alone; the page plays the whole day'],
+  [/airport-cards.ts bindAirportPhotos$/, 'the photos behind the cards are offered with them'],
+];
+
+const ROOT = resolve(import.meta.dirname, '..');
+const isForTests = (path: string) => /\.(test|fixture|node)\.ts$/.test(path) || path.startsWith('tests/');
+const mentions = (text: string, name: string) =>
+  text.match(new RegExp(`(?<![\\w$])${name}(?![\\w$])`, 'g'))?.length ?? 0;
+
+/**
+ * "path name" of each export without a caller. A test counts as one only for what its module itself uses, too. A type
+ * needs none when its module uses it or when it names what its module makes: others may want to name that.
+ */
+function unusedExports(sources: ReadonlyMap<string, string>): string[] {
+  const modules = new Map(
+    Array.from(sources, ([path, text]) => {
+      const { staticImports, staticExports } = parseSync(path, text).module;
+      return [path, { text, staticImports, exported: staticExports.flatMap(({ entries }) => entries) }] as const;
+    }),
+  );
+  const taken = { byProduct: new Set<string>(), byTests: new Set<string>() };
+  const loadedLate = new Set<string>();
+
+  function find(from: string, request: string) {
+    const path = join(dirname(from), request);
+    return request.startsWith('.') ? [`${path}.ts`, `${path}/index.ts`].find((file) => modules.has(file)) : undefined;
+  }
+
+  function take(from: string, request: string, name: string, takers: Set<string>): void {
+    const path = find(from, request);
+    if (!path) return;
+    takers.add(`${path} ${name}`);
+    for (const { exportName, moduleRequest } of modules.get(path)!.exported)
+      if (exportName.kind === 'None') take(path, moduleRequest!.value, name, takers); // export * from
+  }
+
+  for (const [path, { text, staticImports, exported }] of modules) {
+    const takers = isForTests(path) ? taken.byTests : taken.byProduct;
+    for (const { moduleRequest, entries } of staticImports)
+      for (const { importName } of entries) take(path, moduleRequest.value, importName.name ?? 'default', takers);
+    for (const { moduleRequest, importName } of exported)
+      if (moduleRequest && importName.name) take(path, moduleRequest.value, importName.name, takers);
+    if (!isForTests(path))
+      for (const [, request] of text.matchAll(/\bimport\(\s*'([^']+)'/g)) loadedLate.add(find(path, request) ?? '');
+  }
+
+  /** Such a module may be handed on as a whole, so whoever mentions the name counts. */
+  const isTakenLate = (path: string, name: string) =>
+    loadedLate.has(path) &&
+    Array.from(sources).some(([other, text]) => other !== path && !isForTests(other) && mentions(text, name));
+
+  return Array.from(modules).flatMap(([path, { text, exported }]) =>
+    exported
+      .filter(({ exportName }) => !isForTests(path) && exportName.kind !== 'None')
+      .map(({ exportName, moduleRequest, isType }) => {
+        const name = exportName.name ?? 'default';
+        const usedHere = !moduleRequest && mentions(text, name) > 1;
+        const isNeededType = isType && (usedHere || new RegExp(`type ${name} = .*typeof `).test(text));
+        const isUsed =
+          taken.byProduct.has(`${path} ${name}`) ||
+          isNeededType ||
+          (usedHere && taken.byTests.has(`${path} ${name}`)) ||
+          isTakenLate(path, name);
+        return isUsed ? '' : `${path} ${name}`;
+      })
+      .filter(Boolean),
+  );
+}
+
+test('every export has a caller outside tests', () => {
+  const sources = new Map(
+    ['app', 'host', 'data', 'tools', 'tests']
+      .flatMap((folder) =>
+        readdirSync(join(ROOT, folder), { recursive: true }).map((file) => join(folder, String(file))),
+      )
+      .concat('vite.config.ts')
+      .filter((path) => path.endsWith('.ts'))
+      .map((path) => [path, readFileSync(join(ROOT, path), 'utf8')]),
+  );
+  const found = unusedExports(sources);
+  const unused = found.filter((name) => !EXCEPTIONS.some(([known]) => known.test(name)));
+  expect(unused, 'exports that nobody takes').toEqual([]);
+  const outdated = EXCEPTIONS.filter(([known]) => !found.some((name) => known.test(name)));
+  expect(outdated, 'exceptions that are none any more').toEqual([]);
+});
+
+test('an export that only a test, only its own module or nobody takes is found', () => {
+  const sources = new Map([
+    [
+      'app/a.ts',
+      `export const used = 1; export const tested = used; export const own = 2; export const sum = own + used;`,
+    ],
+    ['app/kit.ts', `export { used, sum } from './a'; export type Size = number;`],
+    ['app/late.ts', `export const late = 1; export const never = 2;`],
+    ['app/b.ts', `import { used } from './kit'; import('./late').then(({ late }) => late + used);`],
+    ['app/a.test.ts', `import { tested, sum } from './a';`],
+  ]);
+  expect(unusedExports(sources)).toEqual([
+    'app/a.ts tested',
+    'app/a.ts own',
+    'app/kit.ts sum',
+    'app/kit.ts Size',
+    'app/late.ts never',
+  ]);
+});
