@@ -14,9 +14,8 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
   scene.add(model);
   layers.simulation = { model, name: () => '', followPosition: () => model.position } as never;
   addDetailLevels(context);
-  let now = 0;
   const isFar = () => {
-    for (let i = 0; i < 40; i++) layers.visualLod!.update((now += 500));
+    layers.visualLod!.settle(Infinity);
     return layers.visualLod!.stats.far === 1;
   };
   expect(isFar()).toBe(true);
