@@ -146,6 +146,19 @@ test('a real aircraft nearby hides and stops the flight, and its own call sign e
   expect([simulation.model, part('#detail').hidden]).toEqual([null, true]);
 });
 
+test('who looks away during an approach finds the aircraft where the timetable has it, its card still open', () => {
+  const { world, simulation, play } = open([boardRow()], NOON - 30);
+  play(5);
+  simulation.select();
+  const { elapsed } = simulation;
+  expect(simulation.model!.position.y).toBeGreaterThan(50);
+  world.now += 300;
+  simulation.update(0);
+  expect(simulation.elapsed - elapsed).toBeCloseTo(300, 0);
+  expect(simulation.model!.position.y).toBeLessThan(10);
+  expect(part('#detail').hidden).toBe(false);
+});
+
 test('an arrival displaces a parked departure; cards and bar name the far end of each', () => {
   const leaving = { direction: 'departure', origin_display: '臺中', destination_display: '<b>澎湖</b>' } as const;
   const rows = [boardRow(), boardRow({ ...leaving, flight_display: 'B78635', scheduled_clock: '12:30' })];

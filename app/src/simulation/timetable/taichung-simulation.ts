@@ -42,6 +42,8 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
 
 const REBUILD_S = 1;
+/** Page or layer were hidden for longer: nobody saw what the flight did meanwhile. */
+const UNSEEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
 const CONFLICT = { apartM: 200, heightM: 100 };
 const HELD_PHASE = '地勤動線待確認（模型推估）';
@@ -69,6 +71,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   const frame = { dt: 0, time: 0, night: false, enabled: true };
   let shown: Performance | null = null;
   let rebuiltAt = -Infinity;
+  let seenAt = now();
   let pauseS = 0;
   let lastDirection: string | null = null;
   /** Of the flight that is due but could not start, because its crew was not ready. */
@@ -160,10 +163,20 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     pauseS = BETWEEN_FLIGHTS_S;
   }
 
+  /** To where the timetable has the flight, whose card stays open. */
+  function catchUp(current: Performance): void {
+    crew.reset();
+    current.elapsed = timetableElapsed(current.plan, now());
+    current.state = createSimulationState();
+  }
+
   function update(dt: number): void {
     if (!disposed) crew.tick(dt);
     root.visible = !disposed && !doc.hidden && group.visible;
     if (!root.visible) return void panels.hideLabel();
+    const unseenS = now() - seenAt;
+    seenAt += unseenS;
+    if (shown && unseenS > UNSEEN_S) catchUp(shown);
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
       const busy = shown && !plans.isBusyAt(shown.plan, rebuiltAt) && plans.firstBusy(rebuiltAt);
