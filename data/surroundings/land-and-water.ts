@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import { boundsRing, type PolygonSet, type Polyline } from '../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
 import type { PlanRectangle } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
@@ -20,15 +20,7 @@ const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
 };
 const SMALLEST_PATCH_M2 = 900;
 
-export function rectangle([minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
-  const corners: PlanPoint[] = [
-    [minX, minZ],
-    [maxX, minZ],
-    [maxX, maxZ],
-    [minX, maxZ],
-  ];
-  return [[corners]];
-}
+export const rectangle = (bounds: PlanRectangle): PolygonSet => [[boundsRing(bounds)]];
 
 /** The land of Taiwan inside a rectangle of an airport's scene. */
 export function readCoast(bounds: PlanRectangle, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {

@@ -1,7 +1,7 @@
 // The sunken coach lane beside Terminal 1, in the terminal's frame. The map knows the road but not its depth.
 
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { offset, type PlanPoint } from '../../../app/src/core/plan';
+import { boundsRing, offset, type PlanPoint } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
 import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
@@ -72,12 +72,7 @@ export function coachLaneOpening(): T1BusOpening {
     HEIGHTS.map((y) => y * BANK_RUN - half),
   );
   const { minX, maxX, minZ, maxZ } = T1_BUS_PIT.platformSide;
-  const platformSide: PlanPoint[] = [
-    [minX, minZ],
-    [maxX, minZ],
-    [maxX, maxZ],
-    [minX, maxZ],
-  ];
+  const platformSide = boundsRing([minX, maxX, minZ, maxZ]);
 
   /** Down a ramp's outer edge until that meets the platform's side, then round the platform's end. */
   function rampWall(edge: number[][], endZ: number): number[][] {

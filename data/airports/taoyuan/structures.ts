@@ -1,5 +1,11 @@
 import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import {
+  boundsRing,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+} from '../../../app/src/core/plan';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { insideRing, intersect, ringArea, ringCentre, roundPoint, subtract } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
@@ -13,14 +19,7 @@ export function inScene(frame: TerminalFrameName, ring: LocalRing): Polyline {
   return ring.map(([x, z]) => roundPoint(terminalToScene(frame, x, z)));
 }
 
-export function rectangle(minX: number, maxX: number, minZ: number, maxZ: number): LocalRing {
-  return [
-    [minX, minZ],
-    [maxX, minZ],
-    [maxX, maxZ],
-    [minX, maxZ],
-  ];
-}
+export const rectangle = (...bounds: PlanBounds): LocalRing => boundsRing(bounds);
 
 // Concourse A as measured: the bays of its waiting rooms, the round heads and the straight inner edge.
 // biome-ignore format: a list of corners reads best as it is

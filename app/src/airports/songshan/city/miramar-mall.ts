@@ -88,13 +88,13 @@ const openingRing = (inset: number): PlanPoint[] =>
     OPENING.z + (OPENING.radiusZ - inset) * Math.sin(angle),
   ]);
 
-function addTerraces({ add, box }: MergedShapes, { roof, glass }: MallMaterials): void {
+function addTerraces({ slab, box }: MergedShapes, { roof, glass }: MallMaterials): void {
   for (let k = 0; k < 3; k++) {
     const [middleZ, y] = [-1524 + 14 * k, 10 + 5 * k];
     const outline = series(0, Math.PI, Math.PI / 16).map(
       (angle): PlanPoint => [506 + 25 * Math.sin(angle), middleZ + 5.8 * Math.cos(angle)],
     );
-    add(extrudeOutline(outline, 0.4, y - 0.4), roof);
+    slab(outline, y - 0.4, y, roof);
     for (const { length, yaw, at } of wallEdges(outline).slice(0, -1)) {
       const [x, z] = at(length / 2, 0);
       box(length + 0.03, 1.5, 0.1, x, y + 0.9, z, glass, yaw);

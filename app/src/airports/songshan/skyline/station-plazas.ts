@@ -17,7 +17,6 @@ import {
   scaleAbout,
   seriesBelow,
 } from '../../../core/plan';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
@@ -122,7 +121,7 @@ function addCanopyRoof({ shapes, roofs, steel }: Plaza, ring: Ring): void {
 }
 
 function addUtility({ shapes, stone, steel }: Plaza, ring: Ring): void {
-  shapes.add(extrudeOutline(ring, 3.1, 0.075), stone);
+  shapes.slab(ring, 0.075, 3.175, stone);
   const [minX, maxX, minZ, maxZ] = boundsOf(ring);
   for (const z of [minZ - 0.03, maxZ + 0.03]) {
     for (const y of [2.2, 2.5, 2.8]) shapes.box(maxX - minX, 0.07, 0.08, (minX + maxX) / 2, y, z, steel);

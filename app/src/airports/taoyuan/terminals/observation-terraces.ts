@@ -1,5 +1,4 @@
 import { DoubleSide, Group, type Object3D } from 'three';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -32,8 +31,8 @@ export function buildObservationTerrace(group: Object3D, feature: SceneFeature):
   const isLower = feature.id === LOWER_DECK_ID || feature.terrace_level === 'lower';
   const y = isLower ? DECK.lowerY : DECK.upperY;
   const { platformBase } = feature;
-  shapes.add(extrudeOutline(outline, DECK.thickness, y), deck);
-  if (platformBase !== undefined) shapes.add(extrudeOutline(outline, y - platformBase, platformBase), support);
+  shapes.slab(outline, y, y + DECK.thickness, deck);
+  if (platformBase !== undefined) shapes.slab(outline, platformBase, y, support);
   if (feature.id === STEPPED_ID) {
     for (let step = 0; step < STEPS.count; step++) {
       const height = (STEPS.count - step) * STEPS.rise;

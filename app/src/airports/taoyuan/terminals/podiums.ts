@@ -1,5 +1,6 @@
 import { Group, type Material, Mesh, type Object3D } from 'three';
 import {
+  boundsOf,
   distanceToSegment,
   nearestOnSegment,
   type PlanPoint,
@@ -86,8 +87,8 @@ type Bounds = { x0: number; x1: number; z0: number; z1: number };
 
 function localBounds({ points }: ParkingPodium): Bounds {
   const local = points.map(([x, z]) => sceneToTerminal('T3', x, z));
-  const [xs, zs] = [local.map(([x]) => x), local.map(([, z]) => z)];
-  return { x0: Math.min(...xs), x1: Math.max(...xs), z0: Math.min(...zs), z1: Math.max(...zs) };
+  const [x0, x1, z0, z1] = boundsOf(local);
+  return { x0, x1, z0, z1 };
 }
 
 /** Where no column, wall or beam may stand. Points are in the frame of Terminal 3. */

@@ -1,6 +1,5 @@
 import { type BufferGeometry, ExtrudeGeometry, type Material, Path, Shape, Vector2 } from 'three';
 import type { PlanPoint } from '../../../core/plan';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paletteMaterial } from '../palette';
 
@@ -43,8 +42,8 @@ export function buildApmStationB6(
     [eastX(southZ), southZ],
     [WEST_X, southZ],
   ];
-  shapes.add(extrudeOutline(plan, ROOF.thickness, ROOF.y), roof);
-  shapes.add(extrudeOutline(plan, SLAB.thickness, SLAB.y), wall);
+  shapes.slab(plan, ROOF.y, ROOF.y + ROOF.thickness, roof);
+  shapes.slab(plan, SLAB.y, SLAB.y + SLAB.thickness, wall);
 
   for (const z of ENDS_Z) {
     const width = eastX(z) - WEST_X;

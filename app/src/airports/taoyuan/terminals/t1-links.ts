@@ -1,6 +1,5 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
 import { between, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
-import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -83,9 +82,10 @@ function buildRoof(
   notch: Polyline | undefined,
   { roof, notch: notchMaterial }: LinkMaterials,
 ): void {
+  const top = ROOF.y + ROOF.thickness;
   const cut = notch && notch.length >= 3 ? [notch[1], notch[2], notch[0]] : [];
-  shapes.add(extrudeOutline([...outline.slice(0, 4), ...cut, ...outline.slice(4)], ROOF.thickness, ROOF.y), roof);
-  if (cut.length > 0) shapes.add(extrudeOutline(notch!, ROOF.thickness, ROOF.y), notchMaterial);
+  shapes.slab([...outline.slice(0, 4), ...cut, ...outline.slice(4)], ROOF.y, top, roof);
+  if (cut.length > 0) shapes.slab(notch!, ROOF.y, top, notchMaterial);
 }
 
 /** The pieces of an edge before, in and after the way of the people mover. */

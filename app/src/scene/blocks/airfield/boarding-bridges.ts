@@ -17,7 +17,7 @@ import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placemen
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { AirportCode } from '../../../core/capabilities';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { boundsRing, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
 import { type BridgePose, type BridgeTipMotion, createBridgeTipMotion, mixPoses, shortestTurn } from './bridge-motion';
@@ -107,13 +107,13 @@ const BOGIE_TOP_M = 0.7;
 const BOGIE_COLORS: Partial<Record<AirportCode, number>> = { RCSS: 0x515a61, RCKH: 0xd5ae3e };
 
 // Outlines in the cabin's frame, for the test against aircraft.
-const COLUMN_OUTLINE = rectangle(-1.94, 1.94, -0.7, 0.7);
+const COLUMN_OUTLINE = boundsRing([-1.94, 1.94, -0.7, 0.7]);
 const CABIN_OUTLINES: Record<CabinShape, PlanPoint[]> = {
   round: Array.from({ length: 20 }, (_, k): PlanPoint => {
     const angle = (k / 20) * 2 * Math.PI;
     return [ROUND_CABIN.radius * Math.cos(angle), ROUND_CABIN.radius * Math.sin(angle) + ROUND_CABIN.z];
   }),
-  rectangular: rectangle(-1.9, 1.9, -2.04, 1.6),
+  rectangular: boundsRing([-1.9, 1.9, -2.04, 1.6]),
 };
 const TUNNEL_HALF_WIDTH_M = 1.8;
 
@@ -423,22 +423,7 @@ function bridgeFootprint(pivot: BoardingBridgeRecord['pivot'], pose: BridgePose,
 }
 
 function corridor(a: PlanPoint, b: PlanPoint): PlanPoint[] {
-  const length = Math.hypot(b[0] - a[0], b[1] - a[1]) || 1;
-  const sideX = (-(b[1] - a[1]) / length) * TUNNEL_HALF_WIDTH_M;
-  const sideZ = ((b[0] - a[0]) / length) * TUNNEL_HALF_WIDTH_M;
-  return [
-    [a[0] + sideX, a[1] + sideZ],
-    [b[0] + sideX, b[1] + sideZ],
-    [b[0] - sideX, b[1] - sideZ],
-    [a[0] - sideX, a[1] - sideZ],
-  ];
-}
-
-function rectangle(minX: number, maxX: number, minZ: number, maxZ: number): PlanPoint[] {
-  return [
-    [minX, minZ],
-    [maxX, minZ],
-    [maxX, maxZ],
-    [minX, maxZ],
-  ];
+  const { length, toWorld } = planLine(a, b);
+  const half = TUNNEL_HALF_WIDTH_M;
+  return [toWorld(0, half), toWorld(length, half), toWorld(length, -half), toWorld(0, -half)];
 }

@@ -1,5 +1,13 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
-import { type PlanBounds, type PlanPoint, type PolygonSet, type Polyline, ribbonCorners } from '../../../core/plan';
+import {
+  boundsRing,
+  edgesOf,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  ribbonCorners,
+} from '../../../core/plan';
 
 /** Heights in metres above the ground plane: layers that overlap in plan never share one. */
 export const surfaceLayerHeights = {
@@ -132,15 +140,8 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
   return mesh;
 }
 
-function boundsEdge([minX, maxX, minZ, maxZ]: PlanBounds): PlanPoint[] {
-  const corners: PlanPoint[] = [
-    [minX, minZ],
-    [maxX, minZ],
-    [maxX, maxZ],
-    [minX, maxZ],
-  ];
-  return corners.flatMap(([x, z], side) => {
-    const [endX, endZ] = corners[(side + 1) % 4];
+function boundsEdge(bounds: PlanBounds): PlanPoint[] {
+  return edgesOf(boundsRing(bounds)).flatMap(([[x, z], [endX, endZ]]) => {
     const steps = Math.max(1, Math.ceil(Math.hypot(endX - x, endZ - z) / EDGE_STEP_M));
     return Array.from({ length: steps }, (_, step): PlanPoint => {
       const t = step / steps;

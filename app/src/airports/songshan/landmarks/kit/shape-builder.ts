@@ -11,7 +11,6 @@ import {
   Vector2,
   Vector3,
 } from 'three';
-import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes, type Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { Surface } from './palette';
 import type { Ring } from './rings';
@@ -109,7 +108,7 @@ export function createShapeBuilder(parent: Object3D, materials: Record<Surface, 
     holes: readonly Ring[] = [],
     detail = BODY,
   ): void {
-    layer(detail).add(extrudeOutline(ring, height, y, holes), materials[surface]);
+    layer(detail).slab(ring, y, y + height, materials[surface], holes);
   }
 
   function loft(surface: Surface, rows: readonly Row[], detail = BODY, closed = true): void {

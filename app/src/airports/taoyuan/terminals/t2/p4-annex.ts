@@ -1,5 +1,6 @@
+import { edgesOf } from '../../../../core/plan';
 import { SIDES, t2Layout } from './layout';
-import { forEachEdge, rectangle, type T2Tools } from './tools';
+import { rectangle, type T2Tools } from './tools';
 
 const { center, size, linkCenter, linkSize, linkBase } = t2Layout.p4;
 const [linkWidth, linkHeight, linkDepth] = linkSize;
@@ -34,9 +35,9 @@ export function buildP4Link({ addSkylitRoofSlab, quad, mats }: T2Tools): void {
     [5.1, 6.5, mats.green],
     [6.5, 6.9, mats.roof],
   ] as const;
-  forEachEdge(p4Link.outline, ([ax, az], [bx, bz]) => {
+  for (const [[ax, az], [bx, bz]] of edgesOf(p4Link.outline)) {
     for (const [from, to, material] of bands) {
       quad([ax, from, az], [bx, from, bz], [bx, to, bz], [ax, to, az], material);
     }
-  });
+  }
 }

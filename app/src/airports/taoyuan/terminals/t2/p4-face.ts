@@ -1,4 +1,3 @@
-import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import type { FaceOutline, Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { T2Tools } from './tools';
 
@@ -181,7 +180,7 @@ function addWindowBand(
 
 /** The departure kerb with its canopy columns, railing and painted road. */
 export function buildDepartureDeck(tools: T2Tools): void {
-  const { add, box, column, mappedPolygon, mats } = tools;
+  const { slab, box, column, mappedPolygon, mats } = tools;
   const alongRoad = (fromX: (z: number) => number, toX: (z: number) => number): FaceOutline => [
     [fromX(-83), -83],
     [toX(-83), -83],
@@ -190,9 +189,9 @@ export function buildDepartureDeck(tools: T2Tools): void {
   ];
   const inner = (z: number) => deckEdge(z) + HALF_ROAD_M;
   const outer = (z: number) => deckEdge(z) - HALF_ROAD_M;
-  const slab = (outline: FaceOutline) => add(extrudeOutline(outline, DECK_M, DECK_TOP - DECK_M), mats.base);
-  slab(alongRoad(inner, () => -69.5));
-  slab(alongRoad((z) => outer(z) - 1.65, outer));
+  const addDeck = (outline: FaceOutline) => slab(outline, DECK_TOP - DECK_M, DECK_TOP, mats.base);
+  addDeck(alongRoad(inner, () => -69.5));
+  addDeck(alongRoad((z) => outer(z) - 1.65, outer));
   addOuterRailing(tools, (z) => outer(z) - 1.45);
 
   const goldLine = alongRoad(

@@ -1,6 +1,5 @@
 import { Group, Mesh } from 'three';
 import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
-import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/render/distance-culling';
 import { buildCoachStation, buildP3Face } from './coach-station';
@@ -265,7 +264,7 @@ function buildArmCorner({ addLatticeGlass, mappedPolygon, mats }: T2Tools, side:
 }
 
 /** A road passes below the arm on the −z side. */
-function buildDriveway({ add, box, mappedPolygon, mats }: T2Tools): void {
+function buildDriveway({ slab, box, mappedPolygon, mats }: T2Tools): void {
   box(124, 7.3, 26, 0, 8.95, -98, mats.podium);
   box(124, 5.3, 0.7, 0, 2.65, -110.65, mats.podium);
   const kerb: [number, number][] = [
@@ -273,7 +272,7 @@ function buildDriveway({ add, box, mappedPolygon, mats }: T2Tools): void {
     [-51, -100.9],
     [-62, -92],
   ];
-  add(extrudeOutline([...kerb, [-62, -85], [62, -85]], 5.3, 0), mats.podium);
+  slab([...kerb, [-62, -85], [62, -85]], 0, 5.3, mats.podium);
   mappedPolygon([[-62, -110.3], [62, -110.3], ...kerb], (x, z) => [x, 0.045, z], mats.road);
   for (const y of [7, 10.1]) {
     box(0.16, 1.65, 25.5, 62.08, y, -98, mats.green);

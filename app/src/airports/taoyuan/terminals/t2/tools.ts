@@ -1,6 +1,5 @@
 import type { Material, Object3D } from 'three';
-import { pointInPolygon } from '../../../../core/plan';
-import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
+import { boundsOf, edgesOf, pointInPolygon } from '../../../../core/plan';
 import {
   createMergedShapes,
   type FaceOutline,
@@ -50,16 +49,17 @@ const ARROW: FaceOutline = [
 
 export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
   const shapes = createMergedShapes(parent);
-  const { add, mappedPolygon, strut } = shapes;
+  const { mappedPolygon, slab, strut } = shapes;
 
   const addSkylitRoofSlab: T2Tools['addSkylitRoofSlab'] = (outline, top, glazedHoles = [], openHoles = []) => {
-    add(extrudeOutline(outline, SLAB_M, top - SLAB_M, [...glazedHoles, ...openHoles]), mats.roof);
+    slab(outline, top - SLAB_M, top, mats.roof, [...glazedHoles, ...openHoles]);
     for (const hole of glazedHoles) {
       mappedPolygon(hole, (x, z) => [x, top - SKYLIGHT.paneBelow, z], mats.roofGlass);
       const y = top - SKYLIGHT.barsBelow;
-      forEachEdge(hole, ([ax, az], [bx, bz]) => strut([ax, y, az], [bx, y, bz], SKYLIGHT.edgeRadius, mats.frame));
-      const [minX, maxX] = range(hole.map(([x]) => x));
-      const [minZ, maxZ] = range(hole.map(([, z]) => z));
+      for (const [a, b] of edgesOf(hole)) {
+        strut([a[0], y, a[1]], [b[0], y, b[1]], SKYLIGHT.edgeRadius, mats.frame);
+      }
+      const [minX, maxX, minZ, maxZ] = boundsOf(hole);
       for (let x = minX + SKYLIGHT.barEvery.x; x < maxX - SKYLIGHT.lastBarGap; x += SKYLIGHT.barEvery.x) {
         strut([x, y, minZ], [x, y, maxZ], SKYLIGHT.barRadius, mats.frame);
       }
@@ -71,7 +71,7 @@ export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
 
   const addLatticeGlass: T2Tools['addLatticeGlass'] = (outline, mapping, material = mats.glass, spacing = 3.7) => {
     mappedPolygon(outline, (u, v) => mapping(u, v, 0), material);
-    const [minU, maxU] = range(outline.map(([u]) => u));
+    const [minU, maxU] = boundsOf(outline);
     for (const slope of [-1, 1]) {
       for (let u0 = minU - LATTICE.reach; u0 <= maxU + LATTICE.reach; u0 += spacing) {
         for (const [from, to] of spansInside(outline, u0, slope)) {
@@ -81,10 +81,10 @@ export function createT2Tools(parent: Object3D, mats: T2Materials): T2Tools {
         }
       }
     }
-    forEachEdge(outline, ([au, av], [bu, bv]) => {
-      const [a, b] = [mapping(au, av, LATTICE.edgeOffset), mapping(bu, bv, LATTICE.edgeOffset)];
+    for (const [from, to] of edgesOf(outline)) {
+      const [a, b] = [mapping(...from, LATTICE.edgeOffset), mapping(...to, LATTICE.edgeOffset)];
       strut(a, b, LATTICE.edgeRadius, mats.frame);
-    });
+    }
   };
 
   const addRoadArrow: T2Tools['addRoadArrow'] = (x, y, z, heading) =>
@@ -100,24 +100,15 @@ export const rectangle = (centreA: number, centreB: number, sizeA: number, sizeB
   [centreA - sizeA / 2, centreB + sizeB / 2],
 ];
 
-export function forEachEdge(
-  outline: FaceOutline,
-  visit: (a: FaceOutline[number], b: FaceOutline[number]) => void,
-): void {
-  outline.forEach((a, i) => {
-    visit(a, outline[(i + 1) % outline.length]);
-  });
-}
-
 /** The ranges of v in which the line u = u0 + slope · v runs inside an outline. */
 function spansInside(outline: FaceOutline, u0: number, slope: number): [from: number, to: number][] {
   const crossings: number[] = [];
-  forEachEdge(outline, ([au, av], [bu, bv]) => {
+  for (const [[au, av], [bu, bv]] of edgesOf(outline)) {
     const a = au - slope * av - u0;
     const b = bu - slope * bv - u0;
-    if (Math.abs(b - a) < 1e-8 || a * b > 0) return;
+    if (Math.abs(b - a) < 1e-8 || a * b > 0) continue;
     crossings.push(av + ((bv - av) * a) / (a - b));
-  });
+  }
   crossings.sort((a, b) => a - b);
   const spans: [number, number][] = [];
   for (let i = 1; i < crossings.length; i++) {
@@ -126,8 +117,4 @@ function spansInside(outline: FaceOutline, u0: number, slope: number): [from: nu
     if (to - from > 0.001 && pointInPolygon(outline, u0 + slope * middle, middle)) spans.push([from, to]);
   }
   return spans;
-}
-
-function range(values: readonly number[]): [min: number, max: number] {
-  return [Math.min(...values), Math.max(...values)];
 }
