@@ -5,6 +5,7 @@ import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
+import { isSeen } from '../runtime/page/sight';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
@@ -167,7 +168,7 @@ export function createTrafficFrame({
     elapsed = time - frame.time;
     frame.time = time;
     group.userData['shownTime'] = time; // for whoever watches the scene from outside
-    visible.visible = group.visible && !document.hidden;
+    visible.visible = group.visible && isSeen();
     continuation?.beginFrame(visible);
 
     arrange();

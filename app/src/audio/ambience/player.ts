@@ -1,10 +1,10 @@
 import { MathUtils, type Vector3Like } from 'three';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings, type SoundSettings, type SoundState } from '../../runtime/settings/sound-settings-store';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createMediaSessionClient, type MediaSessionOptions } from '../media-session';
-import { isSeen, onSeenChange } from '../page-sight';
 import { isPovLivePlaying, onPovLivePlaying, setPovLevel } from '../pov/state';
 import { createGain } from './gain';
 import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
@@ -207,7 +207,7 @@ export function createTerminalAmbience({
     if (!gain?.isRunning || !unlocked || isAudible()) start(true);
   }
 
-  function onSight(): void {
+  function followSight(): void {
     const isHidden = !isSeen(page);
     keptBehind = isHidden && suitsControls() && !listenerPaused && !audio.paused && state === 'playing';
     if (isHidden && !keptBehind) {
@@ -267,7 +267,7 @@ export function createTerminalAmbience({
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSeenChange(page, onSight, signal);
+  onSight(followSight, signal, page);
   audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });

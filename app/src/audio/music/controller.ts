@@ -222,7 +222,10 @@ export function createAirportMusicController({
     },
     async resume(): Promise<void> {
       await registered;
-      if (!disposed) await passOver(plugin.status({ owner }).then(onPlayback));
+      if (disposed) return;
+      const asked = generation;
+      // What the player says of the time before play was pressed no longer matters.
+      await passOver(plugin.status({ owner }).then((status) => asked === generation && onPlayback(status)));
     },
     dispose(): void {
       if (disposed) return;

@@ -52,6 +52,19 @@ test.each([
   expect(() => parseAirportMusicCatalog(catalog(fault), 'RCTP', ORIGIN)).toThrow(reason);
 });
 
+test('play pressed just as the page comes back is not taken back by what the player said before', async () => {
+  const { plugin } = open();
+  let tell = (_: object) => {};
+  plugin.status.mockReturnValueOnce(new Promise((resolve) => (tell = resolve)));
+  setHidden(true);
+  setHidden(false);
+  await pass();
+  element('play').click();
+  tell({ owner: plugin.status.mock.lastCall![0].owner, state: 'stopped' });
+  await pass();
+  expect(plugin.play).toHaveBeenCalledOnce();
+});
+
 test('the panel follows the player: time, cover, interruption, pause and a broken track', async () => {
   const { plugin, report } = open();
   expect(element('button').nextElementSibling!.id).toBe('open-settings');

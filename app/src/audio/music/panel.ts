@@ -1,8 +1,8 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { icon } from '../../runtime/page/markup';
 import { togglePanel } from '../../runtime/page/panel-registry';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../../runtime/runtime-object';
-import { onSeenChange } from '../page-sight';
 import { parseAirportMusicCatalog } from './catalog';
 import { createAirportMusicController } from './controller';
 import type { AirportMusicPlugin } from './plugin';
@@ -36,11 +36,10 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     Object.assign(document.createElement('audio'), { id: BOUND_MARK_ID, hidden: true, muted: true }),
   );
 
-  const isInUse = () => !document.hidden && runtime.foreground !== false;
   const controller = createAirportMusicController({
     airport,
     plugin,
-    canStart: isInUse,
+    canStart: isSeen,
     onState: render,
     async fetchCatalog(code, { signal }) {
       const path = `/api/airport-music?airport=${encodeURIComponent(code)}`;
@@ -67,7 +66,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   tools.addEventListener('click', onToolClick, { capture: true, signal });
 
   const whileInUse = (act: () => unknown) => () => {
-    if (isInUse()) act();
+    if (isSeen()) act();
   };
   controls.play.onclick = whileInUse(controller.toggle);
   controls.mute.onclick = whileInUse(() => controller.setMuted(!controller.state().muted));
@@ -75,7 +74,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   controls.next.onclick = whileInUse(controller.next);
   controls.volume.oninput = whileInUse(() => controller.setVolume(Number(controls.volume.value) / 100));
 
-  onSeenChange(document, () => (isInUse() ? void controller.resume() : controller.suspend()), signal);
+  onSight((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
   const duckUnderCalls = whileInUse(() => controller.tick(CALL_SOUND_IDS.some(isSounding)));
   const poll = setInterval(duckUnderCalls, DUCKING_POLL_MS);
 

@@ -1,9 +1,9 @@
-import { fields } from '../../core/shape';
 import type { AppConfig } from '../../runtime/app-config';
 import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../runtime/native/native-bridge';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
-import { isSeen, onSeenChange } from '../page-sight';
+import { askForOffer } from './offer';
 import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';
 
 const TEXTS = {
@@ -184,17 +184,24 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     try {
       listener = await plugin.addListener('playback', onPlayback);
       if (signal.aborted) return await listener.remove();
-      const response = await appFetch(`/api/pov/status?airport=${airport}`);
-      if (!response.ok) throw new Error('POV unavailable');
-      const status = fields(await response.json());
-      if (signal.aborted) return;
-      enabled = status['enabled'] === true;
-      show(enabled ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
-      start();
     } catch (cause) {
       console.warn('No live sound', cause);
       if (!signal.aborted) show('unavailable');
+      return;
     }
+    await askForOffer({ read: readStatus, page, events, signal, onAnswer });
+  }
+
+  async function readStatus(): Promise<unknown> {
+    const response = await appFetch(`/api/pov/status?airport=${airport}`);
+    if (!response.ok) throw new Error('POV unavailable');
+    return response.json();
+  }
+
+  function onAnswer(isEnabled = false): void {
+    enabled = isEnabled;
+    show(enabled ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+    start();
   }
 
   function dispose(): void {
@@ -209,7 +216,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const unsubscribe = settings.subscribe(onSettings);
   retryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
-  onSeenChange(page, onConnectivity, signal);
+  onSight(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });

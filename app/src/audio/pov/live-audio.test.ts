@@ -37,6 +37,20 @@ describe('in the app', () => {
     return { live, plugin, report };
   }
 
+  test('who looked away while the page loaded is offered the live sound after all', async () => {
+    const { plugin } = scriptedPlugin();
+    const answers = [new Response('', { status: 503 }), Response.json({ enabled: true })];
+    const bindNativePOV = createNativePovBinding({ apiBaseUrl: 'https://api.test/' }, plugin as never);
+    globalThis.airportAppRuntime = { fetch: async () => answers.shift(), bindNativePOV } as never;
+    const live = createPovLiveAudio({ airport: 'RCTP', settings: freshSettings() });
+    await live.ready;
+    expect(live.state).toBe('unavailable');
+    setHidden(true);
+    setHidden(false);
+    await pass();
+    expect(plugin.play).toHaveBeenCalledOnce();
+  });
+
   test('quick changes of place start one new stream, and reports of the old one count no more', async () => {
     const { live, plugin, report } = await open();
     const [{ url }] = plugin.play.mock.lastCall!;

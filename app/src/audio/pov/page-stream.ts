@@ -1,8 +1,8 @@
-import { fields } from '../../core/shape';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
-import { isSeen, onSeenChange } from '../page-sight';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
+import { askForOffer } from './offer';
 import { isPovLivePlaying, onPovLivePlaying, povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
@@ -173,7 +173,7 @@ export function createPageStream({
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || !page.hidden) && !UNDER_WAY.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isSeen(page)) && !UNDER_WAY.includes(state)) start(true, true);
   }
 
   function resumeFromControl(): boolean {
@@ -200,7 +200,7 @@ export function createPageStream({
   function stopWith(next: State): void {
     if (signal.aborted || listenerPaused) return;
     unload();
-    if (page.hidden)
+    if (!isSeen(page))
       media.update(false); // the locked screen keeps its play button
     else media.release();
     setPovLivePlaying(false);
@@ -300,7 +300,7 @@ export function createPageStream({
     pause() {
       // The event of our own pause comes after the stop that caused it, and must not turn "blocked" into "error".
       if (inTransition || !wanted || audio.ended || !isListening() || !stream.url) return;
-      if (page.hidden) resumeFromControl();
+      if (!isSeen(page)) resumeFromControl();
       else stopWith('error');
     },
     error: onError,
@@ -322,7 +322,7 @@ export function createPageStream({
     syncCaptions();
   }
 
-  function onSight(): void {
+  function followSight(): void {
     syncCaptions();
     if (confirmed && !listenerPaused && !audio.paused && !audio.ended) media.resync();
     if (!isSeen(page)) return;
@@ -343,13 +343,8 @@ export function createPageStream({
     show(restingState());
   }
 
-  async function readStatus(): Promise<void> {
-    try {
-      enabled = fields(await read())['enabled'] === true;
-    } catch (cause) {
-      console.warn('No live sound', cause);
-    }
-    if (signal.aborted) return;
+  function onAnswer(isEnabled = false): void {
+    enabled = isEnabled;
     show(restingState());
     tryAutoStart();
   }
@@ -363,7 +358,7 @@ export function createPageStream({
   ];
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSeenChange(page, onSight, signal);
+  onSight(followSight, signal, page);
   retryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
   show(state);
@@ -371,7 +366,7 @@ export function createPageStream({
   return {
     audio,
     /** After the server has said whether it offers the stream. Never rejects. */
-    ready: readStatus(),
+    ready: askForOffer({ read, page, events, signal, onAnswer }),
     dispose,
     start,
     pause,

@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import {
   createPlayerFrame,
   type EmbeddedPlayer,
@@ -99,7 +100,8 @@ export function prepareATCEntry({
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
       noteMuted();
-      if (event.data === REPORT.playing && (root.hidden || page.hidden || !handlers)) tellPlayer(player, 'pauseVideo');
+      if (event.data === REPORT.playing && (root.hidden || !isSeen(page) || !handlers))
+        tellPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
     onAutoplayBlocked: () => handlers?.onAutoplayBlocked(),
@@ -111,7 +113,7 @@ export function prepareATCEntry({
     if (!signal.aborted) player = new Player(frame, { events: playerEvents });
   }
 
-  page.addEventListener('visibilitychange', () => page.hidden && rest(), { signal });
+  onSight((seen) => seen || rest(), signal, page);
   events.addEventListener('pagehide', ({ persisted }) => (persisted ? rest() : dispose()), { signal });
   load().catch(fail);
 

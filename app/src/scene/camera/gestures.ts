@@ -1,4 +1,5 @@
 import { MOUSE, TOUCH } from 'three';
+import { onSight } from '../../runtime/page/sight';
 import type { SceneControls } from './orbit-controls';
 
 /** A longer way makes a press a drag, and a click as far from the release is no tap. Pixels. */
@@ -165,7 +166,7 @@ export function createGestureAdapter({
   document.addEventListener('pointermove', followOnLabels, first);
   document.addEventListener('pointerup', leaveLabels, first);
   document.addEventListener('pointercancel', leaveLabels, first);
-  document.addEventListener('visibilitychange', () => document.hidden && reset(), first);
+  onSight((seen) => seen || reset(), first.signal);
   for (const type of ['blur', 'orientationchange', 'pagehide']) window.addEventListener(type, reset, first);
   mapButtons();
 

@@ -12,7 +12,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { createForegroundInterval, isAppForeground } from '../../runtime/page/sight';
+import { createForegroundInterval, isAppForeground, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { AirportSceneData } from '../contracts/scene-data';
@@ -302,20 +302,15 @@ export function createEnvironmentController({
     apply();
     refresh();
   }
-  const onAppVisibility = () => {
-    if (isAppForeground({ document })) catchUp();
-  };
 
   bindPanel();
-  document.addEventListener('airport-app-visibility', onAppVisibility);
-  document.addEventListener('visibilitychange', () => {
-    if (!document.hidden) catchUp();
-  });
+  const life = new AbortController();
+  onSight((seen) => void (seen && catchUp()), life.signal, document);
   catchUp();
   const timer = hasWeather ? createForegroundInterval(refresh, REFRESH_MS, { document, events }) : undefined;
   events.addEventListener('pagehide', (event) => {
     timer?.dispose();
-    document.removeEventListener('airport-app-visibility', onAppVisibility);
+    life.abort();
     if (!(event as PageTransitionEvent).persisted) shadow.dispose();
   });
 

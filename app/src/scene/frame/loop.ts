@@ -1,5 +1,5 @@
 import { MathUtils, type PerspectiveCamera } from 'three';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isSeen } from '../../runtime/page/sight';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';
@@ -97,8 +97,7 @@ export function createFrameLoop({
     const board = session.railBoard;
     if (!board) return;
     const inUse =
-      !document.hidden &&
-      isAppForeground({ document }) &&
+      isSeen(document) &&
       document.contains(board.container) &&
       session.selection?.id === board.id &&
       isDetailOpen() &&

@@ -1,5 +1,6 @@
 import type { Object3D, WebGLRenderer } from 'three';
 import { type DeviceLoadState, NO_LOAD } from '../../runtime/native/device-load';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { DisplayMode, DisplaySettings } from '../../runtime/settings/display-settings';
 import { type DeviceHardware, deviceLevelOf, type RenderProfile, renderProfileFor } from '../contracts/render-profile';
@@ -170,7 +171,7 @@ export function createQualityGovernor({
 
   /** One frame's script time and timestamp, both ms. */
   function observe(cpuMs: number, now: number): void {
-    if (mode !== 'auto' || document.hidden || (native && runtime()?.foreground === false)) {
+    if (mode !== 'auto' || !isSeen(document)) {
       reset();
       return;
     }
@@ -309,8 +310,8 @@ export function createQualityGovernor({
     relaxTimer = { id: schedule(relax, RELAX_AFTER_MS) };
   }
 
-  document.addEventListener('visibilitychange', reset);
-  document.addEventListener('airport-app-visibility', reset);
+  const life = new AbortController();
+  onSight(reset, life.signal, document);
   if (native) events.addEventListener('airport-device-load', followLoad);
   const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
 
@@ -330,8 +331,7 @@ export function createQualityGovernor({
     dispose(): void {
       if (relaxTimer) cancel(relaxTimer.id as never);
       relaxTimer = undefined;
-      document.removeEventListener('visibilitychange', reset);
-      document.removeEventListener('airport-app-visibility', reset);
+      life.abort();
       events.removeEventListener('airport-device-load', followLoad);
       unsubscribe();
     },

@@ -11,7 +11,6 @@ function setUp(options: Partial<FrameSchedulerOptions> = {}) {
     render: (now) => rendered.push(now),
     document: document as never,
     events,
-    runtime: () => undefined,
     request(callback) {
       requests.set((lastId += 1), callback);
       return lastId;

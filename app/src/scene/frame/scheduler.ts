@@ -1,4 +1,4 @@
-import { currentRuntime } from '../../runtime/runtime-object';
+import { isSeen, onSight } from '../../runtime/page/sight';
 
 const LEAST_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
@@ -10,7 +10,6 @@ export type FrameSchedulerOptions = {
   fps?: number | null;
   document?: Document;
   events?: EventTarget;
-  runtime?: () => { foreground?: boolean } | undefined;
   request?: (callback: FrameRequestCallback) => number;
   cancel?: (id: number) => void;
   onError?: (error: unknown) => void;
@@ -23,7 +22,6 @@ export function createFrameScheduler({
   fps = 60,
   document = globalThis.document,
   events = window,
-  runtime = currentRuntime,
   request = (callback) => requestAnimationFrame(callback),
   cancel = (id) => cancelAnimationFrame(id),
   onError = (error) => console.error('Scene frame failed', error),
@@ -35,7 +33,7 @@ export function createFrameScheduler({
   let dueMs: number | undefined;
   let reported = false;
 
-  const hidden = () => document.hidden || runtime()?.foreground === false;
+  const hidden = () => !isSeen(document);
 
   function ask(): void {
     if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
@@ -91,8 +89,8 @@ export function createFrameScheduler({
     drop();
   }
 
-  document.addEventListener('visibilitychange', onVisibility);
-  document.addEventListener('airport-app-visibility', onVisibility);
+  const life = new AbortController();
+  onSight(onVisibility, life.signal, document);
   events.addEventListener('pagehide', onLeave);
   events.addEventListener('pageshow', onReturn);
 
@@ -117,8 +115,7 @@ export function createFrameScheduler({
     },
     dispose(): void {
       stop();
-      document.removeEventListener('visibilitychange', onVisibility);
-      document.removeEventListener('airport-app-visibility', onVisibility);
+      life.abort();
       events.removeEventListener('pagehide', onLeave);
       events.removeEventListener('pageshow', onReturn);
     },

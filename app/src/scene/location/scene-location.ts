@@ -1,3 +1,4 @@
+import { isSeen, onSight } from '../../runtime/page/sight';
 import './marker.css';
 import type { Group, PerspectiveCamera, Scene, Vector3 } from 'three';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
@@ -9,7 +10,6 @@ import {
   locationBoundsOf,
 } from '../../runtime/location/tracker';
 import { hidePanels } from '../../runtime/page/panel-registry';
-import { isAppForeground } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { SceneControls } from '../camera/orbit-controls';
@@ -101,7 +101,6 @@ export function createDeviceLocationLayer({
   let lastStatus: LocationStatus = 'idle';
   let wantsTracking = service ? service.state.enabled : readStored(TRACKING_KEY, session) === 'true';
 
-  const isSeen = () => !document.hidden && isAppForeground({ document });
   const rememberTracking = (on: boolean) => writeStored(TRACKING_KEY, String(on), session);
   const isInside = () => tracker.state.status === 'inside';
   const isTracking = ({ active, fix, status }: LocationState) => active || fix !== undefined || status === 'paused';
@@ -251,8 +250,7 @@ export function createDeviceLocationLayer({
   on(follow, 'change', () => {
     if (follow.checked) focus();
   });
-  on(document, 'visibilitychange', onVisibility);
-  on(document, 'airport-app-visibility', onVisibility);
+  onSight(onVisibility, listening.signal);
   on(events, 'pagehide', tracker.pause);
   on(events, 'pageshow', () => {
     if (isSeen()) onVisibility();

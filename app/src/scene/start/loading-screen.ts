@@ -1,5 +1,6 @@
 import { markLoadingArtReady } from '../../runtime/page/loading-overlay';
 import { landscapePicture, portraitPicture } from '../../runtime/page/loading-screen-markup';
+import { isSeen, onSight } from '../../runtime/page/sight';
 
 export type LoadingBackgroundOptions = {
   interval?: number;
@@ -20,7 +21,6 @@ export function bindLoadingBackground(
   const names = readSceneNames(screen);
   if (!screen || layers.length !== 2 || names.length < 2) return () => undefined;
 
-  const document = screen.ownerDocument;
   const failed = new Set<number>();
   let current = Number(screen.dataset['loadingIndex']) || 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -32,7 +32,7 @@ export function bindLoadingBackground(
     screen.hidden ||
     screen.classList.contains('is-leaving') ||
     screen.classList.contains('done');
-  const mayCycle = () => !disposed && !isGone() && !document.hidden && !reducedMotion.matches;
+  const mayCycle = () => !disposed && !isGone() && isSeen() && !reducedMotion.matches;
 
   function arm(): void {
     clearTimeout(timer);
@@ -78,7 +78,8 @@ export function bindLoadingBackground(
   const observer = new MutationObserver(onMutation);
   observer.observe(screen, { attributes: true, attributeFilter: ['class', 'hidden'] });
   if (screen.parentNode) observer.observe(screen.parentNode, { childList: true });
-  document.addEventListener('visibilitychange', onChange);
+  const life = new AbortController();
+  onSight(onChange, life.signal);
   reducedMotion.addEventListener('change', onChange);
   events.addEventListener('pagehide', dispose);
   const cancelArt = markLoadingArtReady(screen);
@@ -91,7 +92,7 @@ export function bindLoadingBackground(
     clearTimeout(timer);
     cancelArt();
     observer.disconnect();
-    document.removeEventListener('visibilitychange', onChange);
+    life.abort();
     reducedMotion.removeEventListener('change', onChange);
     events.removeEventListener('pagehide', dispose);
   }

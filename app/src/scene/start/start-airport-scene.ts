@@ -2,7 +2,7 @@ import { taichungContextFramePoints } from '../../airports/taichung/context-fram
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isSeen } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
@@ -201,8 +201,6 @@ async function pauseInUse(ms: number): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, ms));
   while (!isSeen());
 }
-
-const isSeen = () => !document.hidden && isAppForeground();
 
 function silenceTower(context: SceneContext | undefined): void {
   if (context) {

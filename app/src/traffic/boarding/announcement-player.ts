@@ -1,5 +1,6 @@
 import { isPovLivePlaying, onPovLivePlaying } from '../../audio/pov/state';
 import { setText } from '../../runtime/page/page-utilities';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
@@ -76,7 +77,7 @@ const SAYS = {
 
 const isSame = (left: Entry, right: Entry): boolean => left.key === right.key && left.phase === right.phase;
 const entryOf = (notice: BoardingNotice): Entry => ({ key: announcementKey(notice), phase: announcementPhase(notice) });
-const isAway = (): boolean => document.hidden || currentRuntime()?.foreground === false;
+const isAway = (): boolean => !isSeen();
 
 function reset(audio: HTMLAudioElement | null): void {
   if (!audio) return;
@@ -433,8 +434,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     stopLive();
     stopSettings();
     voiceStatus?.dispose();
-    document.removeEventListener('visibilitychange', onVisibility);
-    document.removeEventListener('airport-app-visibility', onVisibility);
+    life.abort();
   }
 
   bindSound(chime, false, speak);
@@ -444,8 +444,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   say(enabled ? SAYS.restored : SAYS.off);
   const stopSettings = settings.subscribe(onSettings);
   const stopLive = onPovLivePlaying(onLive);
-  document.addEventListener('visibilitychange', onVisibility);
-  document.addEventListener('airport-app-visibility', onVisibility);
+  const life = new AbortController();
+  onSight(onVisibility, life.signal);
   window.addEventListener('pagehide', dispose, { once: true });
 
   return {

@@ -1,3 +1,5 @@
+import { onSight } from '../../runtime/page/sight';
+
 const STARTS_PX = 5;
 const SCROLL = { px: 12, topPx: 50, bottomPx: 40 };
 
@@ -79,7 +81,7 @@ export function bindRowDrag({ list, handle, scroller, isOpen, onDrop }: RowDragO
     held.addEventListener('lostpointercapture', abandon, { signal });
     window.addEventListener('blur', abandon, { signal });
     window.addEventListener('pagehide', abandon, { signal });
-    document.addEventListener('visibilitychange', abandon, { signal });
+    onSight(abandon, signal);
     const giveUp = (key: KeyboardEvent) => {
       if (key.key !== 'Escape') return;
       key.preventDefault();

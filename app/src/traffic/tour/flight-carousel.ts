@@ -1,3 +1,4 @@
+import { isSeen, onSight } from '../../runtime/page/sight';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import { addCarouselPanel } from './carousel-panel';
 import { type CarouselState, createCarouselScheduler } from './carousel-scheduler';
@@ -68,7 +69,7 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
 
   function update(force = false, next = false): void {
     const isOpen = panel?.isOpen ?? false;
-    if (disposed || !((state.enabled && !state.paused) || isOpen) || document.hidden) return;
+    if (disposed || !((state.enabled && !state.paused) || isOpen) || !isSeen()) return;
     const now = performance.now();
     if (!force && now - updatedAt < PERIOD_MS) return;
     updatedAt = now;
@@ -91,12 +92,13 @@ export function createFlightCarousel({ candidates, select, release, onChange }: 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    document.removeEventListener('visibilitychange', onVisibility);
+    life.abort();
     window.removeEventListener('pagehide', onPageHide);
     scheduler.dispose();
     panel?.dispose();
   }
-  document.addEventListener('visibilitychange', onVisibility);
+  const life = new AbortController();
+  onSight(onVisibility, life.signal);
   window.addEventListener('pagehide', onPageHide);
 
   return {
