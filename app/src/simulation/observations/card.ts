@@ -139,6 +139,5 @@ export function createObservationCard({
       }
       syncFollow();
     },
-    close: () => isOpen() && hide(),
   };
 }

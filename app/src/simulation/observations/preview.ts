@@ -1,11 +1,14 @@
-import { type Camera, MathUtils, type Object3D, Vector3 } from 'three';
+import { type Camera, type Object3D, Vector3 } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import { showDetail } from '../../runtime/page/panel-registry';
-import { appFetch } from '../../runtime/requests/app-fetch';
+import { isSeen, onSight } from '../../runtime/page/sight';
+import { type Feed, startFeed } from '../../runtime/requests/feed';
+import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import {
+  acceptObservationPayload,
   type ObservationRow,
   readObservationRow,
   type TaichungObservations,
@@ -13,7 +16,6 @@ import {
 import { createObservedAirframes } from './airframes';
 import { createObservationCard } from './card';
 import { type FeedState, isSynthetic, MOST_ENTRIES, type ObservationEntry, type ObservationView } from './entry';
-import { createObservationFeed } from './feed';
 import { createObservationLabels } from './labels';
 import { type ActivitySource, bindObservationList } from './list';
 import { createObservationMarkers } from './markers';
@@ -55,6 +57,7 @@ type ObservationPreviewOptions = {
 type Entry = ObservationEntry & { place: Vector3; copy: ObservationPosition; copiedPlace: ScenePoint };
 
 const LOOK_AGAIN_S = 1;
+const FEED = { url: '/api/flights?airport=RCMQ', everyMs: 15_000, limitMs: 12_000 };
 
 /** The aircraft that receivers hear around Taichung: points, models, labels, a list and a card. */
 export function createObservationPreview(options: ObservationPreviewOptions) {
@@ -68,7 +71,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     onLocate = () => {},
     activity,
   } = options;
-  const { fetcher = appFetch, doc = document, events = window, panel = null, showTool = true } = options;
+  const { fetcher, doc = document, events = window, panel = null, showTool = true } = options;
   const tracker = data && context ? createObservationTracker({ data, context, terrainHeight }) : null;
   const entries = new Map<string, Entry>();
   const copies: ObservationPosition[] = [];
@@ -76,11 +79,20 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   let selected: string | null = null;
   let enabled = true;
   let disposed = false;
-  let clockOffset = 0;
   let visibilityDeadline = Infinity;
   let listedAt = -Infinity;
 
-  const now = () => Date.now() / 1000 + clockOffset;
+  const deviceClock = createPageClock(undefined, AGE_S.ahead);
+  const { now } = deviceClock;
+  /** Whoever is on the screen stays where he is when the clock is set. */
+  const clock = {
+    now,
+    follow(serverTime: number, waitedS?: number): void {
+      const before = now();
+      deviceClock.follow(serverTime, waitedS);
+      tracker?.shiftTime(now() - before);
+    },
+  };
   /** Everything but its age was checked when the row came. */
   const isCurrent = ({ row }: ObservationEntry) =>
     isFresh(row.observed_at, now()) || tracker?.retain(row.id, now()) === true;
@@ -96,13 +108,31 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     feed: () => feedState,
     hasAirframe: (id) => airframes.models.has(id),
   };
-  const feed = createObservationFeed({ fetcher, doc, isWanted: () => enabled && !disposed, onAnswer, onFailure });
+  let feed: Feed<TaichungObservations> | undefined;
   const labels = createObservationLabels({ ...options, doc, onPress: select });
   const card = createObservationCard({ ...options, doc, view, onLocate, selected: () => selected });
   const tools = showTool ? options.tools : null;
-  const list = bindObservationList({ doc, view, panel, tools, activity, onAsk: feed.start, onSwitch });
+  const list = bindObservationList({ doc, view, panel, tools, activity, onAsk: ask, onSwitch });
 
   // ── Answers ──
+
+  /** Nothing is asked for before the first time that somebody wants it. */
+  function ask(): void {
+    if (feed) return void feed.refresh();
+    feed = startFeed({
+      ...FEED,
+      clock,
+      fetcher,
+      isWanted: () => enabled && isSeen(doc),
+      read: acceptObservationPayload,
+      serverTime: ({ server_time }) => server_time,
+      onChange({ answer, failed, isCatchingUp }) {
+        if (isCatchingUp) tracker?.resume(now());
+        if (answer && !failed) onAnswer(answer);
+        else onFailure();
+      },
+    });
+  }
 
   function store(row: ObservationRow, time: number): void {
     let entry = entries.get(row.id);
@@ -121,9 +151,6 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   function onAnswer({ rows, status, server_time, sample_kind }: TaichungObservations): void {
-    const offset = MathUtils.clamp(server_time - Date.now() / 1000, -AGE_S.ahead, AGE_S.ahead);
-    tracker?.shiftTime(offset - clockOffset);
-    clockOffset = offset;
     feedState = { status, server_time, sample_kind };
     const time = now();
     const seen = new Set<string>();
@@ -140,7 +167,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   function onFailure(): void {
     feedState = { ...feedState, status: 'unavailable' };
     showFeed();
-    card.close();
+    card.refresh();
   }
 
   function showFeed(): void {
@@ -244,8 +271,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     enabled = next;
     passVisibility();
     card.refresh();
-    if (enabled) void feed.poll();
-    else feed.pause();
+    if (enabled) void feed?.refresh();
   }
 
   /** Asked in every frame: the list and its records are written again by the next call. */
@@ -265,29 +291,21 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   const listening = new AbortController();
   const { signal } = listening;
 
-  function followVisibility(): void {
-    if (!feed.isSeen()) return void feed.pause();
-    tracker?.resume(now());
-    void feed.poll();
-  }
-
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    feed.pause();
+    feed?.dispose();
     listening.abort();
     for (const id of entries.keys()) remove(id);
     for (const part of [list, airframes, tracker, markers]) part?.dispose();
   }
 
   const isKept = (event: Event) => (event as PageTransitionEvent).persisted;
-  doc.addEventListener('visibilitychange', followVisibility, { signal });
-  doc.addEventListener('airport-app-visibility', followVisibility, { signal });
-  events.addEventListener('pagehide', (event) => (isKept(event) ? feed.pause() : dispose()), { signal });
-  events.addEventListener('pageshow', (event) => isKept(event) && feed.poll(), { signal });
+  onSight((seen) => void (seen && tracker?.resume(now())), signal, doc);
+  events.addEventListener('pagehide', (event) => isKept(event) || dispose(), { signal });
   if (options.autoStart) {
     list.showSection(true);
-    void feed.start();
+    ask();
   }
 
   return {

@@ -1,5 +1,6 @@
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageTimers, startTimedRequest, type TimedRequest, type Timers } from '../../runtime/requests/timed-request';
 
@@ -51,7 +52,7 @@ export function createSimulationScheduleContext({
   let dueMs = 0;
   let loadingAnswers = 0;
 
-  const rests = () => signal.aborted || doc.hidden;
+  const rests = () => signal.aborted || !isSeen(doc);
 
   function keepAsStale(): void {
     board &&= { ...board, status: 'stale' };
@@ -100,9 +101,8 @@ export function createSimulationScheduleContext({
     pause();
   }
 
-  const followVisibility = () => (doc.hidden ? pause() : poll());
-  doc.addEventListener('visibilitychange', followVisibility, { signal });
-  events.addEventListener('pageshow', followVisibility, { signal });
+  onSight((seen) => (seen ? void poll() : pause()), signal, doc);
+  events.addEventListener('pageshow', poll, { signal });
   events.addEventListener('pagehide', (event) => ((event as PageTransitionEvent).persisted ? pause() : dispose()), {
     signal,
   });

@@ -4,6 +4,7 @@ import { OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/officia
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { startTimedRequest, type TimedRequest } from '../../runtime/requests/timed-request';
@@ -104,7 +105,7 @@ export function bindFlightBoard({
   }
 
   async function load(): Promise<void> {
-    if (request || signal.aborted || page.hidden) return;
+    if (request || signal.aborted || !isSeen(page)) return;
     request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS);
     abortedByHiding = false;
     askedOn = taipeiDate(Date.now());
@@ -131,17 +132,17 @@ export function bindFlightBoard({
     schedule();
   }
 
-  const isSeen = () => active && !panel.hidden && !page.hidden && !signal.aborted;
+  const isInView = () => active && !panel.hidden && isSeen(page) && !signal.aborted;
 
   function schedule(): void {
     clearTimeout(timer);
-    if (isSeen()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - Date.now()));
+    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - Date.now()));
   }
 
   function tick(): void {
     const today = taipeiDate(Date.now());
     const isDue = Date.now() >= dueMs || (good?.service_date !== today && askedOn !== today);
-    if (isSeen() && !request && isDue) void load();
+    if (isInView() && !request && isDue) void load();
     else schedule();
   }
 
@@ -154,7 +155,7 @@ export function bindFlightBoard({
     }
     for (const other of active ? tabs : [tab]) other.classList.toggle('active', active && other === tab);
     syncRefreshButton();
-    if (isSeen() && shown) render(shown);
+    if (isInView() && shown) render(shown);
     tick();
   }
 
@@ -175,7 +176,7 @@ export function bindFlightBoard({
   }
 
   function followVisibility(): void {
-    if (page.hidden && request) {
+    if (!isSeen(page) && request) {
       abortedByHiding = true;
       request.abort();
     }
@@ -192,7 +193,7 @@ export function bindFlightBoard({
   for (const one of tabs) one.addEventListener('click', () => setActive(one === tab), { signal });
   onRowPressed(content, 'data-board-row', openCard);
   panel.addEventListener('click', takeRefreshClick, { capture: true, signal });
-  page.addEventListener('visibilitychange', followVisibility, { signal });
+  onSight(followVisibility, signal, page);
   events.addEventListener('airport-brands-updated', () => active && shown && render(shown), { signal });
   events.addEventListener('pageshow', followVisibility, { signal });
   events.addEventListener('pagehide', leave, { signal });
