@@ -4,7 +4,7 @@ import sharp from 'sharp';
 import { taipeiEastRiverReach, taipeiRiverBridges } from '../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../app/src/airports/songshan/scene-data';
 import type { AirportCode } from '../app/src/core/capabilities';
-import type { Polyline } from '../app/src/core/plan';
+import { boundsOf, type Polyline } from '../app/src/core/plan';
 import type { AirportSceneData } from '../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from './lib/sources';
 import { taipeiLandmarkSites } from './taipei/landmark-sites';
@@ -88,18 +88,12 @@ function escapeMarkup(text: string): string {
   return text.replace(/[&<>]/g, (sign) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;' })[sign]!);
 }
 
-function boundsOf(data: AirportSceneData): [number, number, number, number] {
-  const points = data.meta.airport_boundary.points;
-  const xs = points.map((point) => point[0]);
-  const zs = points.map((point) => point[1]);
-  return [Math.min(...xs) - 60, Math.max(...xs) + 60, Math.min(...zs) - 60, Math.max(...zs) + 60];
-}
-
 async function main([icao, out, ...numbers]: string[]): Promise<void> {
   const path = join(REPOSITORY, 'build/packages', icao as AirportCode, 'airport.json');
   const data = JSON.parse(readFileSync(path, 'utf8')) as AirportSceneData;
   const [minX, maxX, minZ, maxZ, scale] = numbers.map(Number);
-  const bounds = maxZ === undefined ? boundsOf(data) : ([minX, maxX, minZ, maxZ] as const);
+  const bounds =
+    maxZ === undefined ? boundsOf(data.meta.airport_boundary.points, 60) : ([minX, maxX, minZ, maxZ] as const);
   mkdirSync(dirname(out), { recursive: true });
   await sharp(await drawPlan(data, { bounds, scale: scale ?? 1600 / (bounds[1] - bounds[0]) })).toFile(out);
 }

@@ -43,7 +43,6 @@ export const airportsStep: DataStep = {
     'app/src/airports/taichung/terminals/appearance.ts',
     'app/src/aircraft/airframe/doors-windows.ts',
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
-    'app/src/airports/taoyuan/roads/lines.ts',
     'app/src/transit/buses/t1-bus-place.ts',
     'app/src/aircraft/placement/footprints.ts',
     'app/src/aircraft/types/profiles.ts',

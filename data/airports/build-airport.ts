@@ -1,10 +1,10 @@
 import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { boundsOf, type PlanBounds, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../frames';
-import type { PlanRectangle } from '../lib/core-bounds';
-import { insideRing, round2 } from '../lib/plan';
+import { isWithin } from '../lib/core-bounds';
+import { round2 } from '../lib/plan';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { type AirfieldLines, type RunwayExtras, readAprons, readTaxiways, runwayFeatures } from './airfield';
 import { paveForCrews } from './crew-paving';
@@ -56,12 +56,13 @@ const MARGIN_M = 400;
 export function buildAirport(plan: AirportPlan): BuiltAirport {
   const { icao } = plan;
   const grounds = readGrounds(icao);
-  const bounds = boundsAround(grounds);
+  const [minX, maxX, minZ, maxZ] = boundsOf(grounds, MARGIN_M).map(round2);
+  const bounds: PlanBounds = [minX, maxX, minZ, maxZ];
   const all = readBuildings(icao);
   const onGrounds = all
-    .filter(({ center }) => insideRing(center, grounds))
+    .filter(({ center }) => pointInPolygon(grounds, ...center))
     .map((building) => (plan.showsName?.(building.center) === false ? { ...building, name: '' } : building));
-  const near = all.filter(({ center }) => isWithin(center, bounds) && !insideRing(center, grounds));
+  const near = all.filter(({ center }) => isWithin(center, bounds) && !pointInPolygon(grounds, ...center));
   const lines = readTaxiways(icao, plan.taxiways);
   moveToKnownNodes(lines, plan.ways ?? []);
   const inUse = lines.filter(({ current_status }) => !current_status);
@@ -126,19 +127,4 @@ export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readon
     points,
     status: kind === 'GAP' ? FILLED_GAP : 'estimate',
   }));
-}
-
-function boundsAround(ring: Polyline): [number, number, number, number] {
-  const xs = ring.map((point) => point[0]);
-  const zs = ring.map((point) => point[1]);
-  return [
-    round2(Math.min(...xs) - MARGIN_M),
-    round2(Math.max(...xs) + MARGIN_M),
-    round2(Math.min(...zs) - MARGIN_M),
-    round2(Math.max(...zs) + MARGIN_M),
-  ];
-}
-
-function isWithin([x, z]: PlanPoint, [minX, maxX, minZ, maxZ]: PlanRectangle): boolean {
-  return x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 }

@@ -1,8 +1,8 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
-import { insideRing, ringArea, simplifyRing } from '../lib/plan';
+import { simplifyRing } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
 
@@ -62,8 +62,8 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
   );
   const wanted = without(closed, outlines(BUILDINGS), ribbons(runways));
   // What lies behind a terminal is not the apron's.
-  const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => insideRing(stop, outline)));
-  const added = without(airside, aprons).filter(([outline]) => Math.abs(ringArea(outline)) > CRUMB_M2);
+  const airside = wanted.filter(([outline]) => inUse.some(({ stop }) => pointInPolygon(outline, ...stop)));
+  const added = without(airside, aprons).filter(([outline]) => Math.abs(signedArea(outline)) > CRUMB_M2);
   return smoothed(grow(added, OVERLAP_M));
 }
 

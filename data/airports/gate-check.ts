@@ -4,9 +4,17 @@ import { isEnclosed } from '../../app/src/airports/kaohsiung/airfield/enclosed-b
 import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-data';
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
-import { type PlanPoint, type Polyline, resample } from '../../app/src/core/plan';
+import {
+  distance,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  placeFrom,
+  pointInPolygon,
+  resample,
+} from '../../app/src/core/plan';
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { distance, insideRing, nearestOnLine, widenLine } from '../lib/plan';
+import { widenLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
 import { crossing } from './taxi-network';
 
@@ -57,8 +65,8 @@ export function checkGates(
     if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
     const hit = firstHit(standing[index], obstacles);
     if (hit) fault(`touches ${hit}`);
-    const tail = along(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
-    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestOnLine(tail, points).distance));
+    const tail = placeFrom(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
+    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestOnLine(points, tail).distance));
     if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
     for (const back of PUSH_STEPS_M) {
@@ -68,9 +76,9 @@ export function checkGates(
       if (blocked) fault(`cannot be pushed back ${back} m: ${blocked}`);
     }
     const nose = (0.5 - NOSE_WHEEL) * aircraftProfileFor(largest).length;
-    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => along(stop, heading, nose + metres));
+    const ahead: PlanPoint[] = [1, 5, FREE_AHEAD_M].map((metres) => placeFrom(stop, heading, nose + metres));
     const isBlocked = (point: PlanPoint) =>
-      isBuilt(data, point) || lounges.some(({ points }) => insideRing(point, points));
+      isBuilt(data, point) || lounges.some(({ points }) => pointInPolygon(points, ...point));
     if (ahead.some(isBlocked)) fault('has no room for a tug ahead of the nose');
     if (gate.stand && !hasMastPlace(data, gate, gate.stand)) fault('has no free place for a lamp mast');
     if (checkCrew && gate.status !== 'planned') faults.push(...checkCrew(parked[index]));
@@ -84,12 +92,12 @@ export function checkGates(
   return report;
 }
 
-function along([x, z]: readonly number[], [ux, uz]: readonly number[], metres: number): PlanPoint {
-  return [x + ux * metres, z + uz * metres];
-}
-
 function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
-  return aircraftFootprint(type, along(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back), heading);
+  return aircraftFootprint(
+    type,
+    placeFrom(stop, heading, -NOSE_WHEEL * aircraftProfileFor(type).length - back),
+    heading,
+  );
 }
 
 /** Something in an aircraft's way. */
@@ -169,7 +177,7 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
   if (masts.length === 0) return [];
   const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
     masts
-      .filter(({ polygon }) => polygon.some((corner) => nearestOnLine(corner, points).distance < WIDEST_WING_M))
+      .filter(({ polygon }) => polygon.some((corner) => nearestOnLine(points, corner).distance < WIDEST_WING_M))
       .map(({ name }) => `${ref}: a wing reaches ${name}`),
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
@@ -220,25 +228,26 @@ function ringsMeet(
 ): boolean {
   const left = one as PlanPoint[];
   const right = other as PlanPoint[];
-  if (insideRing(left[0], right) || insideRing(right[0], left)) return true;
+  if (pointInPolygon(right, ...left[0]) || pointInPolygon(left, ...right[0])) return true;
   return left.some((a, i) =>
     right.some((c, j) => crossing(a, left[(i + 1) % left.length], c, right[(j + 1) % right.length]) !== null),
   );
 }
 
-function isPaved(data: AirportSceneData, wheel: readonly number[], gate: SceneFeature): boolean {
+function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): boolean {
   const planned = gate.status === 'planned' ? (data.surfaceLayout?.plannedAprons ?? []) : [];
   return (
     data.aprons.some(
-      ({ id, points, status }) => status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && insideRing(wheel, points),
+      ({ id, points, status }) =>
+        status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && pointInPolygon(points, ...wheel),
     ) ||
-    planned.some(([outline]) => insideRing(wheel, outline)) ||
-    data.stands.some(({ points }) => nearestOnLine(wheel, points).distance <= LEAD_IN_HALF_M)
+    planned.some(([outline]) => pointInPolygon(outline, ...wheel)) ||
+    data.stands.some(({ points }) => nearestOnLine(points, wheel).distance <= LEAD_IN_HALF_M)
   );
 }
 
 function isBuilt(data: AirportSceneData, point: PlanPoint): boolean {
-  return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && insideRing(point, points));
+  return data.features.some(({ kind, points }) => BUILDINGS.has(kind) && points && pointInPolygon(points, ...point));
 }
 
 // Steps out from the building and to the sides, as masts are placed.
@@ -254,7 +263,7 @@ function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoi
     MAST_ASIDE_M.some((aside) => {
       const place: PlanPoint = [x + dx * out - dz * aside, z + dz * out + dx * aside];
       const clearOfBridges = data.bridges.every(
-        ({ points }) => nearestOnLine(place, points).distance >= MAST_FROM_BRIDGE_M,
+        ({ points }) => nearestOnLine(points, place).distance >= MAST_FROM_BRIDGE_M,
       );
       return clearOfBridges && !isBuilt(data, place);
     }),
@@ -268,7 +277,7 @@ function createRoutes(data: AirportSceneData) {
   const taxiNodes = new Set<string>();
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
-    runways.some(({ points, width = 60 }) => nearestOnLine(point, points!).distance < width / 2 + 12);
+    runways.some(({ points, width = 60 }) => nearestOnLine(points!, point).distance < width / 2 + 12);
   const join = (points: Polyline, isTaxiway: boolean) =>
     points.forEach((point, index) => {
       nodes.set(String(point), point);

@@ -1,6 +1,13 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  distancesAlong,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  pointAlong,
+} from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
-import { distance, nearestOnLine, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 
 /** Where a parked aircraft's nose wheel stops and which way it faces (unit vector). */
@@ -43,7 +50,7 @@ export function leadIn(
   const joint = nearest.point;
   const lines: StandLine[] = [{ id: `${id}-AXIS`, ref, points: [pose.stop, turn] }];
   for (const side of [-1, 1]) {
-    const place = pointAlong(nearest.line.points, joint, side * bend);
+    const place = placeBeyond(nearest.line.points, joint, side * bend);
     if (distance(place, joint) < SHORTEST_BEND_M) continue;
     const join = insertPoint(nearest.line, place, side);
     const curve = Array.from({ length: BEND_STEPS + 1 }, (_, step): PlanPoint => {
@@ -63,20 +70,11 @@ export function leadIn(
   return [{ id: `${id}-AXIS`, ref, points: [pose.stop, straight] }];
 }
 
-/** The place `offset` metres further along a line than the given one, at most its end. */
-function pointAlong(line: Polyline, from: PlanPoint, offset: number): PlanPoint {
-  let along = nearestOnLine(from, line).along + offset;
-  if (along < 0) return line[0];
-  for (let index = 1; index < line.length; index++) {
-    const step = distance(line[index - 1], line[index]);
-    if (along <= step) {
-      const share = along / step;
-      const [ax, az] = line[index - 1];
-      return roundPoint([ax + (line[index][0] - ax) * share, az + (line[index][1] - az) * share]);
-    }
-    along -= step;
-  }
-  return line[line.length - 1];
+/** The place so many metres further along a line than the given one, at most its end. */
+function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
+  const distances = distancesAlong(line);
+  const along = nearestOnLine(line, from).along + metres;
+  return roundPoint(pointAlong(line, Math.min(Math.max(along, 0), distances[line.length - 1]), distances).point);
 }
 
 /**
@@ -86,7 +84,7 @@ function pointAlong(line: Polyline, from: PlanPoint, offset: number): PlanPoint 
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   const near = line.points.filter((known) => distance(known, point) < SHORTEST_STEP_M);
   if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
-  const { segment } = nearestOnLine(point, line.points);
+  const { segment } = nearestOnLine(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
   const isWhole = ends.every((end) => line.whole?.some((known) => distance(known, end) === 0));
   if (isWhole) return ends[side < 0 ? 0 : 1];

@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { type PlanPoint, type Polyline, ringCentre, signedArea } from '../../app/src/core/plan';
 import { type NearBuilding, readNearBuildings } from '../lib/airport-map';
-import { ringArea, ringCentre, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 
 export type MappedBuilding = {
   /** See `mapId`. */
@@ -28,7 +28,7 @@ export function measureBuildings(shapes: readonly NearBuilding[]): MappedBuildin
       height: height || null,
       points,
       center: roundPoint(ringCentre(points)),
-      area: Math.abs(ringArea(points)),
+      area: Math.abs(signedArea(points)),
     }))
     .filter((building) => building.points.length > 2 && building.area > 4);
 }

@@ -1,12 +1,13 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { PlanBounds } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
-import { type PlanRectangle, splitLine } from '../lib/core-bounds';
+import { splitLine } from '../lib/core-bounds';
 import { classifyRoad } from '../lib/road-classes';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 
 /** The roads inside a rectangle, flat; levels are given to them later. */
-export function readRoads(icao: AirportCode, bounds: PlanRectangle): RoadSegment[] {
+export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
   return readNearRoads(icao).flatMap((mapped) => {
     const road = classifyRoad(mapped)!;
     return splitLine(mapped.points, bounds).inside.map((piece, index) => ({

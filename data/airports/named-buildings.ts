@@ -1,6 +1,5 @@
-import type { PlanPoint } from '../../app/src/core/plan';
+import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { SceneFeature } from '../../app/src/scene/contracts/scene-data';
-import { insideRing } from '../lib/plan';
 import { typeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';
 
@@ -25,7 +24,7 @@ export type KnownBuilding = {
 export function buildingFeatures(mapped: readonly MappedBuilding[], known: readonly KnownBuilding[]): SceneFeature[] {
   const records = new Map<MappedBuilding, KnownBuilding>();
   for (const record of known) {
-    const building = mapped.find(({ points }) => insideRing(record.at, points));
+    const building = mapped.find(({ points }) => pointInPolygon(points, ...record.at));
     if (!building)
       throw new Error(`No mapped building stands at ${record.at.join(', ')} (${record.name ?? record.id})`);
     records.set(building, record);

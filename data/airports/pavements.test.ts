@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
-import { insideRing } from '../lib/plan';
+import { type PlanPoint, type PolygonSet, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { findGaps, withoutHoles } from './pavements';
 
 const box = (x: number, z: number, width: number, depth: number): Polyline => [
@@ -10,7 +9,9 @@ const box = (x: number, z: number, width: number, depth: number): Polyline => [
   [x, z + depth],
 ];
 const covers = (surface: PolygonSet, place: PlanPoint) =>
-  surface.some(([outline, ...holes]) => insideRing(place, outline) && !holes.some((hole) => insideRing(place, hole)));
+  surface.some(
+    ([outline, ...holes]) => pointInPolygon(outline, ...place) && !holes.some((hole) => pointInPolygon(hole, ...place)),
+  );
 
 // An apron, a taxiway beside it, and between them a strip of grass that widens into a real meadow.
 const apron = box(0, 0, 400, 100);
@@ -67,7 +68,7 @@ test('a tiny island among taxiways gets their surface', () => {
 
 test('a polygon with a hole becomes plain outlines that leave the hole free', () => {
   const outlines = withoutHoles([[box(0, 0, 100, 100), box(40, 40, 20, 20)]]);
-  const inside = (place: PlanPoint) => outlines.some((outline) => insideRing(place, outline));
+  const inside = (place: PlanPoint) => outlines.some((outline) => pointInPolygon(outline, ...place));
   expect(inside([50, 50])).toBe(false);
   expect([inside([20, 50]), inside([80, 50]), inside([50, 10])]).toEqual([true, true, true]);
 });

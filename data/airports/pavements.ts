@@ -1,8 +1,7 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { PolygonSet, Polyline } from '../../app/src/core/plan';
+import { mean, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
-import { ringArea } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
 
@@ -61,7 +60,7 @@ function tidy(gaps: PolygonSet): PolygonSet {
   return grow(grow(gaps, -HAIR_M), HAIR_M + OVERLAP_M).filter((gap) => areaOf([gap]) > CRUMB_M2);
 }
 
-const areaOf = ([[outline]]: PolygonSet) => Math.abs(ringArea(outline));
+const areaOf = ([[outline]]: PolygonSet) => Math.abs(signedArea(outline));
 
 function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
   const { length, span } = aircraftProfileFor(largest);
@@ -80,7 +79,7 @@ export function withoutHoles(polygons: PolygonSet): Polyline[] {
   return polygons.flatMap((polygon) => {
     const [outline, hole] = polygon;
     if (!hole) return [outline];
-    const x = hole.reduce((sum, point) => sum + point[0], 0) / hole.length;
+    const [x] = mean(hole);
     const far = 1e5;
     const half = (from: number, to: number): PolygonSet => [
       [

@@ -1,10 +1,16 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PolygonSet, Polyline } from '../../app/src/core/plan';
+import {
+  openRing,
+  type PlanBounds,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  signedArea,
+} from '../../app/src/core/plan';
 import { readNearWaterAreas, readNearWaterLines } from '../lib/airport-map';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { merge, without } from '../lib/offset';
 import { ringsOf } from '../lib/packing';
-import { insideRing, openRing, ringArea, simplifyRing } from '../lib/plan';
+import { simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 
 const BANK_TOLERANCE_M = 1.5;
@@ -14,16 +20,16 @@ const SMALLEST_M2 = 2000;
 export function readRivers(icao: AirportCode): PolygonSet {
   const courses = readNearWaterLines(icao).flatMap(({ kind, points }) => (kind === 'river' ? points : []));
   const areas = readNearWaterAreas(icao).filter(
-    ({ kind, points }) => kind === 'river' || courses.some((place) => insideRing(place, points)),
+    ({ kind, points }) => kind === 'river' || courses.some((place) => pointInPolygon(points, ...place)),
   );
   return merge(areas.map(ringsOf))
     .map((rings) => rings.map(thin).filter((ring) => ring !== null))
-    .filter(([outline]) => outline && Math.abs(ringArea(outline)) > SMALLEST_M2);
+    .filter(([outline]) => outline && Math.abs(signedArea(outline)) > SMALLEST_M2);
 }
 
 const thin = (ring: Polyline) => simplifyRing(openRing(ring), BANK_TOLERANCE_M);
 
 /** The dry ground inside a rectangle. */
-export function groundBeside(water: PolygonSet, bounds: PlanRectangle): PolygonSet {
+export function groundBeside(water: PolygonSet, bounds: PlanBounds): PolygonSet {
   return without(rectangle(bounds), water);
 }

@@ -1,7 +1,16 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import {
+  between,
+  distance,
+  distancesAlong,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  pointAlong,
+} from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { distance, lineLength, nearestOnLine, round2, roundPoint } from '../lib/plan';
+import { round2, roundPoint } from '../lib/plan';
 import { crossing } from './taxi-network';
 
 // Road surfaces on viaducts and under taxiways, metres from the ground; roads climb and dive at 6 %.
@@ -58,9 +67,7 @@ function climb(road: RoadSegment, ends: readonly number[], ramp: number): RoadSe
     for (let step = 1; step <= steps; step++) {
       const along = (length * step) / steps;
       const share = step / steps;
-      points.push(
-        step === steps ? to : roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]),
-      );
+      points.push(step === steps ? to : roundPoint(between(from, to, share)));
       aways.push(Math.min(ends[index - 1] + along, ends[index] + length - along));
     }
   }
@@ -124,7 +131,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   const road = roads.find(
     (candidate) =>
       candidate.name === name &&
-      underpass.under.every((place) => nearestOnLine(place, candidate.points).distance < FINDS_M),
+      underpass.under.every((place) => nearestOnLine(candidate.points, place).distance < FINDS_M),
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
@@ -145,7 +152,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
 const FINDS_M = 15;
 
 function roomBefore(points: Polyline, { under }: Underpass): number {
-  return Math.min(...under.map((place) => nearestOnLine(place, points).along));
+  return Math.min(...under.map((place) => nearestOnLine(points, place).along));
 }
 
 /** The road that ends where a line begins and turns least into it. */
@@ -170,7 +177,7 @@ function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
 function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
   const length = lineLength(road.points);
   const covers = under
-    .map((place) => nearestOnLine(place, road.points).along)
+    .map((place) => nearestOnLine(road.points, place).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
   const ramp = -UNDERPASS_M / SLOPE;
@@ -191,7 +198,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     const points = stretch(road.points, from, to);
     const { tunnel: _, layer: __, ...open } = road;
     const isCovered = covers.some(([start, end]) => start === from && end === to);
-    const elevations = points.map((point) => levelAt(nearestOnLine(point, road.points).along));
+    const elevations = points.map((point) => levelAt(nearestOnLine(road.points, point).along));
     pieces.push({
       ...open,
       id: isCovered ? ids[covered++] : `${road.id}:${index}`,
@@ -207,24 +214,9 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
 function stretch(line: Polyline, from: number, to: number): Polyline {
   const stations = new Set([from, to]);
   for (let along = from + STEP_M; along < to - 1; along += STEP_M) stations.add(along);
-  let start = 0;
-  for (let index = 1; index < line.length; index++) {
-    start += distance(line[index - 1], line[index]);
-    if (start > from + 0.5 && start < to - 0.5) stations.add(start);
-  }
-  return [...stations].sort((left, right) => left - right).map((along) => placeAt(line, along));
-}
-
-function placeAt(line: Polyline, along: number): PlanPoint {
-  let start = 0;
-  for (let index = 1; index < line.length; index++) {
-    const length = distance(line[index - 1], line[index]);
-    if (along <= start + length + 1e-6) {
-      const share = length ? (along - start) / length : 0;
-      const [ax, az] = line[index - 1];
-      return roundPoint([ax + (line[index][0] - ax) * share, az + (line[index][1] - az) * share]);
-    }
-    start += length;
-  }
-  return line[line.length - 1];
+  const distances = distancesAlong(line);
+  for (const along of distances) if (along > from + 0.5 && along < to - 0.5) stations.add(along);
+  return [...stations]
+    .sort((left, right) => left - right)
+    .map((along) => roundPoint(pointAlong(line, along, distances).point));
 }

@@ -1,8 +1,8 @@
 import { aircraftFamilyOf } from '../../app/src/aircraft/types/families';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { BridgeLine, SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
-import { distance, round2, roundPoint } from '../lib/plan';
+import { round2, roundPoint } from '../lib/plan';
 import type { ParkedGate } from './gate-check';
 import { besideStop, leadIn, type StopPose } from './gate-geometry';
 import type { TaxiLine } from './taxi-network';
@@ -100,7 +100,7 @@ function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPos
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
   const length = Math.hypot(facing[0], facing[1]);
   return {
-    stop: roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]),
+    stop: roundPoint(between(from, to, share)),
     heading: [facing[0] / length, facing[1] / length],
   };
 }

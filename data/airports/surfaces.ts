@@ -1,7 +1,6 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { intersect, roundPoint, unite } from '../lib/plan';
 
 /** A strip to be paved: a straight piece of a line with its width. */
@@ -15,7 +14,7 @@ const FLAT_M = 0.08; // beyond this a road has a surface of its own
  * Lines with widths as one surface without overlaps, cut at the borders of square tiles so that no polygon becomes too
  * large to triangulate quickly.
  */
-export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanRectangle): PolygonSet {
+export function paveLines(lines: readonly { points: Polyline; width: number }[], bounds: PlanBounds): PolygonSet {
   const strips = lines.flatMap(({ points, width }) =>
     points.slice(1).map((to, index): Strip => {
       const turns = index > 0 && bend(points[index - 1], points[index], to) * width > GAP_M;
@@ -51,7 +50,7 @@ function joints(lines: readonly { points: Polyline; width: number }[]): Polyline
     .map(({ end, width }) => disc(end, width / 2));
 }
 
-function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
   if (!rings.length) return [];
   const index = new Flatbush(rings.length);
   for (const ring of rings) {
@@ -97,7 +96,7 @@ export function flatRoads(roads: readonly RoadSegment[], isAisle: boolean): { po
 }
 
 /** Where the ground is cut open for roads that lie below it. */
-export function excavate(roads: readonly RoadSegment[], bounds: PlanRectangle): PolygonSet {
+export function excavate(roads: readonly RoadSegment[], bounds: PlanBounds): PolygonSet {
   const cuttings = roads.flatMap((road) => {
     const levels = road.elevations;
     if (!levels || road.buried) return [];

@@ -1,6 +1,6 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { between, distance, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
-import { distance, nearestOnLine, round2, roundPoint } from '../lib/plan';
+import { round2, roundPoint } from '../lib/plan';
 
 // The map's points lie on a grid of half a metre; what is nearer than this was one point when it was drawn.
 const SAME_POINT_M = 0.9;
@@ -46,7 +46,7 @@ export function joinTaxiways(lines: readonly TaxiLine[], runways: readonly Polyl
 class SharedPoints {
   private readonly cells = new Map<string, PlanPoint[]>();
 
-  at(point: readonly number[]): PlanPoint {
+  at(point: PlanPoint): PlanPoint {
     const column = Math.floor(point[0] / SAME_POINT_M);
     const row = Math.floor(point[1] / SAME_POINT_M);
     let best: PlanPoint | null = null;
@@ -68,7 +68,7 @@ class SharedPoints {
 
 function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
-    const onAxis = nearestOnLine(point, runway);
+    const onAxis = nearestOnLine(runway, point);
     if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
   }
   return roundPoint(point);
@@ -80,14 +80,14 @@ const LAST_EXIT_M = 32;
 function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
   const length = distance(from, to);
   const along = Math.min(length - LAST_EXIT_M, Math.max(LAST_EXIT_M, distance(from, point)));
-  return [from[0] + ((to[0] - from[0]) * along) / length, from[1] + ((to[1] - from[1]) * along) / length];
+  return between(from, to, along / length);
 }
 
 function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
   let best: ReturnType<typeof nearestOnLine> | null = null;
   for (const line of lines) {
     if (line === own) continue;
-    const near = nearestOnLine(point, line.points);
+    const near = nearestOnLine(line.points, point);
     if (!best || near.distance < best.distance) best = near;
   }
   return best;
@@ -121,13 +121,13 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
   for (const line of lines) {
     const extra: { along: number; point: PlanPoint }[] = [];
     for (const corner of corners) {
-      const near = nearestOnLine(corner, line.points);
+      const near = nearestOnLine(line.points, corner);
       if (near.distance < SAME_POINT_M) extra.push({ along: near.along, point: corner });
     }
     for (const other of lines) {
       if (other === line) continue;
       for (const crossing of crossings(line.points, other.points)) {
-        extra.push({ along: nearestOnLine(crossing, line.points).along, point: shared.at(crossing) });
+        extra.push({ along: nearestOnLine(line.points, crossing).along, point: shared.at(crossing) });
       }
     }
     let start = 0;
@@ -145,7 +145,7 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const uses = new Map<string, number>();
   for (const { points } of lines)
     for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
-  const isOnRunway = (point: PlanPoint) => runways.some((runway) => nearestOnLine(point, runway).distance < 0.05);
+  const isOnRunway = (point: PlanPoint) => runways.some((runway) => nearestOnLine(runway, point).distance < 0.05);
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
   for (const own of lines) {
     for (let index = 1; index < own.points.length; index++) {

@@ -1,10 +1,10 @@
 import { sceneToTerminal, terminalToScene } from '../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { distance, lineLength, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { moveAsRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { oncePer } from '../lib/once';
-import { distance, lineLength, nearestOnLine, round2, roundPoint, simplifyLine } from '../lib/plan';
+import { round2, roundPoint, simplifyLine } from '../lib/plan';
 import type { LonLat } from '../rail/network';
 import { createStreetSearch, type StreetSearch, type WayEnd } from '../streets/street-search';
 import { streetsOf } from '../streets/streets';
@@ -128,6 +128,6 @@ function towards(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const passed = callingLinesOf(line.airport)
     .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
     .filter((place) => distance(place, from) > SHOWN_M && distance(place, from) < 2 * SHOWN_M)
-    .sort((left, right) => nearestOnLine(left, [from, to]).distance - nearestOnLine(right, [from, to]).distance);
+    .sort((left, right) => nearestOnLine([from, to], left).distance - nearestOnLine([from, to], right).distance);
   return { place: passed[0] ?? to };
 }

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { distance } from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
-import { distance } from '../lib/plan';
 import type { LonLat } from '../rail/network';
 import { type BusLine, type BusLineStop, callingLinesOf } from './lines';
 import { STOP_PLANS, type StopPlan } from './stop-table';

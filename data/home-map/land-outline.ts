@@ -1,7 +1,7 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { boundsOf, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
 import { readIslands, readRegionLand } from '../lib/island-map';
 import { ringsOf, type Shape } from '../lib/packing';
-import { ringArea, simplifyRing } from '../lib/plan';
+import { simplifyRing } from '../lib/plan';
 import { toMap } from './map-frame';
 
 // Half a pixel of a phone's screen where the map is looked at, coarser in the corners that few screens reach.
@@ -15,13 +15,13 @@ const SMALLEST_FOREIGN_ISLET = 1.5;
 /** Taiwan and its islands from the detailed coast, the neighbours from the small-scale one, as one even-odd path. */
 export function drawLandOutline(): string {
   const islands = readIslands().flatMap(outlines);
-  const known = islands.filter((ring) => Math.abs(ringArea(ring)) > 0.5).map(boxOf);
+  const known = islands.filter((ring) => Math.abs(signedArea(ring)) > 0.5).map((ring) => boundsOf(ring));
   const neighbours = readRegionLand()
     .flatMap(outlines)
     .filter((ring) => {
       // The small-scale coast holds Taiwan too; anything larger than it is the continent or another country.
-      const box = boxOf(ring);
-      return Math.abs(ringArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
+      const box = boundsOf(ring);
+      return Math.abs(signedArea(ring)) > 80_000 || !known.some((other) => overlap(box, other));
     });
   return [
     ...islands.map((ring) => toPath(ring, SMALLEST_ISLET)),
@@ -35,8 +35,8 @@ function outlines(land: Shape): Polyline[] {
 }
 
 function toPath(ring: Polyline, smallest: number): string {
-  if (Math.abs(ringArea(ring)) < smallest) return '';
-  const [left, right, top, bottom] = boxOf(ring);
+  if (Math.abs(signedArea(ring)) < smallest) return '';
+  const [left, right, top, bottom] = boundsOf(ring);
   const isNear = right > NEAR.left && left < NEAR.right && bottom > NEAR.top && top < NEAR.bottom;
   const thinned = isNear ? thinByPlace(ring) : simplifyRing(ring, FAR_TOLERANCE);
   if (!thinned) return '';
@@ -65,17 +65,6 @@ function isNearTaiwan([x, y]: PlanPoint): boolean {
 
 function tenths(value: number): number {
   return Math.round(value * 10);
-}
-
-function boxOf(ring: Polyline): [number, number, number, number] {
-  const box: [number, number, number, number] = [Infinity, -Infinity, Infinity, -Infinity];
-  for (const [x, y] of ring) {
-    box[0] = Math.min(box[0], x);
-    box[1] = Math.max(box[1], x);
-    box[2] = Math.min(box[2], y);
-    box[3] = Math.max(box[3], y);
-  }
-  return box;
 }
 
 function overlap(one: readonly number[], other: readonly number[]): boolean {

@@ -1,6 +1,5 @@
-import type { Polyline } from '../../app/src/core/plan';
+import { between, distance, type Polyline, ringCentre, signedArea } from '../../app/src/core/plan';
 import { readBuiltUpAreas, readMainRoads, readTowns } from '../lib/island-map';
-import { ringArea, ringCentre } from '../lib/plan';
 import { CITIES } from './city-lights';
 import { createRaster, type Raster, toMap, toPixel } from './map-frame';
 
@@ -21,7 +20,7 @@ export function drawNightLights(): { raster: Raster; pixels: Buffer } {
     addGlow(light, raster, toPixel(raster, position), amount, spread);
 
   for (const { points } of readBuiltUpAreas()) {
-    add(ringCentre(points), Math.abs(ringArea(points.map(toMap))) * HOMES, 0.8);
+    add(ringCentre(points), Math.abs(signedArea(points.map(toMap))) * HOMES, 0.8);
   }
   for (const { kind, points } of readMainRoads()) addRoad(light, raster, points, ROAD[kind]);
   for (const { kind, position } of readTowns()) add(position, PLACE[kind], 1 + PLACE[kind] / 5);
@@ -49,14 +48,11 @@ function addGlow(light: Float32Array, raster: Raster, [x, y]: readonly number[],
 
 function addRoad(light: Float32Array, raster: Raster, line: Polyline, amount: number): void {
   for (let index = 1; index < line.length; index++) {
-    const [fromX, fromY] = toPixel(raster, line[index - 1]);
-    const [toX, toY] = toPixel(raster, line[index]);
-    const length = Math.hypot(toX - fromX, toY - fromY);
+    const [from, to] = [toPixel(raster, line[index - 1]), toPixel(raster, line[index])];
+    const length = distance(from, to);
     const steps = Math.max(Math.ceil(length * 2), 1);
     for (let step = 0; step < steps; step++) {
-      const share = (step + 0.5) / steps;
-      const place = [fromX + (toX - fromX) * share, fromY + (toY - fromY) * share];
-      addGlow(light, raster, place, (amount * length) / steps, 0.55);
+      addGlow(light, raster, between(from, to, (step + 0.5) / steps), (amount * length) / steps, 0.55);
     }
   }
 }

@@ -1,8 +1,8 @@
 import { createRequire } from 'node:module';
 import polygonClipping, { type Polygon, type Ring } from 'polygon-clipping';
 import { feature } from 'topojson-client';
+import { openRing } from '../../app/src/core/plan';
 import type { Shape } from '../lib/packing';
-import { openRing } from '../lib/plan';
 import type { Subject } from './importer';
 import { areasOf, coursesOf, EXACT, flag, UNPROJECTED, writeShapes } from './map-shapes';
 import { NATURAL_EARTH, OPEN_STREET_MAP } from './origins';

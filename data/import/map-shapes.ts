@@ -1,8 +1,7 @@
-import type { PlanPoint } from '../../app/src/core/plan';
+import { openRing, type PlanPoint } from '../../app/src/core/plan';
 import type { Projector } from '../frames';
 import type { CityRoad, Level } from '../lib/city-map';
 import { packShapes, type Shape } from '../lib/packing';
-import { openRing } from '../lib/plan';
 import type { RecordHead } from '../lib/records';
 import type { RecordWriter } from './importer';
 import { linesOf, type MapFeature, polygonsOf } from './source-folder';

@@ -1,5 +1,12 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import {
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  pointInPolygonSet,
+  ringCentre,
+  signedArea,
+} from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
 import { furtherFacilities } from '../airports/kaohsiung/facilities';
@@ -13,10 +20,10 @@ import {
   readCityTracks,
   readDoors,
 } from '../lib/city-map';
-import { insideRing, ringArea, ringCentre, roundPoint, simplifyRing } from '../lib/plan';
+import { roundPoint, simplifyRing } from '../lib/plan';
 import { heightByRule, typeByName } from '../surroundings/context-buildings';
 import { housesAtDoors } from '../surroundings/houses';
-import { createLandLookup, insidePolygon, toLandPatch } from '../surroundings/land-use';
+import { createLandLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, blocksAtDoors } from './blocks';
 import { coarse, fromAirport, ICAO, isInCity } from './extent';
@@ -68,8 +75,7 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   );
   const water = [...ground.waterSurface, ...readAirportWater()];
   const wet = createObstacles(water.map(([outline]) => area(outline, 0)));
-  const isDry = ({ center }: ContextBuilding) =>
-    wet.isFree(spot(center)) || !water.some((rings) => insidePolygon(center, rings));
+  const isDry = ({ center }: ContextBuilding) => wet.isFree(spot(center)) || !pointInPolygonSet(water, ...center);
   const estimated = [
     ...houses.map(({ id, points, height, tags }) => record(id, points, height!, tags!.building)),
     ...blocks.map((block) => describeBlock(block, landAt)),
@@ -86,13 +92,13 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   const towers = new Set<unknown>(planTowers().flatMap(({ parts }) => parts));
   const pieces = new Map<string, number>();
   const largestFirst = readCityBuildings(ICAO).sort(
-    (a, b) => Math.abs(ringArea(b.points)) - Math.abs(ringArea(a.points)),
+    (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = ringCentre(points);
-    if (!id || elsewhere.has(id) || !isInCity(points) || insideRing(center, grounds)) return [];
-    const size = Math.abs(ringArea(points));
+    if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
+    const size = Math.abs(signedArea(points));
     const isTall = towers.has(id) || storeysOf(building) >= TALL_FLOORS;
     const outline = simplifyRing(points, EXACT_M);
     if (!outline || (!isTall && size < smallestAt(center))) return [];

@@ -16,13 +16,12 @@ import type {
 import { kaohsiungRoadPatch } from '../../app/src/airports/kaohsiung/city/road-patch-table';
 import { kaohsiungTowers } from '../../app/src/airports/kaohsiung/city/towers-table';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
-import { type PlanPoint, pointInPolygonSet } from '../../app/src/core/plan';
+import { distance, type PlanPoint, pointInPolygon, pointInPolygonSet, ringCentre } from '../../app/src/core/plan';
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { readGrounds } from '../airports/grounds';
 import { readAirportRoads } from '../airports/kaohsiung/roads';
-import { distance, insideRing, ringCentre } from '../lib/plan';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
@@ -71,7 +70,9 @@ test('no estimated house stands on a road, in water or on the airfield', () => {
   const houses = city.buildings.filter(({ id }) => String(id).startsWith('estimate-'));
   const misplaced = houses.filter(
     ({ points, center }) =>
-      !roads.isFree(lotOf(points)) || insideRing(center, grounds) || pointInPolygonSet(city.waterSurface, ...center),
+      !roads.isFree(lotOf(points)) ||
+      pointInPolygon(grounds, ...center) ||
+      pointInPolygonSet(city.waterSurface, ...center),
   );
   expect(houses.length).toBeGreaterThan(20_000);
   expect(misplaced.map(({ id }) => id)).toEqual([]);
@@ -106,7 +107,7 @@ test('sea, harbour, hills and the wells of the station are where they belong', (
   expect(at(-8800, -8500), 'Shoushan').toBeGreaterThan(150);
   expect(at(0, 0) - elevation.airport_elevation).toBeLessThan(2);
   const canopy = kaohsiungLandmarkData.features.find(({ id }) => id === 'KHH-STATION')!.points;
-  expect(stationLightWells.flat().filter((point) => !insideRing(point, canopy))).toEqual([]);
+  expect(stationLightWells.flat().filter((point) => !pointInPolygon(canopy, ...point))).toEqual([]);
 });
 
 test("the page's tables are those that the records give", () => {

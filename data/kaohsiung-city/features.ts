@@ -1,10 +1,18 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lineLength,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  ringCentre,
+  signedArea,
+} from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
 import { cityRecord, readCityLand, readCityTracks } from '../lib/city-map';
 import { common } from '../lib/offset';
 import { once } from '../lib/once';
-import { distance, insideRing, lineLength, ringArea, ringCentre, round2 } from '../lib/plan';
+import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
@@ -42,8 +50,8 @@ export const planCityFeatures = once((): ContextFeature[] => {
   const pitches = readCityLand(ICAO).filter(
     ({ use, points }) => use === 'pitch' && distance(ringCentre(points), middle) < STADIUM.groundsM,
   );
-  const inBowl = pitches.filter(({ points }) => insideRing(STADIUM.pitchAt, points));
-  const pitch = inBowl.toSorted((a, b) => Math.abs(ringArea(a.points)) - Math.abs(ringArea(b.points)))[0];
+  const inBowl = pitches.filter(({ points }) => pointInPolygon(points, ...STADIUM.pitchAt));
+  const pitch = inBowl.toSorted((a, b) => Math.abs(signedArea(a.points)) - Math.abs(signedArea(b.points)))[0];
   if (!pitch) throw new Error(`data/records/${cityRecord(ICAO, 'land.pack')} has lost the stadium's pitch`);
 
   const places = PLACES.map(([mapId, kind, height, id, name]): ContextFeature => {

@@ -3,15 +3,14 @@ import type {
   KaohsiungCityElevation,
   KaohsiungHorizonData,
 } from '../../app/src/airports/kaohsiung/city/records';
-import type { PolygonSet, Polyline } from '../../app/src/core/plan';
+import { type PlanBounds, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { readAirportWater } from '../airports/kaohsiung/water';
 import { readCityLand, readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { sourceLinks } from '../lib/credits';
 import { common, merge, ribbons, without } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
-import { ringArea, simplifyLine, simplifyRing } from '../lib/plan';
+import { simplifyLine, simplifyRing } from '../lib/plan';
 import { createGroundHeights } from '../lib/terrain';
 import { sampleGrid } from '../surroundings/elevation';
 import { readCoast, rectangle } from '../surroundings/land-and-water';
@@ -19,7 +18,7 @@ import { CITY_BOUNDS, coarse, fromAirport, ICAO, isInCity } from './extent';
 
 export const TERRAIN_RECORDS = ['terrain/rckh-60m.pack', 'terrain/rckh-300m.pack'];
 
-const HORIZON: PlanRectangle = [-95_400, 95_400, -95_400, 95_400];
+const HORIZON: PlanBounds = [-95_400, 95_400, -95_400, 95_400];
 const STEP_M = { city: 120, horizon: 600 };
 const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
 /** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
@@ -74,7 +73,7 @@ export function planHorizon({ airport_elevation, source }: KaohsiungCityElevatio
 function visibleAreas(shapes: readonly Shape[]): PolygonSet {
   const isSeen = ({ points }: Shape) =>
     points.some((point) => isInCity([point])) &&
-    Math.abs(ringArea(points)) > SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(points[0]);
+    Math.abs(signedArea(points)) > SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(points[0]);
   return thin(shapes.filter(isSeen).map(ringsOf), EXACT_M.areas);
 }
 
@@ -93,4 +92,4 @@ const shorten = (polygons: PolygonSet): PolygonSet =>
     .filter(([outline]) => isMoreThanCrumb(outline))
     .map((rings) => rings.filter(isMoreThanCrumb).map((ring) => ring.map(coarse)));
 
-const isMoreThanCrumb = (ring: Polyline) => Math.abs(ringArea(ring)) > CRUMB_M2;
+const isMoreThanCrumb = (ring: Polyline) => Math.abs(signedArea(ring)) > CRUMB_M2;

@@ -1,9 +1,10 @@
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
+import { pointInPolygon, ringCentre } from '../../app/src/core/plan';
 import { MODEL_WINDOW } from '../airports/kaohsiung/roads';
 import { readKaohsiungTowers, type Tower } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { once } from '../lib/once';
-import { insideRing, ringCentre, round2 } from '../lib/plan';
+import { round2 } from '../lib/plan';
 import { chance } from '../surroundings/hash';
 import { isInCity } from './extent';
 import { outlineOf } from './sites';
@@ -40,7 +41,7 @@ export const planTowers = once((): SkylineTower[] => {
   const isOther = ({ points }: Tower) =>
     isInCity(points) &&
     !points.some((point) => isWithin(point, MODEL_WINDOW)) && // those stand among the airport's surroundings
-    !taken.some((outline) => insideRing(ringCentre(points), outline.points));
+    !taken.some((outline) => pointInPolygon(outline.points, ...ringCentre(points)));
   const others = readKaohsiungTowers()
     .filter((tower, i, all) => !tower.id || all.findIndex(({ id }) => id === tower.id) === i)
     .filter((tower) => heightOf(tower) >= LOWEST_M && isOther(tower))

@@ -1,15 +1,12 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-/** [minX, maxX, minZ, maxZ] in scene metres. */
-export type PlanRectangle = readonly [number, number, number, number];
-
+import { between, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 /**
  * The part of Taoyuan's scene that the airport's own data covers: ground, roads, land cover. The surroundings file
  * begins where it ends.
  */
-export const TAOYUAN_CORE: PlanRectangle = [-4800, 4800, -3400, 3400];
+export const TAOYUAN_CORE: PlanBounds = [-4800, 4800, -3400, 3400];
 
 /** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
-export function splitLine(line: Polyline, bounds: PlanRectangle) {
+export function splitLine(line: Polyline, bounds: PlanBounds) {
   const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };
   let current: { inside: boolean; points: PlanPoint[] } | null = null;
   const close = () => {
@@ -26,7 +23,7 @@ export function splitLine(line: Polyline, bounds: PlanRectangle) {
     for (let part = 1; part < shares.length; part++) {
       const from = at(shares[part - 1]);
       const to = at(shares[part]);
-      const inside = isWithin([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2], bounds);
+      const inside = isWithin(between(from, to, 0.5), bounds);
       if (!current || current.inside !== inside) {
         close();
         current = { inside, points: [from] };
@@ -43,6 +40,6 @@ export function splitLine(line: Polyline, bounds: PlanRectangle) {
   return pieces;
 }
 
-export function isWithin([x, z]: readonly number[], [minX, maxX, minZ, maxZ]: PlanRectangle): boolean {
+export function isWithin([x, z]: readonly number[], [minX, maxX, minZ, maxZ]: PlanBounds): boolean {
   return x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 }

@@ -1,6 +1,13 @@
 import polygonClipping, { type MultiPolygon, type Polygon } from 'polygon-clipping';
 import simplify from 'simplify-js';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  openRing,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  signedArea,
+} from '../../app/src/core/plan';
 
 /** Centimetres: the exactness of everything that is written. */
 export function round2(value: number): number {
@@ -9,84 +16,6 @@ export function round2(value: number): number {
 
 export function roundPoint([x, z]: readonly number[]): PlanPoint {
   return [round2(x), round2(z)];
-}
-
-export function distance([ax, az]: readonly number[], [bx, bz]: readonly number[]): number {
-  return Math.hypot(bx - ax, bz - az);
-}
-
-export function lineLength(points: Polyline): number {
-  let length = 0;
-  for (let index = 1; index < points.length; index++) length += distance(points[index - 1], points[index]);
-  return length;
-}
-
-/** Signed area: positive when the ring runs from +x towards +z. */
-export function ringArea(ring: Polyline): number {
-  let sum = 0;
-  for (let index = 0; index < ring.length; index++) {
-    const [ax, az] = ring[index];
-    const [bx, bz] = ring[(index + 1) % ring.length];
-    sum += ax * bz - bx * az;
-  }
-  return sum / 2;
-}
-
-/** The centre of a ring's surface; of its corners when it has none. */
-export function ringCentre(ring: Polyline): PlanPoint {
-  const area = ringArea(ring);
-  if (Math.abs(area) < 1e-6) {
-    return [
-      ring.reduce((sum, point) => sum + point[0], 0) / ring.length,
-      ring.reduce((sum, point) => sum + point[1], 0) / ring.length,
-    ];
-  }
-  let x = 0;
-  let z = 0;
-  for (let index = 0; index < ring.length; index++) {
-    const [ax, az] = ring[index];
-    const [bx, bz] = ring[(index + 1) % ring.length];
-    const cross = ax * bz - bx * az;
-    x += (ax + bx) * cross;
-    z += (az + bz) * cross;
-  }
-  return [x / (6 * area), z / (6 * area)];
-}
-
-/** Without the closing repeat of the first point that map files carry. */
-export function openRing(ring: Polyline): Polyline {
-  const last = ring[ring.length - 1];
-  return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : [...ring];
-}
-
-export function insideRing([x, z]: readonly number[], ring: Polyline): boolean {
-  let inside = false;
-  for (let index = 0, before = ring.length - 1; index < ring.length; before = index++) {
-    const [ax, az] = ring[index];
-    const [bx, bz] = ring[before];
-    if (az > z !== bz > z && x < ((bx - ax) * (z - az)) / (bz - az) + ax) inside = !inside;
-  }
-  return inside;
-}
-
-/** The nearest place on a line, with its distance and how far along the line it lies. */
-export function nearestOnLine(point: readonly number[], line: Polyline) {
-  let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
-  let start = 0;
-  for (let index = 1; index < line.length; index++) {
-    const [ax, az] = line[index - 1];
-    const dx = line[index][0] - ax;
-    const dz = line[index][1] - az;
-    const length = Math.hypot(dx, dz);
-    if (!length) continue;
-    const share = Math.min(Math.max(((point[0] - ax) * dx + (point[1] - az) * dz) / length ** 2, 0), 1);
-    const place: PlanPoint = [ax + dx * share, az + dz * share];
-    const away = distance(point, place);
-    if (away < best.distance)
-      best = { point: place, distance: away, along: start + length * share, segment: index - 1 };
-    start += length;
-  }
-  return best;
 }
 
 /** Drops the points of a line that lie nearer than `tolerance` to the line through the kept ones. */
@@ -199,7 +128,7 @@ function fromClipping(result: MultiPolygon): PolygonSet {
     .map((polygon) =>
       polygon
         .map((ring) => dropRepeats(openRing(ring.map(roundPoint))))
-        .filter((ring) => ring.length >= 3 && Math.abs(ringArea(ring)) >= CRUMB_M2),
+        .filter((ring) => ring.length >= 3 && Math.abs(signedArea(ring)) >= CRUMB_M2),
     )
     .filter((polygon) => polygon.length);
 }

@@ -6,7 +6,7 @@ import { REPOSITORY } from './sources';
 
 /**
  * One part of the generated data. `inputs` names every file or folder, from the repository's root, on which its
- * result depends; data/lib and data/frames.ts count for every step.
+ * result depends; `SHARED_INPUTS` count for every step.
  */
 export type DataStep = {
   name: string;
@@ -49,7 +49,7 @@ type WrittenFile = {
 };
 type StepRecord = { inputs: string; files: WrittenFile[] };
 
-const SHARED_INPUTS = ['data/lib', 'data/frames.ts'];
+const SHARED_INPUTS = ['data/lib', 'data/frames.ts', 'app/src/core/plan.ts'];
 export const HOST_FILES = 'build/host';
 const RECORDS = 'build/data-steps';
 

@@ -1,5 +1,4 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { distance } from '../lib/plan';
+import { distance, distancesAlong, type PlanPoint, type Polyline, pointAlong } from '../../app/src/core/plan';
 
 const JOINT_M = 40; // pieces of a line that end nearer than this belong together
 const SAME_POINT_M = 0.5;
@@ -56,45 +55,11 @@ function nearest(points: Polyline, place: PlanPoint): number {
   return best;
 }
 
-/** The same line with points at most `longest` metres apart. */
-export function divideLine(line: Polyline, longest: number): Polyline {
-  return line.flatMap((point, index) => {
-    if (!index) return [point];
-    const count = Math.max(Math.ceil(distance(line[index - 1], point) / longest), 1);
-    return Array.from({ length: count }, (_, step) => between(line[index - 1], point, (step + 1) / count));
-  });
-}
-
-/** How far along a line each of its points lies. */
-export function distancesAlong(line: Polyline): number[] {
-  const distances = [0];
-  for (let index = 1; index < line.length; index++) {
-    distances.push(distances[index - 1] + distance(line[index - 1], line[index]));
-  }
-  return distances;
-}
-
-/** The place some metres along a line, and the index of the point before it. Beyond an end the line runs straight on. */
-export function placeAlong(line: Polyline, distances: readonly number[], metres: number) {
-  let [low, high] = [0, line.length - 1];
-  while (high - low > 1) {
-    const middle = (low + high) >> 1;
-    if (distances[middle] <= metres) low = middle;
-    else high = middle;
-  }
-  const share = (metres - distances[low]) / (distances[high] - distances[low] || 1);
-  return { point: between(line[low], line[high], share), segment: low };
-}
-
 /** The part of a line between two distances along it. */
 export function cutLine(line: Polyline, from: number, to: number): Polyline {
   const distances = distancesAlong(line);
   const inner = line.filter(
     (_, index) => distances[index] > from + SAME_POINT_M && distances[index] < to - SAME_POINT_M,
   );
-  return [placeAlong(line, distances, from).point, ...inner, placeAlong(line, distances, to).point];
-}
-
-function between([ax, az]: PlanPoint, [bx, bz]: PlanPoint, share: number): PlanPoint {
-  return [ax + (bx - ax) * share, az + (bz - az) * share];
+  return [pointAlong(line, from, distances).point, ...inner, pointAlong(line, to, distances).point];
 }

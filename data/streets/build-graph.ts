@@ -1,7 +1,7 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { nearestOnLine, pointInPolygon } from '../../app/src/core/plan';
 import { readAirfield } from '../lib/airport-map';
 import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
-import { insideRing, nearestOnLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { arcsByNode, BY_CAR, ON_FOOT, STREET_KINDS, type StreetGraph, type StreetKind } from './graph';
 
@@ -22,7 +22,8 @@ export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph
       (point) =>
         Math.hypot(...point) < AIRFIELD_M &&
         aprons.some(
-          (apron) => insideRing(point, apron.points) || nearestOnLine(point, apron.points).distance < BY_THE_APRON_M,
+          (apron) =>
+            pointInPolygon(apron.points, ...point) || nearestOnLine(apron.points, point).distance < BY_THE_APRON_M,
         ),
     );
   const roads = readCityRoads(icao).filter((road) => classifyRoad(road) && !isAirside(road));

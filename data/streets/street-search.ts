@@ -1,6 +1,5 @@
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { popCheapest, pushByCost } from '../lib/cost-heap';
-import { distance } from '../lib/plan';
 import { type Foothold, STREET_KINDS, type Streets } from './graph';
 import type { Traveller } from './travellers';
 

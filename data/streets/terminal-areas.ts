@@ -1,8 +1,8 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { ringCentre } from '../../app/src/core/plan';
 import type { AirportAreas } from '../../app/src/journeys/transit/answers';
 import { unprojectorOf } from '../frames';
 import { cityRecord, readCityBuildings } from '../lib/city-map';
-import { ringCentre } from '../lib/plan';
 import { RECORDS } from '../lib/records';
 import { roundLonLat } from '../rail/lon-lat';
 

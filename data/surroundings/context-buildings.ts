@@ -1,9 +1,8 @@
 import Flatbush from 'flatbush';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { Polyline } from '../../app/src/core/plan';
+import { lineLength, type Polyline } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { MappedBuilding } from '../airports/mapped-buildings';
-import { distance } from '../lib/plan';
 import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
 import { chance } from './hash';
 import { createLandLookup, readLand } from './land-use';
@@ -55,7 +54,7 @@ function guessType({ name, points, area }: MappedBuilding, land: string): string
 
 /** 1 for a circle, 0.79 for a square. */
 function roundness(points: Polyline, area: number): number {
-  const perimeter = points.reduce((sum, point, index) => sum + distance(point, points[(index + 1) % points.length]), 0);
+  const perimeter = lineLength([...points, points[0]]);
   return (4 * Math.PI * area) / perimeter ** 2;
 }
 

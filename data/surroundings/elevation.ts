@@ -1,9 +1,8 @@
-import type { PlanPoint } from '../../app/src/core/plan';
-import type { PlanRectangle } from '../lib/core-bounds';
+import type { PlanBounds, PlanPoint } from '../../app/src/core/plan';
 
 /** Heights in metres on a grid of the scene: column along x from minX, row along z from minZ. */
 export type ElevationGrid = {
-  bounds: PlanRectangle;
+  bounds: PlanBounds;
   columns: number;
   rows: number;
   step: number;
@@ -13,7 +12,7 @@ export type ElevationGrid = {
 };
 
 export function sampleGrid(
-  bounds: PlanRectangle,
+  bounds: PlanBounds,
   step: number,
   heightAt: (point: PlanPoint) => number,
   description: { airport_elevation: number; source: string },

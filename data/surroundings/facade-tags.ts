@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
+import { pointInPolygon } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { readBuildings } from '../airports/mapped-buildings';
 import { mapRecord } from '../lib/airport-map';
 import { readCityBuildings } from '../lib/city-map';
-import { insideRing } from '../lib/plan';
+import { isWithin } from '../lib/core-bounds';
 import { RECORDS, readRecord } from '../lib/records';
-import { bareNumber, CITY_BOUNDS, isWithin } from '../taipei/outlines';
+import { bareNumber, CITY_BOUNDS } from '../taipei/outlines';
 import { typeByName } from './context-buildings';
 import { readTaoyuanBuildings } from './taoyuan-city';
 
@@ -42,7 +43,7 @@ function namedBuildings(icao: AirportCode): { id: string; name: string }[] {
   const grounds = readGrounds(icao);
   const city = readCityBuildings(icao).filter(({ points }) => isWithin(points[0], CITY_BOUNDS));
   return [
-    ...near.filter(({ center }) => insideRing(center, grounds)),
+    ...near.filter(({ center }) => pointInPolygon(grounds, ...center)),
     ...city.map(({ id, name = '' }) => ({ id: bareNumber(id), name })),
   ];
 }

@@ -1,11 +1,18 @@
 import Flatbush from 'flatbush';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  lineLength,
+  nearestOnLine,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  resample,
+} from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
-import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { isWithin } from '../lib/core-bounds';
 import { readMainRoads } from '../lib/island-map';
-import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
-import { boxOf } from './land-use';
 import type { MappedLine } from './roads';
 
 const SAME_ROAD_M = 130; // the island's map is coarser than the airport's and may lie this far beside it
@@ -14,12 +21,12 @@ const SHORTEST_M = 400;
 const FIRST_NUMBER = 1e12; // above the numbers of the detailed roads
 
 /** The main roads that go on where the detailed map ends, so that no motorway stops in a field. */
-export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectangle): MappedLine[] {
+export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds): MappedLine[] {
   const project = projectorOf('RCTP');
   const main = detailed.filter(({ kind }) => /^(motorway|trunk|primary)/.test(kind));
   const index = new Flatbush(main.length);
   for (const { points } of main) {
-    const [minX, maxX, minZ, maxZ] = boxOf(points);
+    const [minX, maxX, minZ, maxZ] = boundsOf(points);
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
@@ -27,7 +34,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanRectan
   const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
-      const near = nearestOnLine([x, z], main[road].points);
+      const near = nearestOnLine(main[road].points, [x, z]);
       if (near.distance < best.distance) best = near;
     }
     return best.point;
@@ -47,7 +54,7 @@ function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint
   const stretches: Polyline[] = [];
   let open: PlanPoint[] | null = null;
   let before: PlanPoint | null = null;
-  for (const point of divide(line)) {
+  for (const point of resample(line, STEP_M)) {
     const known = findKnown(point);
     if (known) {
       open?.push(known);
@@ -61,16 +68,4 @@ function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint
     before = known;
   }
   return stretches.filter((stretch) => lineLength(stretch) > SHORTEST_M);
-}
-
-function divide(line: Polyline): Polyline {
-  return line.flatMap((point, index) => {
-    if (!index) return [point];
-    const from = line[index - 1];
-    const count = Math.max(Math.ceil(distance(from, point) / STEP_M), 1);
-    return Array.from({ length: count }, (_, step): PlanPoint => {
-      const share = (step + 1) / count;
-      return [from[0] + (point[0] - from[0]) * share, from[1] + (point[1] - from[1]) * share];
-    });
-  });
 }

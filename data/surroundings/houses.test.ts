@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { PlanPoint } from '../../app/src/core/plan';
+import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
-import { insideRing, intersect, widenLine } from '../lib/plan';
+import { intersect, widenLine } from '../lib/plan';
 import { housesAtDoors } from './houses';
 
 const STREET: PlanPoint[] = [
@@ -29,6 +29,7 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
 
   expect(houses.map(({ tags }) => tags?.building)).toEqual(['apartments', 'house', 'house']);
   expect(houses[0].height).toBeCloseTo(39.6);
-  for (const { point } of doors.slice(0, -1)) expect(houses.some(({ points }) => insideRing(point, points))).toBe(true);
+  for (const { point } of doors.slice(0, -1))
+    expect(houses.some(({ points }) => pointInPolygon(points, ...point))).toBe(true);
   for (const { points } of houses) expect(intersect([[points]], widenLine(STREET, 6))).toEqual([]);
 });

@@ -1,11 +1,18 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { boundsRing, type PolygonSet, type Polyline } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  openRing,
+  type PlanBounds,
+  type PolygonSet,
+  type Polyline,
+  signedArea,
+} from '../../app/src/core/plan';
 import { readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { ringsOf } from '../lib/packing';
-import { intersect, openRing, ringArea, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
-import { boxOf, type LandPatch } from './land-use';
+import { intersect, roundPoint, simplifyLine, simplifyRing, unite, widenLine } from '../lib/plan';
+import type { LandPatch } from './land-use';
 
 const ICAO = 'RCTP';
 // Water that the map draws as a line: metres of its width, estimates.
@@ -20,28 +27,28 @@ const LANDCOVER: Record<string, 'forest' | 'farmland' | 'park'> = {
 };
 const SMALLEST_PATCH_M2 = 900;
 
-export const rectangle = (bounds: PlanRectangle): PolygonSet => [[boundsRing(bounds)]];
+export const rectangle = (bounds: PlanBounds): PolygonSet => [[boundsRing(bounds)]];
 
 /** The land of Taiwan inside a rectangle of an airport's scene. */
-export function readCoast(bounds: PlanRectangle, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
+export function readCoast(bounds: PlanBounds, toleranceM: number, icao: AirportCode = ICAO): PolygonSet {
   const [minX, maxX, minZ, maxZ] = bounds;
   const land: Polyline[][] = [];
   for (const outline of readCoastOutlines(icao)) {
     const ring = thin(outline, toleranceM);
-    if (!ring || Math.abs(ringArea(ring)) < toleranceM ** 2 * 40) continue;
-    const box = boxOf(ring);
+    if (!ring || Math.abs(signedArea(ring)) < toleranceM ** 2 * 40) continue;
+    const box = boundsOf(ring);
     if (box[0] < maxX && box[1] > minX && box[2] < maxZ && box[3] > minZ) land.push([ring]);
   }
   return intersect(land, rectangle(bounds));
 }
 
 /** Ponds, rivers and streams inside a rectangle. */
-export function readInlandWater(bounds: PlanRectangle): PolygonSet {
+export function readInlandWater(bounds: PlanBounds): PolygonSet {
   const waters: (readonly Polyline[])[] = [];
   for (const area of readCityWaterAreas(ICAO)) {
     if (area.kind === 'sea' || area.kind === 'harbour') continue;
     const [outline, ...islands] = ringsOf(area).map((ring) => thin(ring, 1));
-    if (!outline || Math.abs(ringArea(outline)) < SMALLEST_POND_M2) continue;
+    if (!outline || Math.abs(signedArea(outline)) < SMALLEST_POND_M2) continue;
     waters.push([outline, ...islands.filter((ring) => ring !== null)]);
   }
   for (const { kind, level, points } of readCityWaterLines(ICAO)) {

@@ -1,6 +1,5 @@
 import { taoyuanTerrainPair } from '../../app/src/airports/taoyuan/surroundings/terrain';
-import type { PolygonSet } from '../../app/src/core/plan';
-import type { PlanRectangle } from '../lib/core-bounds';
+import type { PlanBounds, PolygonSet } from '../../app/src/core/plan';
 import { intersect, unite } from '../lib/plan';
 import { rectangle } from './land-and-water';
 
@@ -31,12 +30,12 @@ export function findLevelGround(surroundings: TerrainSource): PolygonSet {
  * The same surface in pieces of an even grid: the scene triangulates a few hundred corners at a time much faster than
  * a whole coast.
  */
-export function cutIntoTiles(surface: PolygonSet, bounds: PlanRectangle, halvings = 6): PolygonSet {
+export function cutIntoTiles(surface: PolygonSet, bounds: PlanBounds, halvings = 6): PolygonSet {
   if (halvings === 0 || surface.length === 0) return surface;
   const [minX, maxX, minZ, maxZ] = bounds;
   const isWide = halvings % 2 === 0;
   const middle = isWide ? (minX + maxX) / 2 : (minZ + maxZ) / 2;
-  const halves: PlanRectangle[] = isWide
+  const halves: PlanBounds[] = isWide
     ? [
         [minX, middle, minZ, maxZ],
         [middle, maxX, minZ, maxZ],

@@ -1,8 +1,7 @@
 import Flatbush from 'flatbush';
-import type { Polyline } from '../../app/src/core/plan';
+import { boundsOf, nearestOnLine, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
-import { insideRing, nearestOnLine } from '../lib/plan';
 
 const STEP_M = 4;
 /** From a track's middle: its deck; a platform with its roof and stairs. */
@@ -14,7 +13,7 @@ const STATION_HALF_LENGTH_M = 62;
  * as a building, which would swallow the built one.
  */
 export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
-  const probes = tracks.flatMap((track) => {
+  const probes = tracks.flatMap((track): { point: PlanPoint; room: number }[] => {
     const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);
     return Array.from({ length: Math.floor(path.length / STEP_M) }, (_, i) => i * STEP_M)
@@ -34,14 +33,13 @@ export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Po
   index.finish();
 
   return (outline) => {
-    const xs = outline.map(([x]) => x);
-    const zs = outline.map(([, z]) => z);
+    const [minX, maxX, minZ, maxZ] = boundsOf(outline);
     return index
-      .search(Math.min(...xs), Math.min(...zs), Math.max(...xs), Math.max(...zs))
+      .search(minX, minZ, maxX, maxZ)
       .map((found) => probes[found])
       .some(
         ({ point, room }) =>
-          insideRing(point, outline) || nearestOnLine(point, [...outline, outline[0]]).distance < room,
+          pointInPolygon(outline, ...point) || nearestOnLine([...outline, outline[0]], point).distance < room,
       );
   };
 }

@@ -1,6 +1,5 @@
 import type Flatbush from 'flatbush';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
-import { insideRing } from '../lib/plan';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
 /** A rectangle in the plan: `along` is the unit direction of its width. */
@@ -80,7 +79,7 @@ function touches(lot: Lot, { points, clearance, closed }: Obstacle): boolean {
     const toZ = (bz - z) * ux - (bx - x) * uz;
     if (crossesBox(fromX, fromZ, toX - fromX, toZ - fromZ, halfWidth, halfDepth)) return true;
   }
-  return closed && insideRing(lot.center, points);
+  return closed && pointInPolygon(points, ...lot.center);
 }
 
 /** Whether the piece of a line from (x, z) by (dx, dz) meets the box around the origin. */

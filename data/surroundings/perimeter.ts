@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import { readGrounds } from '../airports/grounds';
 import { FRAMES } from '../frames';
-import { distance, roundPoint, simplifyRing } from '../lib/plan';
+import { roundPoint, simplifyRing } from '../lib/plan';
 import { readRoadLines } from './roads';
 
 const WALL = { height_m: 2.4, width_m: 0.25 };
@@ -51,12 +51,9 @@ function findOpenings(icao: AirportCode, outline: Polyline): Opening[] {
   }
   for (const { points: ends } of runwayGeometry[icao].runways) {
     const length = distance(ends[0], ends[1]);
-    const beyond = ([x, z]: readonly number[], [otherX, otherZ]: readonly number[]): PlanPoint => [
-      x + ((x - otherX) / length) * RUNWAY_REACH_M,
-      z + ((z - otherZ) / length) * RUNWAY_REACH_M,
-    ];
-    cross([[...ends[0]] as PlanPoint, beyond(ends[0], ends[1])], RUNWAY_GAP_M);
-    cross([[...ends[1]] as PlanPoint, beyond(ends[1], ends[0])], RUNWAY_GAP_M);
+    const reach = 1 + RUNWAY_REACH_M / length;
+    cross([ends[0], between(ends[1], ends[0], reach)], RUNWAY_GAP_M);
+    cross([ends[1], between(ends[0], ends[1], reach)], RUNWAY_GAP_M);
   }
   return openings;
 }

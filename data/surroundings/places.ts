@@ -1,7 +1,7 @@
-import type { PlanPoint } from '../../app/src/core/plan';
+import type { PlanBounds, PlanPoint } from '../../app/src/core/plan';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { projectorOf } from '../frames';
-import { isWithin, type PlanRectangle } from '../lib/core-bounds';
+import { isWithin } from '../lib/core-bounds';
 import { readTowns } from '../lib/island-map';
 import { roundPoint } from '../lib/plan';
 import { typeByName } from './context-buildings';
@@ -44,7 +44,7 @@ const LANDMARKS: readonly Pick<SurroundingPlace, 'id' | 'name' | 'aliases' | 'ce
 ];
 
 /** Districts, landmarks and the larger named buildings. */
-export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanRectangle): SurroundingPlace[] {
+export function listPlaces(buildings: readonly MappedBuilding[], bounds: PlanBounds): SurroundingPlace[] {
   const project = projectorOf('RCTP');
   const districts = readTowns().flatMap(({ name, position }) => {
     const center = roundPoint(project(position));

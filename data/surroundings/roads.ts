@@ -1,10 +1,10 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { lineLength, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
-import { type PlanRectangle, splitLine } from '../lib/core-bounds';
-import { lineLength, simplifyLine } from '../lib/plan';
+import { splitLine } from '../lib/core-bounds';
+import { simplifyLine } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 
 const EXACT_M = 0.4;
@@ -34,7 +34,7 @@ function toMappedLine({ points, ...road }: CityRoad, number: number): MappedLine
 }
 
 /** The roads between the airport's own ground and the edge of the map; tunnels stay unseen. */
-export function cutRoads(lines: readonly MappedLine[], core: PlanRectangle, bounds: PlanRectangle): RoadSegment[] {
+export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds: PlanBounds): RoadSegment[] {
   const visible = lines.filter(({ road }) => road.level !== 'tunnel');
   const isJunction = createJunctionTest(visible);
   return visible.flatMap(({ road, kind, width, number, points }) => {

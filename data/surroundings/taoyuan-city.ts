@@ -1,4 +1,5 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
+import { boundsOf, type PlanBounds, pointInPolygon } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
@@ -10,20 +11,19 @@ import {
   readCityWaterLines,
   readDoors,
 } from '../lib/city-map';
-import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
+import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { once } from '../lib/once';
-import { insideRing } from '../lib/plan';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
 import { describeBuildings } from './context-buildings';
 import { housesAtDoors } from './houses';
-import { boxOf, createLandLookup, toLandPatch } from './land-use';
+import { createLandLookup, toLandPatch } from './land-use';
 import { createMetroRoomTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
 /** How far the surroundings of Taoyuan airport are mapped. */
-export const TAOYUAN_BOUNDS: PlanRectangle = [-9000, 9000, -6000, 8500];
+export const TAOYUAN_BOUNDS: PlanBounds = [-9000, 9000, -6000, 8500];
 
 const ICAO = 'RCTP';
 const FLOOR_M = 3.3;
@@ -36,7 +36,7 @@ export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
   const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
   const mapped = readTaoyuanBuildings().filter(
-    ({ center, points }) => !insideRing(center, grounds) && !isOnMetro(points),
+    ({ center, points }) => !pointInPolygon(grounds, ...center) && !isOnMetro(points),
   );
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
@@ -94,7 +94,7 @@ function readWaters(): Obstacle[] {
   const coast = readCoastOutlines(ICAO).flatMap((ring) =>
     ring.flatMap((point, index) => {
       const points = [ring.at(index - 1)!, point];
-      return isNear(boxOf(points)) ? [{ points, clearance: 12, closed: false }] : [];
+      return isNear(boundsOf(points)) ? [{ points, clearance: 12, closed: false }] : [];
     }),
   );
   return [...ponds, ...streams, ...coast];

@@ -1,8 +1,8 @@
-import type { PlanPoint } from '../../app/src/core/plan';
+import { between, distance, type PlanPoint } from '../../app/src/core/plan';
 import { measureFromBridges, RAMP_RULES, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { TAOYUAN_CORE } from '../lib/core-bounds';
-import { distance, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { readFarRoads } from './far-roads';
 import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
 import { TAOYUAN_BOUNDS } from './taoyuan-city';
@@ -63,9 +63,7 @@ function addRampFeet(roads: readonly RoadSegment[]): RoadSegment[] {
       const from = road.points[index - 1];
       const length = distance(from, to);
       const feet = feetBetween(distanceAt(from), distanceAt(to), length);
-      const added = feet.map((along) =>
-        roundPoint([from[0] + ((to[0] - from[0]) * along) / length, from[1] + ((to[1] - from[1]) * along) / length]),
-      );
+      const added = feet.map((along) => roundPoint(between(from, to, along / length)));
       return [...added, to];
     });
     return { ...road, points };

@@ -1,28 +1,36 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
-import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
+import {
+  nearestOnLine,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  pointInPolygon,
+  pointInPolygonSet,
+  ringCentre,
+} from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
 import { MAP_STATE } from '../airports/sources';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { FRAMES } from '../frames';
 import { cityRecord, readCityLand } from '../lib/city-map';
-import { isWithin, type PlanRectangle, TAOYUAN_CORE } from '../lib/core-bounds';
+import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { sourceLinks } from '../lib/credits';
-import { intersect, nearestOnLine, ringCentre, subtract } from '../lib/plan';
+import { intersect, subtract } from '../lib/plan';
 import type { DataStep } from '../lib/steps';
 import { createGroundHeights } from '../lib/terrain';
 import { type ElevationGrid, sampleGrid } from './elevation';
 import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-and-water';
-import { insidePolygon, toLandPatch } from './land-use';
+import { toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // The sea and the plain run on until the haze has swallowed them.
-const HORIZON: PlanRectangle = [-100_000, 100_000, -100_000, 100_000];
+const HORIZON: PlanBounds = [-100_000, 100_000, -100_000, 100_000];
 // The hills that can be seen from the airport lie inland; the sea needs no heights.
-const HILLS: PlanRectangle = [-40_000, 40_000, -12_000, 40_000];
+const HILLS: PlanBounds = [-40_000, 40_000, -12_000, 40_000];
 const AIRPORT_ELEVATION_M = 25;
 const TAPPED_BUILDINGS = 6; // each is a draw of its own; the other places are found by the search
 const SEAM_M = 0.3;
@@ -122,16 +130,16 @@ export function buildTaoyuanSurroundings() {
 
 /** The park's grounds are drawn level, so the ground below them must be. */
 function isAtSportsPark(point: PlanPoint): boolean {
-  const edge = nearestOnLine(point, [...SPORTS_PARK, SPORTS_PARK[0]]);
-  return edge.distance < PARK_MARGIN_M || insidePolygon(point, [SPORTS_PARK]);
+  const edge = nearestOnLine([...SPORTS_PARK, SPORTS_PARK[0]], point);
+  return edge.distance < PARK_MARGIN_M || pointInPolygon(SPORTS_PARK, ...point);
 }
 
-function shrink([minX, maxX, minZ, maxZ]: PlanRectangle, by: number): PlanRectangle {
+function shrink([minX, maxX, minZ, maxZ]: PlanBounds, by: number): PlanBounds {
   return [minX + by, maxX - by, minZ + by, maxZ - by];
 }
 
 /** Heights of the ground with the sea at its level and the airfield as flat as its scene. */
-function buildHeights(bounds: PlanRectangle, step: number, coast: PolygonSet, source: string): ElevationGrid {
+function buildHeights(bounds: PlanBounds, step: number, coast: PolygonSet, source: string): ElevationGrid {
   const groundAt = createGroundHeights('RCTP');
   const parkHeight = groundAt(ringCentre(SPORTS_PARK));
   const heightAt = (point: PlanPoint) => {
@@ -139,7 +147,7 @@ function buildHeights(bounds: PlanRectangle, step: number, coast: PolygonSet, so
     if (isAtSportsPark(point)) return parkHeight;
     const ground = groundAt(point);
     // Only low ground can be sea: the test against the whole coast is slow.
-    return ground > 30 || coast.some((polygon) => insidePolygon(point, polygon)) ? Math.max(ground, 0) : 0;
+    return ground > 30 || pointInPolygonSet(coast, ...point) ? Math.max(ground, 0) : 0;
   };
   return sampleGrid(bounds, step, heightAt, { airport_elevation: AIRPORT_ELEVATION_M, source });
 }

@@ -1,11 +1,10 @@
 import { beforeAll, expect, test } from 'vitest';
 import { taoyuanRoadPatch } from '../../app/src/airports/taoyuan/roads/patch';
-import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
+import { distance, type PlanPoint, type PolygonSet, signedArea } from '../../app/src/core/plan';
 import { applyRoadPatch } from '../../app/src/scene/blocks/roads/surfaces';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { taoyuanCuttings } from '../airports/taoyuan/surface-layout';
 import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
-import { distance, ringArea } from '../lib/plan';
 import { createObstacles } from './obstacles';
 import { planPerimeter } from './perimeter';
 import { readRoadLines } from './roads';
@@ -76,7 +75,7 @@ test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road o
 function areaOf(polygons: PolygonSet): number {
   return polygons.reduce(
     (sum, [outline, ...holes]) =>
-      sum + Math.abs(ringArea(outline)) - holes.reduce((lost, hole) => lost + Math.abs(ringArea(hole)), 0),
+      sum + Math.abs(signedArea(outline)) - holes.reduce((lost, hole) => lost + Math.abs(signedArea(hole)), 0),
     0,
   );
 }

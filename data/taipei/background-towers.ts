@@ -1,24 +1,24 @@
 import type { LandmarkSite, LandmarkTier } from '../../app/src/airports/songshan/scene-data';
-import type { PlanRectangle } from '../lib/core-bounds';
-import { boxRing, numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
+import { boundsRing, type PlanBounds } from '../../app/src/core/plan';
+import { numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
 
 /** Each tier stands on the one before: its top, its set-back from the outline, and the part of that which it keeps. */
-type Tier = readonly [top: number, setBackM: number, part?: PlanRectangle];
+type Tier = readonly [top: number, setBackM: number, part?: PlanBounds];
 type TowerPlan = {
   id: string;
   name?: string;
   /** The mapped site where it differs from the id, which of its outlines, and which part of that. */
   site?: string;
   outline?: number;
-  part?: PlanRectangle;
+  part?: PlanBounds;
   material: NonNullable<LandmarkSite['material']>;
   tiers: readonly Tier[];
-  walkway?: PlanRectangle;
+  walkway?: PlanBounds;
 };
 
-const W_HOTEL: PlanRectangle = [1246, 1338, 3214, 3246];
-const MARRIOTT: PlanRectangle = [664, 739, -1212, -1177];
-const UNI_TOWER: PlanRectangle = [1275, 1353, 3310, 3371];
+const W_HOTEL: PlanBounds = [1246, 1338, 3214, 3246];
+const MARRIOTT: PlanBounds = [664, 739, -1212, -1177];
+const UNI_TOWER: PlanBounds = [1275, 1353, 3310, 3371];
 
 // The map has one outline and at most one height for each: the tiers are by eye.
 // biome-ignore format: a table
@@ -66,7 +66,7 @@ export function backgroundTowers(): LandmarkSite[] {
           holes: [],
         }),
       ),
-      ...(walkway && { walkway: tidyRing(boxRing(walkway)) }),
+      ...(walkway && { walkway: tidyRing(boundsRing(walkway)) }),
     };
   });
 }

@@ -1,18 +1,28 @@
 import { GRAND_HOTEL_ID } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  pointInPolygonSet,
+  ringCentre,
+} from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
+import { isWithin } from '../lib/core-bounds';
 import { grow } from '../lib/offset';
-import { ringCentre, roundPoint, simplifyRing } from '../lib/plan';
+import { roundPoint, simplifyRing } from '../lib/plan';
 import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { describeBuildings } from '../surroundings/context-buildings';
 import { chance } from '../surroundings/hash';
-import { boxOf, createLandLookup, indexRings, insidePolygon, toLandPatch } from '../surroundings/land-use';
+import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
 import { createMetroRoomTest } from '../surroundings/metro-room';
 import { taipeiLandmarkSites } from './landmark-sites';
-import { bareNumber, boxRing, CITY_BOUNDS, fromAirport, isWithin, outlinesOf } from './outlines';
+import { bareNumber, CITY_BOUNDS, fromAirport, outlinesOf } from './outlines';
 import { grandHotelOutline } from './skyline';
 import { PLAZA_ROOF_IDS } from './station-plazas';
 
@@ -25,7 +35,7 @@ const UNDERGROUND = /地下|^誠品站前店$/;
 /** Sites whose buildings the skyline draws, though the scene doesn't take them out of the context. */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** The plots of the two office towers opposite the airport, which are newer than the map. */
-const BACKDROP_PLOTS = [boxRing([-150, -70, 922, 982]), boxRing([-180, -92, 982, 1050])];
+const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
 const TOUCHING_M = 1; // neighbours share their walls
 /**
  * The smallest bulk (footprint times the root of the height) that is drawn: it grows with the distance, and steeply
@@ -100,16 +110,16 @@ function thinOutline(building: ContextBuilding): ContextBuilding {
 function createFinder(areas: PolygonSet) {
   const index = indexRings(areas.map(([outline]) => outline));
   const holding = (point: PlanPoint) =>
-    index.search(...point, ...point).find((found) => insidePolygon(point, areas[found])) ?? -1;
+    index.search(...point, ...point).find((found) => pointInPolygonSet([areas[found]], ...point)) ?? -1;
   /** Whether a building has its middle or a corner in one of the areas, or a corner of one in itself. */
   function meets({ points, center }: Pick<MappedBuilding, 'points' | 'center'>): boolean {
-    const box = boxOf(points);
+    const box = boundsOf(points);
     return index
       .search(box[0], box[2], box[1], box[3])
       .some(
         (found) =>
-          [center, ...points].some((point) => insidePolygon(point, areas[found])) ||
-          areas[found][0].some((corner) => isWithin(corner, box) && insidePolygon(corner, [points])),
+          [center, ...points].some((point) => pointInPolygonSet([areas[found]], ...point)) ||
+          areas[found][0].some((corner) => isWithin(corner, box) && pointInPolygon(points, ...corner)),
       );
   }
   return { holding, meets };

@@ -1,21 +1,20 @@
 import type { CivicSquare } from '../../app/src/airports/songshan/city/tables';
-import type { PolygonSet, Polyline } from '../../app/src/core/plan';
+import { type PlanBounds, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import { withoutHoles } from '../airports/pavements';
 import { readCityLand, readCityPaths, readCityWaterAreas } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
+import { isWithin } from '../lib/core-bounds';
 import { common, merge, ribbons, without } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
-import { ringArea } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
-import { isWithin, outlinesOf, tidyRing } from './outlines';
+import { outlinesOf, tidyRing } from './outlines';
 
 type SquarePlan = {
   name: string;
-  extent: PlanRectangle;
+  extent: PlanBounds;
   /** The mapped grounds to which it belongs; without any it has paths only. */
   grounds?: string;
   /** Paving that the map lacks, by eye. */
-  paved?: PlanRectangle;
+  paved?: PlanBounds;
   pools?: true;
 };
 
@@ -52,7 +51,7 @@ export function civicSquareTable(): CivicSquare[] {
 }
 
 function closed(polygons: PolygonSet): PolygonSet {
-  const isSeen = (ring: Polyline) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  const isSeen = (ring: Polyline) => Math.abs(signedArea(ring)) > SMALLEST_M2;
   return polygons
     .filter(([outline]) => isSeen(outline))
     .map((rings) =>

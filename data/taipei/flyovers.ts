@@ -1,8 +1,7 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { distance, lineLength, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { groupBy } from '../../app/src/scene/render/plain-meshes';
-import { distance, lineLength, nearestOnLine } from '../lib/plan';
 import { cutLine } from './lines';
 
 // The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
@@ -45,7 +44,7 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
       [points[0], points.at(-1)!].some((deckEnd) => distance(deckEnd, end) < 1.2 * width),
     );
   const isOnDeck = (end: PlanPoint) =>
-    taipeiRiverBridges.some(({ points, width, existing }) => existing && nearestOnLine(end, points).distance < width);
+    taipeiRiverBridges.some(({ points, width, existing }) => existing && nearestOnLine(points, end).distance < width);
 
   function lands(flyover: RoadSegment, end: PlanPoint): boolean {
     const others = streetsAt(end).filter((street) => street !== flyover);

@@ -1,11 +1,11 @@
 import { MODELLED_LANDMARKS, type ModelledLandmarkId } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { grow, merge } from '../lib/offset';
 import { once } from '../lib/once';
 import { backgroundTowers } from './background-towers';
 import { fittedOutlines } from './fitted-outlines';
-import { boxRing, largestOutline, numbersOf, outlinesOf, partInside, tidyRing } from './outlines';
+import { largestOutline, numbersOf, outlinesOf, partInside, tidyRing } from './outlines';
 
 type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & {
   facing: PlanPoint;
@@ -48,13 +48,13 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'city-hall': {
     facing: WEST,
     // the base, then the two wings that cross it
-    divide: ([all]) => [all, boxRing([1153, 1278, 3538, 3557]), boxRing([1152, 1277, 3610, 3631])],
+    divide: ([all]) => [all, boundsRing([1153, 1278, 3538, 3557]), boundsRing([1152, 1277, 3610, 3631])],
   },
   'city-council': { facing: SOUTH },
   'civic-square': {
     facing: SOUTH,
     // the square, then its pools
-    divide: ([all]) => [all, boxRing([1026, 1040, 3478, 3518]), boxRing([1025, 1039, 3646, 3686])],
+    divide: ([all]) => [all, boundsRing([1026, 1040, 3478, 3518]), boundsRing([1025, 1039, 3646, 3686])],
   },
   'twtc-one': { facing: SOUTH },
   ticc: { facing: SOUTH },
@@ -73,13 +73,17 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
   'palace-museum': { facing: SOUTH },
   'presidential-office': { facing: EAST, courtyards: true },
-  'fubon-a25': { name: '富邦信義 A25', facing: WEST, divide: ([tower]) => [tower, boxRing([1754, 1785, 3338, 3377])] },
+  'fubon-a25': {
+    name: '富邦信義 A25',
+    facing: WEST,
+    divide: ([tower]) => [tower, boundsRing([1754, 1785, 3338, 3377])],
+  },
   xingtian: { facing: SOUTH },
   'far-eastern': {
     facing: WEST,
-    divide: ([podium]) => [podium, boxRing([-332, -292, 4790, 4828]), boxRing([-332, -292, 4857, 4895])],
+    divide: ([podium]) => [podium, boundsRing([-332, -292, 4790, 4828]), boundsRing([-332, -292, 4857, 4895])],
   },
-  'sky-tower': { facing: EAST, divide: ([podium]) => [podium, boxRing([1349, 1394, 3654, 3706])] },
+  'sky-tower': { facing: EAST, divide: ([podium]) => [podium, boundsRing([1349, 1394, 3654, 3706])] },
   'four-seasons': { facing: NORTH, status: 'architect-design' },
   'green-ring': { name: '南山 A21 綠環塔', facing: SOUTH, status: 'construction-one-third' },
   'cathay-landmark': { facing: NORTH },

@@ -1,5 +1,5 @@
-import { between, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { distance, roundPoint } from '../lib/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { roundPoint } from '../lib/plan';
 
 const PROBE_M = 1;
 

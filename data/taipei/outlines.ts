@@ -1,9 +1,15 @@
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  signedArea,
+} from '../../app/src/core/plan';
 import { type Landmark, readLandmarks } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { common, grow } from '../lib/offset';
 import { once } from '../lib/once';
-import { distance, ringArea, roundPoint, simplifyRing } from '../lib/plan';
+import { roundPoint, simplifyRing } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
 
 /** The city that is drawn round Songshan. */
@@ -11,9 +17,6 @@ export const CITY_BOUNDS: [number, number, number, number] = [-6000, 4200, -5400
 
 /** How far a place lies from the middle of the airport: the city is drawn ever thinner from there. */
 export const fromAirport = (point: PlanPoint): number => distance(point, [0, 260]);
-
-export const isWithin = ([x, z]: PlanPoint, [minX, maxX, minZ, maxZ]: PlanRectangle): boolean =>
-  x >= minX && x <= maxX && z >= minZ && z <= maxZ;
 
 /** "w123" as "123". */
 export const bareNumber = (id = ''): string => id.slice(1);
@@ -31,20 +34,22 @@ export const numbersOf = (outlines: readonly Landmark[]): string[] => [
   ...new Set(outlines.flatMap(({ id }) => (id ? [bareNumber(id)] : []))),
 ];
 
-export const boxRing = (box: PlanRectangle): Polyline => rectangle(box)[0][0];
+export const boxRing = (box: PlanBounds): Polyline => rectangle(box)[0][0];
 
 /** With a positive area, and without the points that add nothing. */
 export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
-  return ringArea(points) > 0 ? points : points.reverse();
+  return signedArea(points) > 0 ? points : points.reverse();
 }
 
 export function largestOutline(polygons: PolygonSet): Polyline {
   const outlines = polygons.map(([outline]) => outline);
-  return outlines.reduce((largest, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(largest)) ? ring : largest));
+  return outlines.reduce((largest, ring) =>
+    Math.abs(signedArea(ring)) > Math.abs(signedArea(largest)) ? ring : largest,
+  );
 }
 
-export const partInside = (ring: Polyline, box: PlanRectangle): Polyline =>
+export const partInside = (ring: Polyline, box: PlanBounds): Polyline =>
   largestOutline(common([[ring]], rectangle(box)));
 
 export const setBack = (ring: Polyline, metres: number): Polyline =>

@@ -1,7 +1,15 @@
 import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
-import { between, type PlanPoint, type Polyline, ribbonCorners } from '../../app/src/core/plan';
+import {
+  between,
+  distance,
+  lineLength,
+  nearestOnLine,
+  offset,
+  type PlanPoint,
+  type Polyline,
+} from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
-import { distance, lineLength, nearestOnLine, roundPoint, simplifyLine } from '../lib/plan';
+import { roundPoint, simplifyLine } from '../lib/plan';
 import { cutLine, piecesOutside } from './lines';
 import { isOnRiver } from './rivers';
 
@@ -54,12 +62,10 @@ export function riverBridgeTable(): RiverBridge[] {
     if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
     const street = decks.find(({ id }) => id === bridge.ways[0]);
     const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
-    const line = moveAside(
-      simplifyLine(bridge.points, 0.9),
-      offsetToMiddle(bridge.points, bridge.banks, namesakes, width),
-    );
+    const aside = offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
+    const line = offset(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
     const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(bank, line).point));
+    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(line, bank).point));
     const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : least, most).toReversed();
     return { points: trimmed(trimmed(line)), water: [one, other] };
   }
@@ -80,25 +86,19 @@ function banksOf(line: Polyline): Course['water'] {
 
 /** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
 function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly CityRoad[], width: number): number {
-  const { point: middle, along } = nearestOnLine(between(banks[0], banks[1], 0.5), line);
+  const { point: middle, along } = nearestOnLine(line, between(banks[0], banks[1], 0.5));
   const ahead = cutLine(line, along + 10)[0].at(-1)!;
   const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
   const offsets = carriageways
-    .map(({ points }) => nearestOnLine(middle, points))
+    .map(({ points }) => nearestOnLine(points, middle))
     .filter((nearest) => nearest.distance < width)
     .map(({ point }) => (point[1] - middle[1]) * dx - (point[0] - middle[0]) * dz);
   return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
 }
 
-function moveAside(line: Polyline, metres: number): Polyline {
-  const corners = ribbonCorners(line, 2 * Math.abs(metres), 0);
-  const side = metres > 0 ? 0 : 3;
-  return line.map((_, i) => roundPoint([corners[i * 6 + side], corners[i * 6 + side + 2]]));
-}
-
 /** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
 function fitEnd(line: Polyline, banks: Polyline, leastM: number, mostM: number): Polyline {
-  const bank = Math.max(...banks.map((point) => nearestOnLine(point, line).along));
+  const bank = Math.max(...banks.map((point) => nearestOnLine(line, point).along));
   const missing = bank + leastM - lineLength(line);
   if (missing < 1) return cutLine(line, bank + mostM)[0];
   const [before, last] = line.slice(-2);

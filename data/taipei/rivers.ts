@@ -1,14 +1,21 @@
 import type { WaterfrontPath } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygonSet,
+  signedArea,
+} from '../../app/src/core/plan';
 import { readCityPaths, readCityWaterAreas } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
+import { isWithin } from '../lib/core-bounds';
 import { common, grow, merge } from '../lib/offset';
 import { once } from '../lib/once';
 import { ringsOf } from '../lib/packing';
-import { distance, ringArea, simplifyLine } from '../lib/plan';
+import { simplifyLine } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
-import { insidePolygon } from '../surroundings/land-use';
-import { CITY_BOUNDS, isWithin, largestOutline, tidyRing } from './outlines';
+import { CITY_BOUNDS, largestOutline, tidyRing } from './outlines';
 
 const BANK_TOLERANCE_M = 1.5;
 const SMALLEST_M2 = 2000;
@@ -22,16 +29,16 @@ const mappedRivers = once(() =>
   ),
 );
 
-export const isOnRiver = (point: PlanPoint): boolean => mappedRivers().some((rings) => insidePolygon(point, rings));
+export const isOnRiver = (point: PlanPoint): boolean => pointInPolygonSet(mappedRivers(), ...point);
 
 export function cityRivers(): PolygonSet {
-  const isLarge = (ring: Polyline) => Math.abs(ringArea(ring)) > SMALLEST_M2;
+  const isLarge = (ring: Polyline) => Math.abs(signedArea(ring)) > SMALLEST_M2;
   return common(mappedRivers(), rectangle(CITY_BOUNDS))
     .filter(([outline]) => isLarge(outline))
     .map((rings) => rings.filter(isLarge).map((ring) => tidyRing(ring, BANK_TOLERANCE_M)));
 }
 
-const REACH: PlanRectangle = [4200, 7200, 500, 1700];
+const REACH: PlanBounds = [4200, 7200, 500, 1700];
 /** Where the reach meets the city's waters, from its northern bank round to its southern. */
 // biome-ignore format: points
 const REACH_MOUTH = {
@@ -49,15 +56,14 @@ export function eastRiverReach(): PolygonSet {
   return [[[...REACH_MOUTH.first, ...simplifyLine(banks, 3).slice(1, -1), ...REACH_MOUTH.last]]];
 }
 
-const DADAOCHENG: PlanRectangle = [-5000, -4200, 720, 2200];
+const DADAOCHENG: PlanBounds = [-5000, -4200, 720, 2200];
 const WATERFRONT_M = 110;
 const WALK_WIDTHS_M: Record<string, number | undefined> = { cycleway: 4, pedestrian: 5, footway: 3, path: 3 };
 
 /** The walks on the Tamsui's eastern bank. */
 export function dadaochengWalks(): WaterfrontPath[] {
   const shore = grow(common(mappedRivers(), rectangle(DADAOCHENG)), WATERFRONT_M);
-  const isAtWater = (point: PlanPoint) =>
-    isWithin(point, DADAOCHENG) && shore.some((rings) => insidePolygon(point, rings));
+  const isAtWater = (point: PlanPoint) => isWithin(point, DADAOCHENG) && pointInPolygonSet(shore, ...point);
   return readCityPaths('RCSS').flatMap(({ kind, level, points }) => {
     const width = WALK_WIDTHS_M[kind];
     return width && !level && points.filter(isAtWater).length > points.length / 2 ? [{ points, width }] : [];

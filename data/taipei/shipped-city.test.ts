@@ -11,13 +11,13 @@ import {
 } from '../../app/src/airports/songshan/city/tables';
 import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
-import { between, pointInPolygon, pointInPolygonSet } from '../../app/src/core/plan';
+import { between, nearestOnLine, pointInPolygon, pointInPolygonSet, signedArea } from '../../app/src/core/plan';
 import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
 import type { RoadLampNetwork } from '../../app/src/scene/blocks/lights/road-lamps';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
 import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import { checkGates } from '../airports/gate-check';
-import { nearestOnLine, ringArea, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { REPOSITORY } from '../lib/sources';
 import { checkLandmarkSites } from './landmark-sites';
 import { isOnRiver } from './rivers';
@@ -135,7 +135,7 @@ describe('every record builds something', () => {
       ...holes,
       ...tiers.map(({ ring }) => ring),
     ]);
-    expect(rings.filter((ring) => ringArea(ring) <= 0 || new Set(ring.map(String)).size < ring.length)).toEqual([]);
+    expect(rings.filter((ring) => signedArea(ring) <= 0 || new Set(ring.map(String)).size < ring.length)).toEqual([]);
     expect(sites.flatMap(({ sourceIds }) => sourceIds).join('')).toMatch(/^\d+$/);
     expect(data.city_landmarks).toHaveLength(5);
     expect(data.context.filter(({ id }) => id === '25202548')).toHaveLength(1);
@@ -160,11 +160,11 @@ test.each(taipeiRiverBridges)(
     const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
     expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
     const streetsAt = (place: readonly number[], reach: number) =>
-      data.roads.filter((road) => nearestOnLine(place, road.points).distance < reach);
+      data.roads.filter((road) => nearestOnLine(road.points, place).distance < reach);
     for (const end of [points[0], points.at(-1)!]) {
       expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);
     }
-    const middle = nearestOnLine(between(...water, 0.5), points).point;
+    const middle = nearestOnLine(points, between(...water, 0.5)).point;
     expect(streetsAt(middle, width / 2).some(({ bridge }) => bridge)).toBe(existing);
   },
 );

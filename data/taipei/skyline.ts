@@ -2,10 +2,9 @@ import type { ShinkongSlabs } from '../../app/src/airports/songshan/city/tables'
 import { carryOut, fitFootprintFrame } from '../../app/src/airports/songshan/landmarks/kit';
 import type { CityLandmarkRecord } from '../../app/src/airports/songshan/scene-data';
 import { fitMinAreaRectangle } from '../../app/src/airports/songshan/skyline/min-area-rectangle';
-import { boxCentre, type PlanPoint, type Polyline, scaleAbout } from '../../app/src/core/plan';
+import { boundsOf, boxCentre, type PlanPoint, type Polyline, ringCentre, scaleAbout } from '../../app/src/core/plan';
 import { merge } from '../lib/offset';
-import { ringCentre, roundPoint } from '../lib/plan';
-import { boxOf } from '../surroundings/land-use';
+import { roundPoint } from '../lib/plan';
 import { largestOutline, numbersOf, outlinesOf, partInside, setBack, tidyRing } from './outlines';
 import { stationOutline } from './station-plazas';
 
@@ -105,14 +104,14 @@ const SHAFT_DEPTH_M = 46.6;
 export function shinkongSlabTable(): ShinkongSlabs {
   const outlines = outlinesOf('shinkong');
   const [{ points: mapped }] = outlines;
-  const [minX, maxX, north] = boxOf(mapped);
+  const [minX, maxX, north] = boundsOf(mapped);
   const middle: PlanPoint = [(minX + maxX) / 2, north + SHAFT_DEPTH_M / 2];
   const half = partInside(mapped, [minX, maxX, north, middle[1] + 0.5]);
   const shaft = largestOutline(merge([[half]], [[half.map(([x, z]) => [x, 2 * middle[1] - z])]]));
   const parts = SLABS.map(([top, width, depth], index) => {
     const isShaft = depth <= SHAFT_DEPTH_M;
     const shape = isShaft ? shaft : partInside(mapped, [minX, maxX, north, north + depth]);
-    const [left, right, front, back] = boxOf(shape);
+    const [left, right, front, back] = boundsOf(shape);
     const from: PlanPoint = [middle[0] - width / 2, isShaft ? middle[1] - depth / 2 : north];
     const points = shape.map(
       ([x, z]): PlanPoint => [

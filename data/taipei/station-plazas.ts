@@ -1,12 +1,19 @@
 import type { StationPlazas } from '../../app/src/airports/songshan/city/tables';
-import { type PlanPoint, type PolygonSet, type Polyline, seriesBelow } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  distance,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  seriesBelow,
+  signedArea,
+} from '../../app/src/core/plan';
 import { MAP_STATE } from '../airports/sources';
 import { readCityBuildings, readCityLand, readCityRoads } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
 import { common, merge, ribbons, without } from '../lib/offset';
-import { distance, ringArea, round2, roundPoint } from '../lib/plan';
+import { round2, roundPoint } from '../lib/plan';
 import { rectangle } from '../surroundings/land-and-water';
-import { boxOf } from '../surroundings/land-use';
 import { tidyRing } from './outlines';
 import { streetWidth } from './street-widths';
 
@@ -19,8 +26,8 @@ const FRAME = {
   center: [-3568.09, 2449.83] as PlanPoint,
 };
 const [COS, SIN] = [Math.cos(FRAME.angle), Math.sin(FRAME.angle)];
-const EXTENT: PlanRectangle = [-140, 85.15, -94, 127.12];
-const SOUTHERN_PAVING: PlanRectangle = [-140, -FRAME.width / 2, -94, 82];
+const EXTENT: PlanBounds = [-140, 85.15, -94, 127.12];
+const SOUTHERN_PAVING: PlanBounds = [-140, -FRAME.width / 2, -94, 82];
 const ROAD_CLEARANCE_M = 0.3;
 const CHECKER_M = 8;
 const SMALLEST_M2 = 30;
@@ -71,7 +78,7 @@ export function stationPlazaTable(): StationPlazas {
   );
   const hall = rectangle([-FRAME.width / 2, FRAME.width / 2, -FRAME.depth / 2, FRAME.depth / 2]);
   const paving = without(common(paved, rectangle(EXTENT)), hall, ribbons(streets))
-    .filter(([ring]) => Math.abs(ringArea(ring)) > SMALLEST_M2)
+    .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_M2)
     .map(([ring]) => [tidyRing(ring)]);
 
   return {
@@ -82,7 +89,7 @@ export function stationPlazaTable(): StationPlazas {
     paving,
     checker: checkerOn(paving),
     coveredPaths: Object.entries(COVERED_WALKS).map(([id, width]) => {
-      const [from, to, minZ, maxZ] = boxOf(outline(id).points);
+      const [from, to, minZ, maxZ] = boundsOf(outline(id).points);
       const points = seriesBelow(0, 9, 1).map(
         (k): PlanPoint => [round2(from + ((to - from) * k) / 8), round2((minZ + maxZ) / 2)],
       );

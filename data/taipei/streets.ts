@@ -1,16 +1,25 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
-import type { PlanPoint, PolygonSet } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  distance,
+  lineLength,
+  nearestOnLine,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  pointInPolygonSet,
+} from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
-import { type PlanRectangle, splitLine } from '../lib/core-bounds';
+import { isWithin, splitLine } from '../lib/core-bounds';
 import { grow, ribbons } from '../lib/offset';
-import { distance, lineLength, nearestOnLine, roundPoint } from '../lib/plan';
+import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
-import { boxOf, indexRings, insidePolygon } from '../surroundings/land-use';
+import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 import { groundShortBridges, landFlyovers } from './flyovers';
 import { piecesOutside } from './lines';
-import { bareNumber, CITY_BOUNDS, fromAirport, isWithin } from './outlines';
+import { bareNumber, CITY_BOUNDS, fromAirport } from './outlines';
 import { streetWidth } from './street-widths';
 
 /** Up to how far from the airport a class is drawn; the larger ones are drawn everywhere. */
@@ -26,7 +35,7 @@ const REACH_M: Record<string, number | undefined> = {
 /** A street this long reaches twice as far: so the small streets end at no line. */
 const LONG_STREET_M = 700;
 /** The large streets go on to Nangang, whose station and bridge the scene has. */
-const NANGANG: PlanRectangle = [4200, 6600, 200, 2400];
+const NANGANG: PlanBounds = [4200, 6600, 200, 2400];
 const BENDS = { nearM: 1500, nearToleranceM: 0.6, farToleranceM: 2 };
 const SHORTEST_REMNANT_M = 12;
 
@@ -113,10 +122,10 @@ function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
 function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: RoadSegment) => true): RoadSegment[] {
   const index = indexRings(areas.map(([outline]) => outline));
   return streets.flatMap((street) => {
-    const [minX, maxX, minZ, maxZ] = boxOf(street.points);
+    const [minX, maxX, minZ, maxZ] = boundsOf(street.points);
     const near = index.search(minX, minZ, maxX, maxZ).map((found) => areas[found]);
     if (near.length === 0 || !isCut(street)) return [street];
-    const pieces = piecesOutside(street.points, (point) => near.some((rings) => insidePolygon(point, rings)));
+    const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(near, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
       .filter((points) => isWhole || lineLength(points) > SHORTEST_REMNANT_M)
@@ -127,16 +136,16 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
 /** Takes away the mapped carriageways of a bridge whose deck the scene lays itself; streets that cross it stay. */
 function makeRoomForDeck(streets: readonly RoadSegment[], { points, width, water }: RiverBridge): RoadSegment[] {
   const corridor = ribbons([{ points, width: 2 * width }]);
-  const area = boxOf(grow(corridor, 300)[0][0]);
+  const area = boundsOf(grow(corridor, 300)[0][0]);
   const runsAlong = (street: RoadSegment) => {
     if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
-    const inside = piecesOutside(street.points, (point) => !insidePolygon(point, corridor[0]));
-    const alongs = inside.flat().map((point) => nearestOnLine(point, points).along);
+    const inside = piecesOutside(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
+    const alongs = inside.flat().map((point) => nearestOnLine(points, point).along);
     const covered = Math.max(...alongs) - Math.min(...alongs);
     const length = inside.reduce((sum, piece) => sum + lineLength(piece), 0);
     return (
       covered > 0.85 * length &&
-      (street.bridge === true || water.some((bank) => nearestOnLine(bank, street.points).distance < width))
+      (street.bridge === true || water.some((bank) => nearestOnLine(street.points, bank).distance < width))
     );
   };
   return cutOut(streets, corridor, runsAlong);
@@ -147,7 +156,7 @@ function approachesOf({ points, width }: RiverBridge, streets: readonly RoadSegm
   const ground = streets.filter(({ bridge }) => !bridge);
   return [points[0], points.at(-1)!].flatMap((end) => {
     const nearest = ground
-      .map((street) => nearestOnLine(end, street.points))
+      .map((street) => nearestOnLine(street.points, end))
       .reduce((best, found) => (found.distance < best.distance ? found : best));
     if (nearest.distance < width / 2 + 2) return [];
     return [{ points: [roundPoint(end), roundPoint(nearest.point)], highway: 'service', width: Math.min(width, 12) }];

@@ -5,20 +5,20 @@ import type {
   RoadLightingTrack,
   TunnelSlope,
 } from '../../app/src/airports/songshan/scene-data';
-import type { PlanPoint, Polyline } from '../../app/src/core/plan';
+import { distance, type PlanBounds, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
 import { readCityLand, readCityRoads } from '../lib/city-map';
-import type { PlanRectangle } from '../lib/core-bounds';
-import { distance, ringArea, round2, simplifyLine } from '../lib/plan';
+import { isWithin } from '../lib/core-bounds';
+import { round2, simplifyLine } from '../lib/plan';
 import { createGroundHeights } from '../lib/terrain';
 import { fuzhouPortal, wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { sampleGrid } from '../surroundings/elevation';
-import { CITY_BOUNDS, isWithin, tidyRing } from './outlines';
+import { CITY_BOUNDS, tidyRing } from './outlines';
 
 /** Northward it holds the summits of Yangmingshan. */
-const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanRectangle, stepM: 120 };
+const GRID = { bounds: [-12_000, 12_000, -15_600, 10_200] as PlanBounds, stepM: 120 };
 /** The city with the cells around it whose buildings count as its neighbours. */
-const BUILT_UP: PlanRectangle = [-6800, 5000, -6200, 6500];
+const BUILT_UP: PlanBounds = [-6800, 5000, -6200, 6500];
 const HILL = { leastM2: 15_000, reliefM: 25, toleranceM: 25 };
 const SLOPE = { radius: 120, fade: 160 };
 const CUTTING = { halfWidth: 8, approach: 80, inside: 20 };
@@ -32,7 +32,7 @@ export function taipeiTerrain(): BasinElevation {
   const isHill = (point: PlanPoint) => measured(point) - airport_elevation > HILL.reliefM;
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
   const [mouthX, mouthZ] = portal.center;
-  const overMouth: PlanRectangle = [
+  const overMouth: PlanBounds = [
     mouthX - OVER_MOUTH.besideM,
     mouthX + OVER_MOUTH.besideM,
     mouthZ,
@@ -43,7 +43,7 @@ export function taipeiTerrain(): BasinElevation {
   const touchesCity = (points: Polyline) => points.some((point) => isWithin(point, BUILT_UP) && isHill(point));
 
   const protectedHills = readCityLand('RCSS')
-    .filter(({ use, points }) => use === 'wood' && Math.abs(ringArea(points)) > HILL.leastM2 && touchesCity(points))
+    .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.leastM2 && touchesCity(points))
     .map(({ points }): ProtectedHill => ({ points: tidyRing(points, HILL.toleranceM) }));
   const tunnels = readCityRoads('RCSS')
     .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))

@@ -277,6 +277,28 @@ export const clipAlong = (ring: Polyline, from: number, to: number): PlanPoint[]
     ([along]) => to - along,
   );
 
+/** The centre of a ring's surface; the mean of its corners when it has none. */
+export function ringCentre(ring: Polyline): PlanPoint {
+  let doubleArea = 0;
+  let x = 0;
+  let z = 0;
+  for (let i = 0; i < ring.length; i++) {
+    const [ax, az] = ring[i];
+    const [bx, bz] = ring[(i + 1) % ring.length];
+    const cross = ax * bz - bx * az;
+    doubleArea += cross;
+    x += (ax + bx) * cross;
+    z += (az + bz) * cross;
+  }
+  return Math.abs(doubleArea) < 2e-6 ? mean(ring) : [x / (3 * doubleArea), z / (3 * doubleArea)];
+}
+
+/** Without the closing repeat of the first point that map files carry. */
+export function openRing(ring: Polyline): Polyline {
+  const last = ring[ring.length - 1];
+  return ring.length > 1 && ring[0][0] === last[0] && ring[0][1] === last[1] ? ring.slice(0, -1) : ring;
+}
+
 /**
  * The plan test of the whole app (even-odd). A square's edges towards smaller x and z count as inside, the others as
  * outside, so a point on a shared edge belongs to exactly one of two neighbours. Allocates nothing.

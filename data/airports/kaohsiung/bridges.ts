@@ -5,8 +5,9 @@ import type {
   KaohsiungFeature,
 } from '../../../app/src/airports/kaohsiung/scene-data';
 import { sceneToFrame } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
+import { distance } from '../../../app/src/core/plan';
 import type { BridgeLine } from '../../../app/src/scene/contracts/scene-data';
-import { distance, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import { CONCOURSES, inTerminalFrame, TERMINAL_FRAME } from './international-terminal';
 
 const STATUS = 'visual-estimate';

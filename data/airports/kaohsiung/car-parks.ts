@@ -1,8 +1,15 @@
 import type { ParkingIsland, ParkingStall } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import {
+  distance,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  ringCentre,
+} from '../../../app/src/core/plan';
 import type { ParkingArea } from '../../../app/src/scene/contracts/scene-data';
-import { distance, insideRing, nearestOnLine, ringCentre, roundPoint, simplifyLine } from '../../lib/plan';
+import { roundPoint, simplifyLine } from '../../lib/plan';
 import { createObstacles, createTakenLots, type Lot, lotCorners } from '../../surroundings/obstacles';
 import type { NumberedRoad } from './roads';
 
@@ -62,7 +69,7 @@ export function fillCarParks(
   ]);
   const taken = createTakenLots(TOUCHING);
   function claim(lot: Lot): boolean {
-    const isInside = ({ points }: ParkingArea) => lotCorners(lot).every((corner) => insideRing(corner, points));
+    const isInside = ({ points }: ParkingArea) => lotCorners(lot).every((corner) => pointInPolygon(points, ...corner));
     if (!kaohsiungParking.some(isInside) || !fixed.isFree(lot) || !taken.isFree(lot)) return false;
     taken.take(lot);
     return true;
@@ -108,8 +115,8 @@ function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: numbe
 function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
   if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
   const [x, z] = ringCentre(points.slice(1));
-  if (!kaohsiungParking.some((park) => insideRing([x, z], park.points))) return [];
-  const radius = nearestOnLine([x, z], points).distance - width / 2 - ROUND_ISLAND.fromKerb;
+  if (!kaohsiungParking.some((park) => pointInPolygon(park.points, x, z))) return [];
+  const radius = nearestOnLine(points, [x, z]).distance - width / 2 - ROUND_ISLAND.fromKerb;
   const outline = Array.from({ length: ROUND_ISLAND.sides }, (_, i) => {
     const turn = (2 * Math.PI * i) / ROUND_ISLAND.sides;
     return roundPoint([x + radius * Math.cos(turn), z + radius * Math.sin(turn)]);

@@ -1,8 +1,8 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { Polyline } from '../../../app/src/core/plan';
+import { lineLength, nearestOnLine, type Polyline } from '../../../app/src/core/plan';
 import { cityRecord, readCityPaths } from '../../lib/city-map';
-import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
+import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
 import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 
@@ -69,7 +69,7 @@ export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
   return {
     linkPoints: [...beside, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
     linkHeights: [
-      ...beside.map((point) => heightAt(stations, heights, nearestOnLine(point, points).along)),
+      ...beside.map((point) => heightAt(stations, heights, nearestOnLine(points, point).along)),
       LEVELS.landing,
     ],
   };

@@ -1,7 +1,7 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { WALKWAY_PROFILE } from '../../../app/src/airports/kaohsiung/terminals/parts';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { nearestOnLine, roundPoint } from '../../lib/plan';
+import { nearestOnLine, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 
 // The mapped outline, cut into hall, annex and covered walkways. All heights are by eye.
 const HEIGHTS = { raisedRoof: 10, hall: 7.6, walkway: 4.2 };
@@ -49,7 +49,7 @@ const walkway = (name: string, points: Polyline): FeaturePart => ({
   height: HEIGHTS.walkway,
   render_profile: WALKWAY_PROFILE,
 });
-const rootOf = (tip: PlanPoint) => roundPoint(nearestOnLine(tip, APRON_EDGE).point);
+const rootOf = (tip: PlanPoint) => roundPoint(nearestOnLine(APRON_EDGE, tip).point);
 
 export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
   height: HEIGHTS.raisedRoof,

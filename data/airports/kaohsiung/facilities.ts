@@ -1,6 +1,6 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { distance, ringCentre, roundPoint } from '../../lib/plan';
+import { distance, type PlanPoint, type Polyline, ringCentre } from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 
 // Heights in metres; the shaft narrows below the cabin.
 const TOWER = {

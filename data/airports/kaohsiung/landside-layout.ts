@@ -1,6 +1,6 @@
 import type { KaohsiungLandsideLayout, LandsideRoad } from '../../../app/src/airports/kaohsiung/landside/layout';
 import type { KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
-import type { PolygonSet } from '../../../app/src/core/plan';
+import { between, distance, type PolygonSet } from '../../../app/src/core/plan';
 import { grow, merge, ribbons, without } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { fillCarParks } from './car-parks';
@@ -60,9 +60,8 @@ function rampFeet() {
     [0, points.length - 1]
       .filter((end) => heights[end] < RAMP_FOOT.belowY)
       .map((end) => {
-        const [[x, z], [nextX, nextZ]] = [points[end], points[end === 0 ? 1 : end - 1]];
-        const share = RAMP_FOOT.lengthM / Math.hypot(nextX - x, nextZ - z);
-        return { width, points: [points[end], [x + (nextX - x) * share, z + (nextZ - z) * share] as [number, number]] };
+        const [foot, next] = [points[end], points[end === 0 ? 1 : end - 1]];
+        return { width, points: [foot, between(foot, next, RAMP_FOOT.lengthM / distance(foot, next))] };
       }),
   );
 }

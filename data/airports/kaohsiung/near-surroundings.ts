@@ -3,13 +3,20 @@ import type {
   KaohsiungSurroundingsData,
   SurroundingBuilding,
 } from '../../../app/src/airports/kaohsiung/surroundings/record';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import {
+  distance,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  ringCentre,
+  signedArea,
+} from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
 import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
-import { distance, insideRing, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { typeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
@@ -94,7 +101,7 @@ function createBuildingTest(airport: Airport): (building: CityBuilding) => strin
   const own = createObstacles([airport.meta.airport_boundary.points, ...outlinesOf(airport)].map(area));
   return ({ id, points, minHeight }) => {
     const center = ringCentre(points);
-    const size = Math.abs(ringArea(points));
+    const size = Math.abs(signedArea(points));
     if (!points.every((point) => isWithin(point, MODEL_WINDOW))) return 'outside-current-model-window';
     if (!own.isFree(spot(center))) return 'airport-facility-or-airside-exclusion';
     if (!id?.startsWith('w') || minHeight) return 'non-current-or-unsupported-structure';
@@ -129,7 +136,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
 /** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
 function homeKind(points: Polyline, floors = 0): string | undefined {
   if (floors >= FLATS_FROM_FLOORS) return 'apartments';
-  return Math.abs(ringArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
+  return Math.abs(signedArea(points)) < LARGEST_HOUSE_M2 ? 'house' : undefined;
 }
 
 /** Along public roads and those before the terminals, the widest first; none on the airfield, a road or a roof. */
@@ -148,7 +155,7 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   const lamps: MappedLampRecord[] = [];
   for (const road of lit.sort((a, b) => b.width - a.width || a.way - b.way)) {
     for (const { center, direction } of sample(road.points)) {
-      if (!isLandside(road) && insideRing(center, airport.meta.airport_boundary.points)) continue;
+      if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
       const away = road.width / 2 + LAMP.fromKerbM;
       const foot = [away, -away]

@@ -1,9 +1,8 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, lineLength, type PlanBounds, type PlanPoint } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
-import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
+import { isWithin } from '../../lib/core-bounds';
 import { once } from '../../lib/once';
-import { distance, lineLength } from '../../lib/plan';
 import { classifyRoad } from '../../lib/road-classes';
 
 /** What the airport's own model covers. */
@@ -13,7 +12,7 @@ export const MODEL_WINDOW: [number, number, number, number] = [-2950, 2782, -165
 export const ELEVATED_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 119613300 };
 
 /** Before the terminals, up to the far side of the road along the airport. */
-const LANDSIDE: PlanRectangle = [-1420, -200, 585, 845];
+const LANDSIDE: PlanBounds = [-1420, -200, 585, 845];
 const PUBLIC_LANDSIDE_ROAD = /^(中山四路|飛機路)/;
 /** Two service roads stop at the terminal's corners: the map leads them on along its wall, where the annexes stand. */
 const TERMINAL_ENDS: Record<number, { first?: PlanPoint; last?: PlanPoint }> = {

@@ -1,13 +1,13 @@
 import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
-import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
+import { openRing, type PolygonSet, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { mapId } from '../../lib/map-ids';
 import { grow, ribbons, without } from '../../lib/offset';
-import { insideRing, openRing, roundPoint, simplifyRing } from '../../lib/plan';
+import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
@@ -67,8 +67,8 @@ function taipeiParks(): { id: string; points: Polyline }[] {
     .flatMap(({ rings: [outline] }) => {
       const points = simplifyRing(openRing(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
-      const id = insideRing(CIVIC_SQUARE.place, points) ? CIVIC_SQUARE.id : mapId(outline);
-      const isPaved = paving.some(([[corner]]) => insideRing(corner, points));
+      const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
+      const isPaved = paving.some(([[corner]]) => pointInPolygon(points, ...corner));
       return (isPaved ? withoutHoles(without([[points]], paving)) : [points]).map((lawn) => ({ id, points: lawn }));
     });
   if (!parks.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');

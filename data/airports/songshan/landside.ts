@@ -1,8 +1,8 @@
 import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
-import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import { type PlanPoint, type PolygonSet, type Polyline, ringCentre, signedArea } from '../../../app/src/core/plan';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, merge, ribbons, without } from '../../lib/offset';
-import { ringArea, ringCentre, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
@@ -89,7 +89,7 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
   ];
   return sides.flatMap((side, index): Part[] =>
     common([[outline]], [[cornersOf(side)]])
-      .filter(([ring]) => Math.abs(ringArea(ring)) > 20)
+      .filter(([ring]) => Math.abs(signedArea(ring)) > 20)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
 }

@@ -1,5 +1,5 @@
-import { type PlanPoint, type Polyline, resample } from '../../../app/src/core/plan';
-import { distance, roundPoint } from '../../lib/plan';
+import { distance, type PlanPoint, type Polyline, resample } from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 
 // Lane N2 is mapped within 16 m of three floodlight masts. Here it runs some 25 m farther south, where the widest wing
 // passes them, and joins CC by curves of its own.

@@ -1,9 +1,7 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { grow, ribbons } from '../../lib/offset';
-import { distance } from '../../lib/plan';
-import { insidePolygon } from '../../surroundings/land-use';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { checkGates } from '../gate-check';
 import { besideStop } from '../gate-geometry';
@@ -157,8 +155,7 @@ export function buildSongshanData(): BuiltAirport {
     return checkGates(data, with787).faults.length === 0;
   };
   const forecourt = grow(forecourtSurfaces(), KIOSK_M);
-  const isKiosk = ({ kind, center }: SceneFeature) =>
-    kind === 'building' && forecourt.some((rings) => insidePolygon(center, rings));
+  const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
   const site = {
     ...amidTaipei(data),
     features: data.features.filter((feature) => !isKiosk(feature)),

@@ -11,7 +11,8 @@ import {
 import { boardingDoorOf, centerAtBridge } from '../../../app/src/airports/taichung/bridges/stand-fitting';
 import type { TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import { ringCentre, roundPoint } from '../../lib/plan';
+import { ringCentre } from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import type { Structure } from '../gate-check';
 import { MAP_STATE } from '../sources';

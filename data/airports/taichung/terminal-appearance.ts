@@ -1,6 +1,6 @@
 import { studyFrame, type TerminalAppearance } from '../../../app/src/airports/taichung/terminals/appearance';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
+import type { PlanBounds, PlanPoint, Polyline } from '../../../app/src/core/plan';
+import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
 
 const STUDY = {
@@ -134,7 +134,7 @@ export const TERMINAL_OUTLINES: Record<string, PlanPoint[]> = {
 };
 
 /** Terminals, forecourt and ramps, in the study frame. */
-const COVERED: PlanRectangle = [-335, 250, -50, 40];
+const COVERED: PlanBounds = [-335, 250, -50, 40];
 
 /** The map is older than the forecourt: what it shows there is gone, or is drawn anew. */
 export const isBuiltOver = (points: Polyline): boolean =>

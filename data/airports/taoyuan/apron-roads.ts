@@ -1,9 +1,9 @@
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint, PolygonSet } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, type PolygonSet } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { distance, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import type { ParkedGate } from '../gate-check';
 
 // The open map has no roads on the aprons and no bus lounges: both are laid by rule. Places are metres in the frame

@@ -1,6 +1,6 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { distance, roundPoint } from '../../lib/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
 

@@ -1,7 +1,7 @@
 import { p4AnnexLayout } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { type PlanPoint, pointInPolygon, ringCentre } from '../../../app/src/core/plan';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { insideRing, ringCentre, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 import { inScene, rectangle } from './structures';
 
@@ -26,7 +26,7 @@ const P1: PlanPoint[] = [
 
 /** The car parks, as the landside builder reads them. */
 export function taoyuanParking(mapped: readonly MappedBuilding[]): ParkingArea[] {
-  const p4 = mapped.find(({ name, points }) => name === '四號停車場' && insideRing([-187, 3], points));
+  const p4 = mapped.find(({ name, points }) => name === '四號停車場' && pointInPolygon(points, -187, 3));
   if (!p4) throw new Error('The outline of car park 4 is missing from the mapped buildings');
   return [
     { id: 'PARK-1', name: '1號停車場', type: 'surface', points: P1 },

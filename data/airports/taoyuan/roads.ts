@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import { between, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -171,7 +171,7 @@ function splitAtKerbZones(points: Polyline): Polyline {
       if (!runsAlong || isInside(from, kerb) === isInside(to, kerb)) return [];
       const edge = b[1] > a[1] === isInside(from, kerb) ? kerb.zone[3] - 1 : kerb.zone[2] + 1;
       const share = (edge - a[1]) / (b[1] - a[1]);
-      const point: PlanPoint = [from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share];
+      const point = between(from, to, share);
       return share > 0 && share < 1 && isInside(point, kerb) ? [point] : [];
     });
     return [...crossings, to];

@@ -5,9 +5,12 @@ import {
   type PlanPoint,
   type PolygonSet,
   type Polyline,
+  pointInPolygon,
+  ringCentre,
+  signedArea,
 } from '../../../app/src/core/plan';
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { insideRing, intersect, ringArea, ringCentre, roundPoint, subtract } from '../../lib/plan';
+import { intersect, roundPoint, subtract } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
 
 type LocalRing = readonly (readonly [number, number])[];
@@ -179,7 +182,7 @@ const TERMINAL_3 = [
 /** Everything that has a shape of its own: the concourses, their links and decks, and Terminal 3. */
 export function taoyuanStructures(mapped: readonly MappedBuilding[]): SceneFeature[] {
   const outlineAt = (place: PlanPoint) => {
-    const building = mapped.find(({ points }) => insideRing(place, points));
+    const building = mapped.find(({ points }) => pointInPolygon(points, ...place));
     if (!building) throw new Error(`No mapped building stands at ${place.join(', ')}`);
     return building.points;
   };
@@ -256,5 +259,5 @@ function withoutInnerStrip(outline: Polyline): Polyline {
 function largest(pieces: PolygonSet): Polyline {
   return pieces
     .map(([outline]) => outline)
-    .reduce((most, ring) => (Math.abs(ringArea(ring)) > Math.abs(ringArea(most)) ? ring : most));
+    .reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most));
 }

@@ -1,11 +1,10 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { SCENE_CAPABILITIES } from '../../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import { between, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
-import { insideRing } from '../../lib/plan';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
 import { type BuiltAirport, estimatedAprons } from '../build-airport';
@@ -39,7 +38,7 @@ const PODIUM_HEIGHT_M = 8.4;
 
 export function buildTaoyuanData(): BuiltAirport {
   const grounds = readGrounds(ICAO);
-  const mapped = readBuildings(ICAO).filter(({ center }) => insideRing(center, grounds) && !isOnT3Site(center));
+  const mapped = readBuildings(ICAO).filter(({ center }) => pointInPolygon(grounds, ...center) && !isOnT3Site(center));
   const taxiways = taoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
   const remote = placeStands(taoyuanRemoteStands, [], taxiways);
@@ -114,8 +113,7 @@ function corridorsThrough(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
       const a = points[index];
-      const middle = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-      const passes = [a, middle, b].some((point) => insideRing(point, podium));
+      const passes = [a, between(a, b, 0.5), b].some((point) => pointInPolygon(podium, ...point));
       return passes ? [{ a, b, low: 0, high: 5, radius: width / 2 + 1.5 }] : [];
     }),
   );

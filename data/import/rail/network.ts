@@ -1,4 +1,5 @@
-import { distance, lineLength, nearestOnLine, simplifyLine } from '../../lib/plan';
+import { distance, lineLength, nearestOnLine, resample } from '../../../app/src/core/plan';
+import { simplifyLine } from '../../lib/plan';
 import { roundLonLat, sheetAt } from '../../rail/lon-lat';
 import {
   type LonLat,
@@ -11,7 +12,7 @@ import {
   type RailSystem,
   type RailTransfer,
 } from '../../rail/network';
-import { cutLine, divideLine, traceLine } from '../../rail/rail-lines';
+import { cutLine, traceLine } from '../../rail/rail-lines';
 import { linesOf, type SourceFolder } from '../source-folder';
 
 const LINES = 'rail/metro-hsr-lines.geojson.gz';
@@ -92,7 +93,7 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
 
 function shareAlong(position: LonLat, line: readonly LonLat[]): number {
   const plan = line.map(sheetAt(position).toPlan);
-  return nearestOnLine([0, 0], plan).along / lineLength(plan);
+  return nearestOnLine(plan, [0, 0]).along / lineLength(plan);
 }
 
 function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], lines: RailLine[]): RailPattern {
@@ -117,7 +118,7 @@ function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], li
 function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPattern, 'shape' | 'metres'> | null {
   if (!pieces.length) return null;
   const { toPlan, toLonLat } = sheetAt(positions[positions.length >> 1]);
-  const track = pieces.map((piece) => divideLine(piece.map(toPlan), TRACE_STEP_M));
+  const track = pieces.map((piece) => resample(piece.map(toPlan), TRACE_STEP_M));
   const places = positions.map(toPlan);
   const last = places.length - 1;
   const isRing = distance(places[0], places[last]) === 0;
@@ -129,7 +130,7 @@ function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPatter
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
     EXACT_M,
   );
-  const feet = places.map((place) => nearestOnLine(place, line));
+  const feet = places.map((place) => nearestOnLine(line, place));
   const along = feet.map((foot) => foot.along);
   if (isRing) [along[0], along[last]] = [0, lineLength(line)];
   if (feet.some((foot, index) => foot.distance > OFF_LINE_M || along[index] <= along[index - 1])) return null;

@@ -1,7 +1,7 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { openRing, type PlanPoint } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { splitLine } from '../../lib/core-bounds';
-import { openRing, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import { type MappedRail, type MappedTrack, RAIL_BOUNDS } from '../../rail/scene/mapped-rail';
 import { linesOf, polygonsOf, type SourceFolder } from '../source-folder';
 

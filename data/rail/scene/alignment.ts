@@ -1,9 +1,15 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import {
+  distancesAlong,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  pointAlong,
+} from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
-import { lineLength, nearestOnLine } from '../../lib/plan';
 import { codeOf, type RailPattern, stationOf } from '../network';
-import { cutLine, distancesAlong, placeAlong } from '../rail-lines';
+import { cutLine } from '../rail-lines';
 import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
@@ -42,7 +48,7 @@ export function alignLine(
   const shape = pattern.shape.map(project);
   const scale = lineLength(shape) / pattern.metres[pattern.metres.length - 1];
   const [start, end] = [pattern.metres[first] * scale - overrunM, pattern.metres[last] * scale + overrunM];
-  const guide = smoothLine(resample(cutLine(shape, start, end)), GUIDE_SMOOTHING_M);
+  const guide = smoothLine(evenSamples(cutLine(shape, start, end)), GUIDE_SMOOTHING_M);
 
   const mapped = mappedRailOf(icao).tracks.filter(
     ({ line, service }) => line === `${pattern.system}:${pattern.line}` && !service,
@@ -65,8 +71,8 @@ export function alignLine(
     const expected = Math.round((pattern.metres[at] * scale - start) / SAMPLE_M);
     const begin = Math.max(expected - 30, 0);
     const { segment } = nearestOnLine(
-      project(stationOf(pattern.stations[at]).position),
       middle.slice(begin, expected + 30),
+      project(stationOf(pattern.stations[at]).position),
     );
     if (!stations.has(codes[at])) stations.set(codes[at], begin + segment);
   }
@@ -117,11 +123,11 @@ function rightOf(line: Polyline, index: number): PlanPoint {
   return [-(bz - az) / length, (bx - ax) / length];
 }
 
-function resample(line: Polyline): Polyline {
+function evenSamples(line: Polyline): Polyline {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
   const count = Math.round(length / SAMPLE_M);
-  return Array.from({ length: count + 1 }, (_, index) => placeAlong(line, distances, (length * index) / count).point);
+  return Array.from({ length: count + 1 }, (_, index) => pointAlong(line, (length * index) / count, distances).point);
 }
 
 function smoothLine(line: Polyline, reachM: number): Polyline {

@@ -1,6 +1,12 @@
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
-import { distance, lineLength, nearestOnLine, roundPoint } from '../../lib/plan';
-import { divideLine } from '../rail-lines';
+import {
+  distance,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  resample,
+} from '../../../app/src/core/plan';
+import { roundPoint } from '../../lib/plan';
 import { joinTracks, type RailwayTrack } from './railway-tracks';
 
 // The map draws tracks in tunnels by guess and on a grid of half a metre. These rules keep a line's two tracks apart, so
@@ -38,7 +44,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
     if (!trunk || others.length) continue;
     const leftOf = (from: PlanPoint, to: PlanPoint) =>
       (dx * (to[1] - from[1]) - dz * (to[0] - from[0])) / distance(from, to);
-    const side = Math.sign(leftOf(nearestOnLine(behind, trunk.line).point, behind));
+    const side = Math.sign(leftOf(nearestOnLine(trunk.line, behind).point, behind));
     const [{ track, line }] = fork
       .filter(isAhead)
       .sort((a, b) => side * (leftOf(b.line[0], b.line[1]) - leftOf(a.line[0], a.line[1])));
@@ -63,7 +69,7 @@ export function takeOffStubs(tracks: readonly RailwayTrack[]): { running: Railwa
 /** Moves neighbouring tracks apart until two trains fit side by side. Joined ends move together. */
 export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
   const endsOf = (points: Polyline) => [points[0], points.at(-1)!];
-  let spread = tracks.map((track) => ({ ...track, points: divideLine(track.points, APART.stepM).map(roundPoint) }));
+  let spread = tracks.map((track) => ({ ...track, points: resample(track.points, APART.stepM).map(roundPoint) }));
   for (let round = 0; round < APART.rounds; round++) {
     const moved = new Map<string, PlanPoint>();
     for (const { system, points } of spread) {
@@ -72,7 +78,7 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
           if (other.system !== system || other.points === points) continue;
           const isTheirs = (end: PlanPoint) => endsOf(other.points).some((theirs) => distance(theirs, end) === 0);
           if (endsOf(points).some((end) => isTheirs(end) && distance(end, point) < APART.fromJunctionM)) continue;
-          const { point: near, distance: gap } = nearestOnLine(point, other.points);
+          const { point: near, distance: gap } = nearestOnLine(other.points, point);
           if (gap < 0.01 || gap >= APART.leastM - 0.05) continue;
           const push = (APART.leastM - gap) / 2 / gap;
           moved.set(String(point), roundPoint([0, 1].map((axis) => point[axis] + (point[axis] - near[axis]) * push)));

@@ -1,6 +1,6 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { lineLength, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import { nextDate } from '../../../host/world/taipei';
-import { lineLength, nearestOnLine, round2 } from '../../lib/plan';
+import { round2 } from '../../lib/plan';
 import { type DayKind, isDayOff } from '../calendar';
 import { codeOf, patternOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
@@ -80,7 +80,7 @@ function pathOf(line: KaohsiungLine) {
     const [x, , z] = positions.get(station) ?? points[0];
     return {
       station,
-      distance: round2(at === codes.length - 1 ? lineLength(plan) : nearestOnLine([x, z], plan).along),
+      distance: round2(at === codes.length - 1 ? lineLength(plan) : nearestOnLine(plan, [x, z]).along),
     };
   });
   return { points, loop: line === 'C', stops };

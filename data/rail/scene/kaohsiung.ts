@@ -1,8 +1,7 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import type { TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
-import { distance, nearestOnLine } from '../../lib/plan';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, runsOf } from './alignment';
@@ -45,7 +44,7 @@ const sceneLines = once((): SceneLine[] => {
     // The Red line is underground all the way to 左營; its ramp begins beyond the platform.
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? HEIGHTS_M.tunnel : HEIGHTS_M.surface));
     const onBridge = line.middle.map(
-      (point) => code === 'C' && bridges.some(({ points }) => nearestOnLine(point, points).distance < ON_BRIDGE_M),
+      (point) => code === 'C' && bridges.some(({ points }) => nearestOnLine(points, point).distance < ON_BRIDGE_M),
     );
     for (const [first, last] of runsOf(onBridge)) {
       if (last - first >= SHORTEST_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
@@ -98,7 +97,7 @@ function crossingSample(): number {
   const [red, orange] = sceneLines().map(({ line }) => line);
   const platform = orange.middle[Number(orange.stations.get('O5'))];
   const gaps = red.middle.map((point) =>
-    distance(point, platform) < 400 ? nearestOnLine(point, orange.middle).distance : Infinity,
+    distance(point, platform) < 400 ? nearestOnLine(orange.middle, point).distance : Infinity,
   );
   return gaps.indexOf(Math.min(...gaps));
 }

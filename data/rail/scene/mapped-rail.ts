@@ -1,6 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { Polyline } from '../../../app/src/core/plan';
-import type { PlanRectangle } from '../../lib/core-bounds';
+import type { PlanBounds, Polyline } from '../../../app/src/core/plan';
 import { oncePer } from '../../lib/once';
 import { readRecord } from '../../lib/records';
 
@@ -27,7 +26,7 @@ export type MappedRail = {
 };
 
 /** How far the records reach in each airport's frame. */
-export const RAIL_BOUNDS: Record<AirportCode, PlanRectangle> = {
+export const RAIL_BOUNDS: Record<AirportCode, PlanBounds> = {
   RCTP: [-16_000, 16_000, -16_000, 16_000],
   RCSS: [-14_000, 13_000, -12_000, 13_000],
   RCKH: [-12_000, 12_000, -26_000, 8_000],

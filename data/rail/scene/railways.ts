@@ -1,9 +1,18 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import {
+  distance,
+  edgesOf,
+  lineLength,
+  nearestOnLine,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  ringCentre,
+} from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
-import { isWithin, type PlanRectangle, splitLine } from '../../lib/core-bounds';
+import { isWithin, splitLine } from '../../lib/core-bounds';
 import { oncePer } from '../../lib/once';
-import { distance, lineLength, nearestOnLine, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { round2, roundPoint } from '../../lib/plan';
 import { readRecord } from '../../lib/records';
 import { TAOYUAN_BOUNDS } from '../../surroundings/taoyuan-city';
 import { railNetwork, stationOf } from '../network';
@@ -13,7 +22,7 @@ import { type MappedTrack, mappedRailOf, mappedRailRecord } from './mapped-rail'
 import { joinTracks, type RailwayTrack, splitAtJunctions } from './railway-tracks';
 import { TAIPEI_REACH } from './taipei-lines';
 
-const BOUNDS: Record<AirportCode, PlanRectangle> = {
+const BOUNDS: Record<AirportCode, PlanBounds> = {
   RCTP: TAOYUAN_BOUNDS,
   RCSS: TAIPEI_REACH,
   RCKH: [-9000, 9000, -14_500, 4000],
@@ -82,7 +91,7 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
       const track = asRailwayTrack(siding);
       const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
       const station = stations.find(
-        ({ system, point }) => system === track.system && nearestOnLine(point, track.points).distance < reachM,
+        ({ system, point }) => system === track.system && nearestOnLine(track.points, point).distance < reachM,
       );
       return station ? [{ ...track, level: tracks[station.track].level }] : [];
     });
@@ -131,7 +140,7 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
   return [
     ...tunnels,
     ...open.flatMap((track): RailwayTrack[] =>
-      nearestOnLine(terminus, track.points).distance < ON_THE_GROUND.withinM
+      nearestOnLine(track.points, terminus).distance < ON_THE_GROUND.withinM
         ? [{ ...track, level: 'surface' }]
         : lowerAtMouths(track, mouths),
     ),
@@ -139,7 +148,7 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
       if (track.level === 'tunnel') return track;
       const middle = track.points[track.points.length >> 1];
       const isRaised =
-        nearestOnLine(middle, viaduct).distance < ON_VIADUCT_M ||
+        nearestOnLine(viaduct, middle).distance < ON_VIADUCT_M ||
         (track.level === 'bridge' && lineLength(track.points) > SHORTEST_VIADUCT_M);
       return { ...track, level: isRaised ? 'bridge' : 'surface' };
     }),
@@ -164,7 +173,7 @@ function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): Railwa
 
 function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
-    .flatMap((track, index) => (track.system === system ? [{ ...nearestOnLine(place, track.points), index }] : []))
+    .flatMap((track, index) => (track.system === system ? [{ ...nearestOnLine(track.points, place), index }] : []))
     .sort((left, right) => left.distance - right.distance)[0];
 }
 
@@ -172,12 +181,10 @@ function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system:
 function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: readonly MappedTrack[]): string {
   const centre = ringCentre(ring);
   const metros = mapped.filter(({ line }) => line.includes(':'));
-  const [longest] = ring
-    .map((point, index) => [point, ring[(index + 1) % ring.length]])
-    .sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
+  const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
   // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.
   const gapTo = ({ points }: MappedTrack) =>
-    [centre, ...longest].reduce((sum, point) => sum + nearestOnLine(point, points).distance, 0);
+    [centre, ...longest].reduce((sum, point) => sum + nearestOnLine(points, point).distance, 0);
   return [...railways, ...metros]
     .map((track) => ({ line: track.line, gap: gapTo(track) }))
     .sort((a, b) => a.gap - b.gap)[0].line;

@@ -1,9 +1,9 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { projectorOf } from '../../frames';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
-import { distance, round2, roundPoint } from '../../lib/plan';
+import { round2, roundPoint } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';

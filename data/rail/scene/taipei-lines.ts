@@ -1,8 +1,8 @@
+import { nearestOnLine, type PlanBounds } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
-import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
+import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
-import { nearestOnLine } from '../../lib/plan';
 import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stationOf } from '../network';
 import { OPERATOR_PAGES } from '../operator-pages';
 import { type Alignment, alignLine, holdNear } from './alignment';
@@ -12,7 +12,7 @@ import { AIRPORT_MRT_LINE } from './taoyuan';
 import { heightsOf, type LaidTrack, layTrack, layTrackPair, spacePoint } from './tracks';
 
 /** Songshan's city, with its eastern reach to 南港. */
-export const TAIPEI_REACH: PlanRectangle = [-6000, 7200, -5400, 5700];
+export const TAIPEI_REACH: PlanBounds = [-6000, 7200, -5400, 5700];
 
 // The lines have different depths, so that they pass over one another where they cross. All are estimates.
 const LINES = [
@@ -49,7 +49,7 @@ export function taipeiRegionalRail() {
     tracks: lines.flatMap(({ tracks }): LaidTrack[] => tracks),
     stations: lines.flatMap(({ stations }) => stations),
     buildings: mappedRailOf('RCSS')
-      .halls.filter(({ ring }) => nearestOnLine(terminus, ring).distance < TERMINUS.hallsWithinM)
+      .halls.filter(({ ring }) => nearestOnLine(ring, terminus).distance < TERMINUS.hallsWithinM)
       .map(({ id, name, ring }) => ({ id, name, points: ring, underground: true })),
     sources: sourceLinks(NETWORK_RECORD),
   };

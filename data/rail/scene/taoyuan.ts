@@ -1,7 +1,6 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
-import { nearestOnLine } from '../../lib/plan';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, holdNear, offsetSamples, SAMPLE_M } from './alignment';
@@ -52,7 +51,7 @@ export const TAOYUAN_SCENE_STATIONS = Object.keys(STATIONS).filter((code) => cod
 /** The Airport MRT from end to end; heights are above the local ground. */
 export function taoyuanMetroNetwork() {
   const line = alignLine('RCTP', patternOf(AIRPORT_MRT_LINE), { overrunM: 100 });
-  line.stations.set(FUTURE_STATION.id, nearestOnLine(TERMINAL_3, line.middle).segment);
+  line.stations.set(FUTURE_STATION.id, nearestOnLine(line.middle, TERMINAL_3).segment);
   const sampleOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
     holdNear(line.halfGaps, sampleOf(code), SPREAD[layout].halfGapM, SPREAD[layout].holdM, SPREAD_FADE_M);

@@ -1,7 +1,6 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { type PlanPoint, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../../lib/offset';
-import { ringArea } from '../../lib/plan';
 
 /** Round the northern end of the terminal apron, where the map lets it stop short of its neighbour and of taxiway W. */
 // biome-ignore format: corners
@@ -20,6 +19,6 @@ export function joinAprons({ aprons, taxiways, features }: AirportSceneData) {
   );
   const near = common(paved, grow([[WINDOW]], 3 * CLOSES_M));
   const gaps = without(common(grow(grow(near, CLOSES_M), -CLOSES_M), [[WINDOW]]), near, merge(built));
-  const [largest] = gaps.toSorted((a, b) => Math.abs(ringArea(b[0])) - Math.abs(ringArea(a[0])));
+  const [largest] = gaps.toSorted((a, b) => Math.abs(signedArea(b[0])) - Math.abs(signedArea(a[0])));
   return { status: 'visual-estimate', operational: false, polygons: [largest] };
 }

@@ -1,4 +1,4 @@
-import type { PlanPoint, PolygonSet } from '../../../app/src/core/plan';
+import { nearestOnLine, type PlanPoint, type PolygonSet, pointInPolygon } from '../../../app/src/core/plan';
 import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/classes';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
@@ -6,7 +6,6 @@ import { estimateHeight } from '../../airports/named-buildings';
 import { isBuiltOver } from '../../airports/taichung/terminal-appearance';
 import { type Door, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
-import { insideRing, nearestOnLine } from '../../lib/plan';
 import { describeBuildings } from '../context-buildings';
 import { housesAtDoors } from '../houses';
 import { createLandLookup, type LandPatch } from '../land-use';
@@ -47,11 +46,11 @@ export function buildBuildings(airport: AirportSceneData, { land, doors, roads, 
   function keepLow(described: ContextBuilding, building: MappedBuilding): ContextBuilding {
     const { height, center } = building;
     if (height) return described;
-    if (insideRing(center, airport.meta.airport_boundary.points)) {
+    if (pointInPolygon(airport.meta.airport_boundary.points, ...center)) {
       return { ...described, height: estimateHeight(building, 'building') };
     }
     const isCarport =
-      !building.name && aisles.some(({ points }) => nearestOnLine(center, points).distance < CARPORT.fromAisleM);
+      !building.name && aisles.some(({ points }) => nearestOnLine(points, center).distance < CARPORT.fromAisleM);
     if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
     return { ...described, height: Math.min(described.height!, UNMEASURED_AT_MOST_M) };
   }

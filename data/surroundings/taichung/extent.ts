@@ -1,17 +1,15 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
-import type { PlanRectangle } from '../../lib/core-bounds';
-import { distance } from '../../lib/plan';
+import { distance, type PlanBounds, type PlanPoint } from '../../../app/src/core/plan';
 
 /** The level ground, on lines of the fine grid. */
-export const CORE: PlanRectangle = [-2200, 2300, -1500, 2500];
+export const CORE: PlanBounds = [-2200, 2300, -1500, 2500];
 /** The fine grid, on lines of the far one; woods, water and main roads reach this far. */
-export const NEAR: PlanRectangle = [-8400, 8400, -6000, 12_000];
+export const NEAR: PlanBounds = [-8400, 8400, -6000, 12_000];
 /** The far grid: out to the central mountains. */
-export const FAR: PlanRectangle = [-48_000, 48_000, -48_000, 48_000];
+export const FAR: PlanBounds = [-48_000, 48_000, -48_000, 48_000];
 export const STEP_M = { near: 100, far: 600 };
 
 /** Round the airfield and the towns below it, Qingshui and Shalu, every street and house is there. */
-const TOWNS = { middle: [300, 1900], radiusM: 5300 };
+const TOWNS = { middle: [300, 1900] as PlanPoint, radiusM: 5300 };
 export const isInTowns = (point: PlanPoint): boolean => distance(point, TOWNS.middle) < TOWNS.radiusM;
 
 /** The map is of late 2021 and tells no dates of single objects. */

@@ -1,9 +1,17 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
-import type { Polyline } from '../../../app/src/core/plan';
+import {
+  boundsOf,
+  distance,
+  nearestOnLine,
+  type Polyline,
+  pointInPolygon,
+  ringCentre,
+  signedArea,
+} from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { MappedBuilding } from '../../airports/mapped-buildings';
-import { distance, insideRing, nearestOnLine, ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
-import { boxOf, type LandPatch } from '../land-use';
+import { round2, roundPoint } from '../../lib/plan';
+import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
 const BY_RULE = { most: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.9 };
@@ -17,16 +25,16 @@ export function findHangars(
   { meta, taxiways, aprons }: AirportSceneData,
 ): FacilityRecord[] {
   const mapped = land.filter(({ use }) => use === 'hangar').map(({ rings }) => ringCentre(rings[0]));
-  const inside = buildings.filter(({ center }) => insideRing(center, meta.airport_boundary.points));
+  const inside = buildings.filter(({ center }) => pointInPolygon(meta.airport_boundary.points, ...center));
   const isKnown = ({ name, points }: MappedBuilding) =>
-    name === 'Shelter' || mapped.some((at) => insideRing(at, points));
+    name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
-      points.some((corner) => nearestOnLine(corner, pavement.points).distance < BY_RULE.besidePavementM),
+      points.some((corner) => nearestOnLine(pavement.points, corner).distance < BY_RULE.besidePavementM),
     );
   const likely = inside
     .filter((building) => !isKnown(building) && !building.name && building.area >= BY_RULE.fromM2)
-    .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(ringArea(fitRectangle(points))))
+    .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
     .slice(0, BY_RULE.most);
@@ -47,7 +55,7 @@ function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityR
     center,
     height: Math.round(Math.min(HEIGHT.most, Math.max(HEIGHT.least, span * HEIGHT.ofSpan))),
     rectangle,
-    rectangle_coverage: Math.min(1, round2(area / Math.abs(ringArea(rectangle)))),
+    rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
     timestamp: MAP_SNAPSHOT,
   };
 }
@@ -58,9 +66,9 @@ export function fitRectangle(ring: Polyline): Polyline {
     const to = ring[(index + 1) % ring.length];
     const turn = Math.atan2(to[1] - from[1], to[0] - from[0]);
     const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
-    const [minU, maxU, minV, maxV] = boxOf(ring.map(([x, z]) => [x * cos + z * sin, z * cos - x * sin]));
+    const [minU, maxU, minV, maxV] = boundsOf(ring.map(([x, z]) => [x * cos + z * sin, z * cos - x * sin]));
     const at = (u: number, v: number) => roundPoint([u * cos - v * sin, u * sin + v * cos]);
     return [at(minU, minV), at(maxU, minV), at(maxU, maxV), at(minU, maxV)];
   });
-  return fits.reduce((best, fit) => (ringArea(fit) < ringArea(best) ? fit : best));
+  return fits.reduce((best, fit) => (signedArea(fit) < signedArea(best) ? fit : best));
 }

@@ -6,14 +6,23 @@ import { CONTACT, nearestRoad } from '../../../app/src/airports/taichung/frontag
 import { alongStreet, type FrontageGeometry } from '../../../app/src/airports/taichung/frontage/street';
 import { inPlan } from '../../../app/src/airports/taichung/sheets';
 import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/surroundings/data';
-import { evenSteps, type PolygonSet as Outlines, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
+import {
+  boundsOf,
+  evenSteps,
+  lineLength,
+  mean,
+  nearestOnLine,
+  type PlanBounds,
+  type PolygonSet,
+  type Polyline,
+  signedArea,
+} from '../../../app/src/core/plan';
 import { inScene, isBuiltOver, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { readCityBuildings } from '../../lib/city-map';
-import { isWithin, type PlanRectangle } from '../../lib/core-bounds';
+import { isWithin } from '../../lib/core-bounds';
 import { common, grow, merge, ribbons, without } from '../../lib/offset';
-import { lineLength, nearestOnLine, ringArea, round2, roundPoint, simplifyRing } from '../../lib/plan';
+import { round2, roundPoint, simplifyRing } from '../../lib/plan';
 import { rectangle } from '../land-and-water';
-import { boxOf } from '../land-use';
 import { CORE } from './extent';
 import { fitRectangle } from './facilities';
 import { cutOnLattice } from './lattice';
@@ -29,7 +38,7 @@ const MEDIAN = { widestM: 12, narrowestM: 0.8 };
 const LOTS = { gatherM: 18, besideAisleM: 8, smallestM2: 60 };
 const EXACT_M = 0.03;
 /** Paved ground under the elevated road and round the annex, in the study frame. */
-const PLAZA: PlanRectangle[] = [
+const PLAZA: PlanBounds[] = [
   [-305, 231, 26, 42],
   [120, 174, -30, 42],
 ];
@@ -40,7 +49,7 @@ export function planFrontage({ detail, plain, mouths }: StreetRoads) {
   const street = detail.filter(isStreet);
   const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
   const aisles = detail.filter(({ service }) => service === 'parking_aisle');
-  const [minX, maxX, minZ, maxZ] = boxOf(detail.flatMap(({ points }) => points));
+  const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
   const houses = merge(
@@ -73,7 +82,7 @@ export function planFrontage({ detail, plain, mouths }: StreetRoads) {
     between,
     houses,
     terminal.paved,
-  ).filter(([outline]) => Math.abs(ringArea(outline)) >= LOTS.smallestM2);
+  ).filter(([outline]) => Math.abs(signedArea(outline)) >= LOTS.smallestM2);
 
   const geometry: FrontageGeometry = {
     source_sha256: digestOf(detail),
@@ -114,7 +123,7 @@ function outlineTerminalRoads(street: readonly MappedRoad[]) {
     layLongRoad(p, platform),
     layParkingLane(p, forecourt),
   ];
-  const placed = (outlines: Outlines): PolygonSet =>
+  const placed = (outlines: PolygonSet): PolygonSet =>
     merge(outlines.map((rings) => rings.map((ring) => ring.map(inScene))));
   const toStreet = (end: readonly number[], width: number) => {
     const from = inScene(end);
@@ -143,8 +152,8 @@ function smoothen({ points, oneway }: MappedRoad): Polyline {
       const place = along + step * reach;
       return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
-    const mean = roundPoint([0, 1].map((axis) => around.reduce((sum, point) => sum + point[axis], 0) / around.length));
-    return nearestOnLine(mean, points).distance <= SMOOTHING.mostM ? mean : roundPoint(around[2]);
+    const smoothed = roundPoint(mean(around));
+    return nearestOnLine(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
   });
 }
 

@@ -1,10 +1,10 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import type { GolfCourseOutline, GolfKind } from '../../../app/src/airports/taichung/surroundings/golf';
-import type { PolygonSet, Polyline } from '../../../app/src/core/plan';
+import { type PolygonSet, type Polyline, ringCentre, signedArea } from '../../../app/src/core/plan';
 import { type GolfArea, readTaichungGolfCourse } from '../../lib/city-map';
 import { common, merge, without } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
-import { ringArea, ringCentre, round2, roundPoint } from '../../lib/plan';
+import { round2, roundPoint } from '../../lib/plan';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 import { cutOnLattice } from './lattice';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
@@ -46,7 +46,7 @@ export function outlineGolfCourse(): GolfCourseOutline {
     source_way_ids: ways,
     boundary: closed(boundary),
     center: roundPoint(ringCentre(boundary)),
-    area_m2: round2(Math.abs(ringArea(boundary))),
+    area_m2: round2(Math.abs(signedArea(boundary))),
     pieces,
     status: 'public-mapped-exterior-visual-only',
     note: 'Mapped course, fairways, greens and bunkers; tree distribution and relative terrain are visual estimates, no hole numbers or operating access.',

@@ -1,8 +1,13 @@
 import { cellKey, type ElevationGrid } from '../../../app/src/airports/taichung/surroundings/data';
 import { createMeshCells } from '../../../app/src/airports/taichung/surroundings/mesh-cells';
-import { type PlanPoint, type PolygonSet, pointInPolygonSet } from '../../../app/src/core/plan';
+import {
+  edgesOf,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  pointInPolygonSet,
+} from '../../../app/src/core/plan';
 import { FRAMES } from '../../frames';
-import type { PlanRectangle } from '../../lib/core-bounds';
 import { common, grow, without } from '../../lib/offset';
 import { simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
@@ -18,18 +23,18 @@ const SURELY_LAND_M = 30;
 const LOWEST_LAND_M = 2;
 /** The sea reaches this far under the shore, or one would look through the gap below it. */
 const UNDER_SHORE_M = 700;
-const OPEN_SEA: PlanRectangle = [-100_000, 100_000, FAR[3] - 1000, 100_000];
+const OPEN_SEA: PlanBounds = [-100_000, 100_000, FAR[3] - 1000, 100_000];
 
 /** Both grids of heights, and the sea. */
 export function buildGround() {
   const coast = readCoast(FAR, COAST_EXACT_M, 'RCMQ');
   const groundAt = createGroundHeights('RCMQ');
   const isLand = (point: PlanPoint) => groundAt(point) > SURELY_LAND_M || pointInPolygonSet(coast, ...point);
-  const edges = coast.flat().flatMap((ring) => ring.map((point, i) => [point, ring[(i + 1) % ring.length]]));
+  const edges = coast.flat().flatMap((ring) => edgesOf(ring));
   const shore = indexRings(edges.filter((edge) => !edge.every(isOnRim)));
   const origin = FRAMES.RCMQ.origin.elevation_m!;
 
-  function buildGrid(bounds: PlanRectangle, step: number, inner: PlanRectangle, borderPieces: number): ElevationGrid {
+  function buildGrid(bounds: PlanBounds, step: number, inner: PlanBounds, borderPieces: number): ElevationGrid {
     const heightAt = (point: PlanPoint) => (isLand(point) ? Math.max(LOWEST_LAND_M, groundAt(point)) : 0);
     const { columns, rows, heights } = sampleGrid(bounds, step, heightAt, { airport_elevation: origin, source: '' });
     const grid = { columns, rows, step, bounds, heights, sea_mask: heights.map((height) => Number(height === 0)) };

@@ -1,10 +1,17 @@
 import type { LandcoverArea } from '../../../app/src/airports/taichung/surroundings/data';
-import type { PlanPoint, PolygonSet, Polyline } from '../../../app/src/core/plan';
+import {
+  distance,
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  signedArea,
+} from '../../../app/src/core/plan';
 import { type Door, readCityWaterAreas, readCityWaterLines, readTaichungGolfCourse } from '../../lib/city-map';
 import { isWithin, splitLine } from '../../lib/core-bounds';
 import { common, grow, merge, without } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
-import { distance, insideRing, ringArea, simplifyLine } from '../../lib/plan';
+import { simplifyLine } from '../../lib/plan';
 import { rectangle, STREAM_WIDTHS } from '../land-and-water';
 import type { LandPatch } from '../land-use';
 import { CORE, NEAR, STEP_M } from './extent';
@@ -41,7 +48,7 @@ export function buildLandcover(
   const woods = thinSurface(merge(surfaceOf(USES.forest), golfWoods()), 1).toSorted(
     (one, other) => away(one) - away(other),
   );
-  const points = doors.map(({ point }) => point).filter((point) => !insideRing(point, grounds));
+  const points = doors.map(({ point }) => point).filter((point) => !pointInPolygon(grounds, ...point));
   const towns = [
     ...findTowns(
       points.filter((point) => isWithin(point, NEAR)),
@@ -92,12 +99,12 @@ function findTowns(doors: Polyline, step: number, fewest: number): PolygonSet {
 /** Rivers, ponds and streams outside the airfield, where the map shows drains that run in pipes. */
 export function buildWaters(grounds: Polyline) {
   const areas = readCityWaterAreas('RCMQ')
-    .filter(({ kind, points }) => ['lake', 'river'].includes(kind) && Math.abs(ringArea(points)) >= SMALLEST_POND_M2)
+    .filter(({ kind, points }) => ['lake', 'river'].includes(kind) && Math.abs(signedArea(points)) >= SMALLEST_POND_M2)
     .map(ringsOf);
   const surface = without(common(merge(thinSurface(areas, 3)), rectangle(NEAR)), [[grounds]]);
   const streams = readCityWaterLines('RCMQ').flatMap(({ kind, level, points }) => {
     const width = STREAM_WIDTHS[kind];
-    if (!width || level === 'tunnel' || points.some((point) => insideRing(point, grounds))) return [];
+    if (!width || level === 'tunnel' || points.some((point) => pointInPolygon(grounds, ...point))) return [];
     return splitLine(simplifyLine(points, 3), NEAR).inside.map((line) => ({ points: resample(line), width }));
   });
   return { surface, inland_water: cutOnLattice(surface), streams };

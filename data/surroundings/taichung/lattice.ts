@@ -1,8 +1,6 @@
-import type { PolygonSet } from '../../../app/src/core/plan';
-import type { PlanRectangle } from '../../lib/core-bounds';
+import { boundsOf, type PlanBounds, type PolygonSet } from '../../../app/src/core/plan';
 import { common } from '../../lib/offset';
 import { rectangle } from '../land-and-water';
-import { boxOf } from '../land-use';
 import { STEP_M } from './extent';
 
 const STEP = STEP_M.near;
@@ -10,18 +8,17 @@ const STEP = STEP_M.near;
 /** Cuts surfaces where the terrain folds, on the lines of the fine grid and its diagonals: each piece can lie flat on it. */
 export function cutOnLattice(polygons: PolygonSet): PolygonSet {
   return polygons.flatMap((rings) => {
-    const [minX, maxX, minZ, maxZ] = boxOf(rings[0]).map(
+    const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]).map(
       (at, side) => (side % 2 ? Math.ceil : Math.floor)(at / STEP) * STEP,
     );
     return cutWithin([rings], [minX, maxX, minZ, maxZ]);
   });
 }
 
-function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanRectangle): PolygonSet {
+function cutWithin(surface: PolygonSet, [minX, maxX, minZ, maxZ]: PlanBounds): PolygonSet {
   if (!surface.length) return [];
   const middle = (from: number, to: number) => from + Math.floor((to - from) / STEP / 2) * STEP;
-  const halves = (...parts: PlanRectangle[]) =>
-    parts.flatMap((part) => cutWithin(common(surface, rectangle(part)), part));
+  const halves = (...parts: PlanBounds[]) => parts.flatMap((part) => cutWithin(common(surface, rectangle(part)), part));
   if (maxX - minX > STEP && maxX - minX >= maxZ - minZ) {
     return halves([minX, middle(minX, maxX), minZ, maxZ], [middle(minX, maxX), maxX, minZ, maxZ]);
   }

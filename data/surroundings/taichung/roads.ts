@@ -1,15 +1,14 @@
-import type { Polyline } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { splitLine } from '../../lib/core-bounds';
-import { distance, insideRing } from '../../lib/plan';
 import { classifyRoad } from '../../lib/road-classes';
 import { isInTowns, NEAR, wayOf } from './extent';
 
 export type MappedRoad = RoadSegment & { id: string; width: number; kind: string };
 
 const MAIN_ROADS = ['motorway', 'trunk', 'primary'];
-const SERVICE_ROADS = { middle: [0, 0], radiusM: 3600 };
+const SERVICE_ROADS = { middle: [0, 0] as PlanPoint, radiusM: 3600 };
 
 /** Every road near the airfield, the streets of the towns, and main roads far off. Tunnels would be drawn on the ground. */
 export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
@@ -18,7 +17,7 @@ export function readSurroundingRoads(grounds: Polyline): MappedRoad[] {
     const known = classifyRoad(road);
     const way = wayOf(road.id);
     if (!known || !way || !isWanted(road)) return [];
-    if (road.level === 'tunnel' && road.points.some((point) => insideRing(point, grounds))) return [];
+    if (road.level === 'tunnel' && road.points.some((point) => pointInPolygon(grounds, ...point))) return [];
     return splitLine(road.points, NEAR).inside.map((points) => {
       const piece = pieces.get(way) ?? 0;
       pieces.set(way, piece + 1);

@@ -12,14 +12,13 @@ import { taichungFrontageGeometry } from '../../../app/src/airports/taichung/fro
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundings/golf-course';
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
 import { lightingSwitchInput, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { holdStill } from '../../../app/src/scene/render/resting-matrices';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { inScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
-import { distance, nearestOnLine } from '../../lib/plan';
 import { planFrontage } from './frontage';
 import { outlineGolfCourse } from './golf';
 import { patchRoads } from './road-patch';
@@ -108,9 +107,9 @@ test('the eight taxiways of the flights join one another and the runway', () => 
   expect(exit18.slice(0, w2.length)).toEqual(w2);
   const feature = (id: string) => airport.features.find((one) => one.id === id)!;
   for (const end of [w2[0], exit36[0], wNorth.at(-1)!]) {
-    expect(nearestOnLine(end, feature('RCMQ-RWY').points!).distance).toBeLessThan(1);
+    expect(nearestOnLine(feature('RCMQ-RWY').points!, end).distance).toBeLessThan(1);
   }
-  expect(nearestOnLine(w[8], feature('RCMQ-INT').points!).distance).toBeLessThan(130);
+  expect(nearestOnLine(feature('RCMQ-INT').points!, w[8]).distance).toBeLessThan(130);
 });
 
 test('the tables in the code are those of the map as it is now', () => {
@@ -165,7 +164,7 @@ describe('the terminals', () => {
     expect(connections.map(({ name }) => name)).toEqual(['upper entry', 'ground approach']);
     const { study, toScene } = model.terminalAppearance!;
     const [x, , z] = toScene(study.records.longElevatedRoad.samples.at(-1)!);
-    expect(nearestOnLine([x, z], file.roads.find(({ id }) => id === '491706490:0')!.points).distance).toBeLessThan(1);
+    expect(nearestOnLine(file.roads.find(({ id }) => id === '491706490:0')!.points, [x, z]).distance).toBeLessThan(1);
     expect(file.roads.filter(({ name }) => name === '中航路一段')).toHaveLength(8);
     expect(parkingBays).toBeGreaterThan(100);
     expect(lampCount).toBeGreaterThan(15);

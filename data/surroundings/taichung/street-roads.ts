@@ -1,8 +1,15 @@
 import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import {
+  between,
+  distance,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+} from '../../../app/src/core/plan';
 import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
-import { distance, lineLength, nearestOnLine, roundPoint } from '../../lib/plan';
+import { roundPoint } from '../../lib/plan';
 import { CORE } from './extent';
 import type { MappedRoad } from './roads';
 
@@ -30,7 +37,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
   const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) => (lineLength(road.points) > lineLength(best.points) ? road : best));
   const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
-  const away = (point: PlanPoint) => Math.min(...street.map(({ points }) => nearestOnLine(point, points).distance));
+  const away = (point: PlanPoint) => Math.min(...street.map(({ points }) => nearestOnLine(points, point).distance));
   const isDetail = ({ service, points }: MappedRoad) =>
     service === 'parking_aisle'
       ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
@@ -49,7 +56,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     if (!met || width > CARRIAGEWAY_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
     const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
-    const end = roundPoint([from[0] + (to[0] - from[0]) * share, from[1] + (to[1] - from[1]) * share]);
+    const end = roundPoint(between(from, to, share));
     mouths.push({ points: [...points.slice(0, beyond), end], width });
     return [end, ...points.slice(beyond)];
   }

@@ -1,7 +1,6 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import type { PlanPoint, Polyline } from '../../../app/src/core/plan';
+import { distance, nearestOnLine, type PlanPoint, type Polyline, signedArea } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
-import { distance, nearestOnLine, ringArea } from '../../lib/plan';
 import { MAP_SNAPSHOT } from './extent';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
 
@@ -18,8 +17,8 @@ const SHORTEST_M = 2;
 
 /** The mapped boundary, cut at the ends of the stretches. */
 export function planWall(grounds: Polyline): PerimeterPlan {
-  const ring = ringArea(grounds) < 0 ? grounds : [...grounds].reverse();
-  const edgeAt = (place: PlanPoint) => nearestOnLine(place, [...ring, ring[0]]).segment;
+  const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
+  const edgeAt = (place: PlanPoint) => nearestOnLine([...ring, ring[0]], place).segment;
   const lines = STRETCHES.map(([from, to]) => {
     const first = edgeAt(from) + 1;
     const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;

@@ -1,8 +1,8 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { lineLength } from '../../../app/src/core/plan';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { once } from '../../../data/lib/once';
-import { lineLength } from '../../../data/lib/plan';
 import { railNetwork } from '../../../data/rail/network';
 import { WALKING_KMH } from '../../../data/streets/travellers';
 import { busStops } from '../planner/bus-trips';

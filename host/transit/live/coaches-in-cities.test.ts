@@ -6,14 +6,13 @@ import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
 import { geoToScene } from '../../../app/src/core/geo-frame';
-import type { PlanPoint } from '../../../app/src/core/plan';
+import { distance, lineLength, type PlanPoint } from '../../../app/src/core/plan';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
 import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
-import { distance, lineLength } from '../../../data/lib/plan';
 import { busAnswer } from './buses';
 
 const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);

@@ -3,13 +3,13 @@ import { expect, test } from 'vitest';
 import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { geoToScene } from '../../../app/src/core/geo-frame';
+import { distance } from '../../../app/src/core/plan';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { readBusNetwork } from '../../../app/src/transit/buses/network';
-import { distancesAlong } from '../../../app/src/transit/buses/roads/road-pose';
+import { distancesOf } from '../../../app/src/transit/buses/roads/road-pose';
 import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads/router';
 import { readMade } from '../../../data/lib/made-files';
-import { distance } from '../../../data/lib/plan';
 import { busAnswer } from './buses';
 
 const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
@@ -26,7 +26,7 @@ test("every route has 300 m of Taoyuan's real roads past a stop, and coaches div
     route: `${path.subroute_uid}/${path.direction}`,
     pieces: finishSteps(router.routeSteps({ points: path.points.map((place) => geoToScene(place, data.meta)) })).filter(
       ({ points }) =>
-        distancesAlong(points).at(-1)! >= 300 &&
+        distancesOf(points).at(-1)! >= 300 &&
         points.some((point) => anchors.some((stop) => distance(point, stop) < 40)),
     ),
   }));

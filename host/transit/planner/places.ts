@@ -1,8 +1,9 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { distancesAlong, pointAlong } from '../../../app/src/core/plan';
 import { oncePer } from '../../../data/lib/once';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
-import { cutLine, distancesAlong, placeAlong } from '../../../data/rail/rail-lines';
+import { cutLine } from '../../../data/rail/rail-lines';
 import { busStops } from './bus-trips';
 
 export type Place = GeoPoint & { name: string };
@@ -16,7 +17,7 @@ const flatShapeOf = oncePer((pattern: RailPattern) => {
 /** Where a pattern's train stands at its nth station. The station's own point can lie 100 m from the track. */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
   const { line, distances, toLonLat } = flatShapeOf(pattern);
-  return geoPointOf(toLonLat(placeAlong(line, distances, pattern.metres[at]).point));
+  return geoPointOf(toLonLat(pointAlong(line, pattern.metres[at], distances).point));
 }
 
 /** The track of a pattern from one of its stations to another. */

@@ -1,12 +1,12 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { lineLength } from '../../../app/src/core/plan';
 import { fields } from '../../../app/src/core/shape';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
 import { cityRecord } from '../../../data/lib/city-map';
 import { stateOf } from '../../../data/lib/credits';
 import { oncePer } from '../../../data/lib/once';
-import { lineLength } from '../../../data/lib/plan';
 import { roundLonLat } from '../../../data/rail/lon-lat';
 import { STREETS_REACH_M, streetsOf } from '../../../data/streets/streets';
 import { Refusal } from '../../world/answers/asked';

@@ -1,5 +1,4 @@
-import type { PlanPoint } from '../../../app/src/core/plan';
-import { distancesAlong, placeAlong } from '../../../data/rail/rail-lines';
+import { distancesAlong, type PlanPoint, pointAlong } from '../../../app/src/core/plan';
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetWay, turnBetween } from '../../../data/streets/street-search';
 
@@ -18,7 +17,7 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
   const { points } = way;
   const distances = distancesAlong(points);
   const length = distances[distances.length - 1];
-  const pointAt = (metres: number) => placeAlong(points, distances, Math.min(Math.max(metres, 0), length)).point;
+  const pointAt = (metres: number) => pointAlong(points, Math.min(Math.max(metres, 0), length), distances).point;
 
   const junctions = way.arcs.slice(1).flatMap((taken, index) => {
     const at = index + 1;

@@ -6,6 +6,8 @@ import type { AttitudePhase, AttitudeType } from './track/attitude-profiles';
 export const POSE_GROUND_Y = 5.2;
 
 export type ScenePoint = [x: number, y: number, z: number];
+/** Heights do not count. */
+export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
 export type MovementKind = 'arrival' | 'departure';
 
 /** How one aircraft is drawn at one moment. Scene metres, radians, km/h, seconds of the render clock. */

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { between, distance, type PlanPoint, type Polyline } from '../../core/plan';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../scene/contracts/scene-data';
 
 /** How an aircraft stops at a Taoyuan gate. */
@@ -143,11 +143,9 @@ function outsideOf({ stop, u: [ux, uz] }: RctpGatePlan, line: Line): readonly Li
     leaves = Math.min(leaves, Math.max(first, second));
   }
   if (enters >= leaves) return [line];
-  const at = (t: number): PlanPoint => [from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t];
+  const at = (share: number) => between(from, to, share);
   const left: Line[] = [];
   if (enters > 1e-6) left.push([from, at(enters)]);
   if (leaves < 1 - 1e-6) left.push([at(leaves), to]);
   return left;
 }
-
-const distance = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint): number => Math.hypot(ax - bx, az - bz);

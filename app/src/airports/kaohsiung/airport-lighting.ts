@@ -1,11 +1,10 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
-import { isPlanPoint, type PlanPoint, type Polyline, planLine } from '../../core/plan';
+import { isPlanPoint, nearestOnLine, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
   buildApronMasts,
   findApronMastSpot,
-  nearestOnOutline,
 } from '../../scene/blocks/lights/apron-floodlight-pools';
 import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
@@ -108,7 +107,9 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const [x, z] = center;
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
     if (pools.has(cell)) continue;
-    const walls = terminals.flatMap(({ points }) => (points?.length ? [nearestOnOutline(points, x, z)] : []));
+    const walls = terminals.flatMap(({ points }) =>
+      points?.length ? [nearestOnLine([...points, points[0]], center).point] : [],
+    );
     const wall = nearestOf(walls, center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);

@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import { gearLayoutFor } from '../../aircraft/gear/layout';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import type { PlanBox } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AircraftFamily } from '../../aircraft/types/families';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
@@ -9,7 +10,6 @@ import type { PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { boxOverlapsPolygon, boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from './boxes';
-import { boundsMeet } from './plan-cells';
 
 type Placed = GroundPose | Object3D | null | undefined;
 /** Where an aircraft is: a pose, its placed model, or a function that tells either. */
@@ -138,7 +138,7 @@ export function serviceClearOfAircraft(
   const { parts } = aircraftFootprintOf(aircraft, family);
   for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
     const { minY, bounds, polygon } = parts[index];
-    if (minY <= top && boundsMeet(bounds, x, z, radius) && boxOverlapsPolygon(box, polygon)) return false;
+    if (minY <= top && boxMeets(bounds, x, z, radius) && boxOverlapsPolygon(box, polygon)) return false;
   }
 
   let low = lowParts.get(profile);
@@ -151,3 +151,6 @@ export function serviceClearOfAircraft(
   }
   return true;
 }
+
+const boxMeets = ({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>, x: number, z: number, reach: number): boolean =>
+  x + reach >= minX && x - reach <= maxX && z + reach >= minZ && z - reach <= maxZ;

@@ -1,4 +1,5 @@
 import {
+  boundsOf,
   distanceToSegment,
   nearestOnSegment,
   type PlanPoint,
@@ -11,7 +12,7 @@ import type { RoadSegment } from '../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isCrew, type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
 import { boxOverlapsPolygon, boxPoint, type OrientedBox, reachAlong } from './boxes';
-import { boundsOf, createPlanCells } from './plan-cells';
+import { createPlanCells } from './plan-cells';
 
 /** Where ground vehicles and crews may be. No question allocates. */
 export type PavementMap = {

@@ -1,5 +1,4 @@
-import type { PlanBox } from '../../aircraft/placement/footprints';
-import type { Polyline } from '../../core/plan';
+import type { PlanBounds } from '../../core/plan';
 
 const COLUMNS = 1 << 15; // a key stays a small integer, which a map finds without making a text
 
@@ -21,7 +20,7 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
     get,
     at: (x: number, z: number) => get(indexOf(x), indexOf(z)),
     /** Every cell that the bounds meet. */
-    under({ minX, maxX, minZ, maxZ }: PlanBox): Cell[] {
+    under([minX, maxX, minZ, maxZ]: PlanBounds): Cell[] {
       const met: Cell[] = [];
       for (let row = indexOf(minZ); row <= indexOf(maxZ); row++) {
         for (let column = indexOf(minX); column <= indexOf(maxX); column++) {
@@ -36,17 +35,6 @@ export function createPlanCells<Cell>(sizeM: number, createCell: (middleX: numbe
   };
 }
 
-export function boundsOf(points: Polyline, margin = 0): PlanBox {
-  const bounds = { minX: Infinity, maxX: -Infinity, minZ: Infinity, maxZ: -Infinity };
-  for (const [x, z] of points) {
-    bounds.minX = Math.min(bounds.minX, x - margin);
-    bounds.maxX = Math.max(bounds.maxX, x + margin);
-    bounds.minZ = Math.min(bounds.minZ, z - margin);
-    bounds.maxZ = Math.max(bounds.maxZ, z + margin);
-  }
-  return bounds;
-}
-
 /** Whether bounds meet the rectangle that reaches so far to each side of a point. */
-export const boundsMeet = (bounds: Readonly<PlanBox>, x: number, z: number, reachX = 0, reachZ = reachX): boolean =>
-  x + reachX >= bounds.minX && x - reachX <= bounds.maxX && z + reachZ >= bounds.minZ && z - reachZ <= bounds.maxZ;
+export const boundsMeet = (bounds: PlanBounds, x: number, z: number, reachX = 0, reachZ = reachX): boolean =>
+  x + reachX >= bounds[0] && x - reachX <= bounds[1] && z + reachZ >= bounds[2] && z - reachZ <= bounds[3];

@@ -1,6 +1,6 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
-import type { PlanPoint } from '../../core/plan';
-import { boundsMeet, boundsOf } from './plan-cells';
+import { boundsOf, type PlanPoint } from '../../core/plan';
+import { boundsMeet } from './plan-cells';
 import { latticeKey, NEIGHBOURS } from './search';
 
 /** How far it is to a goal round what is in the way, headings aside. It keeps a search out of dead ends. */

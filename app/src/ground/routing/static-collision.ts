@@ -1,8 +1,8 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
-import type { PlanPoint, Polyline } from '../../core/plan';
+import { boundsOf, type PlanPoint, type Polyline } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
-import { boundsOf, createPlanCells } from './plan-cells';
+import { createPlanCells } from './plan-cells';
 
 type StaticCollisionIndex = {
   /** Names the group and where it stood. */

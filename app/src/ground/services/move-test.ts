@@ -1,6 +1,6 @@
 import type { Object3D } from 'three';
 import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
-import type { PlanPoint } from '../../core/plan';
+import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
@@ -229,8 +229,7 @@ function narrowed({ center, axes, half }: OrientedBox, margin: number, into: Ori
   return into;
 }
 
-const apart = (one: OrientedBox, other: OrientedBox): number =>
-  Math.hypot(one.center[0] - other.center[0], one.center[1] - other.center[1]);
+const apart = (one: OrientedBox, other: OrientedBox): number => distance(one.center, other.center);
 
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;

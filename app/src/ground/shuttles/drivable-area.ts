@@ -1,11 +1,19 @@
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { between, distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
+import {
+  between,
+  boundsOf,
+  distance,
+  distanceToSegment,
+  nearestOnSegment,
+  type PlanPoint,
+  type Polyline,
+} from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
-import { boundsMeet, boundsOf, createPlanCells } from '../routing/plan-cells';
+import { boundsMeet, createPlanCells } from '../routing/plan-cells';
 
 export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surfaceLayout'>;
 

@@ -4,8 +4,8 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
-import { between, distance, type PlanPoint, type Polyline } from '../../core/plan';
-import { boundsMeet, boundsOf } from '../routing/plan-cells';
+import { between, boundsOf, distance, distancesAlong, type PlanPoint, type Polyline, resample } from '../../core/plan';
+import { boundsMeet } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
 import { isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, shuttleEnvelope } from './drivable-area';
@@ -105,9 +105,7 @@ function* planLoop(
   if (!Array.isArray(cells)) return cells;
   const straight = yield* straighten(cells, hasRoom);
   const { roadPoint } = shuttleDrivableArea(data);
-  const dense = straight.flatMap((to, index) =>
-    index ? pointsAlong(straight[index - 1], to, PIECE_M.snapped).slice(1) : [to],
-  );
+  const dense = resample(straight, PIECE_M.snapped);
   const snapped = withoutRepeats(dense.map((point, index) => (index ? roadPoint(point) : point)));
 
   const failures: LoopFailure[] = [];
@@ -141,14 +139,12 @@ function* spiral(
 function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): Steps<PlanPoint[] | ShuttleRouteFailure> {
   type Node = { column: number; row: number; cost: number; parent: Node | null };
   const bounds = boundsOf([start, finish], GRID.aroundM);
+  const [minX, , minZ] = bounds;
   const cellOf = ([x, z]: PlanPoint) => ({
-    column: Math.round((x - bounds.minX) / GRID.cellM),
-    row: Math.round((z - bounds.minZ) / GRID.cellM),
+    column: Math.round((x - minX) / GRID.cellM),
+    row: Math.round((z - minZ) / GRID.cellM),
   });
-  const pointOf = (column: number, row: number): PlanPoint => [
-    bounds.minX + column * GRID.cellM,
-    bounds.minZ + row * GRID.cellM,
-  ];
+  const pointOf = (column: number, row: number): PlanPoint => [minX + column * GRID.cellM, minZ + row * GRID.cellM];
   const free = new Map<number, boolean>();
   function isFree(column: number, row: number): boolean {
     let known = free.get(latticeKey(column, row));
@@ -187,18 +183,12 @@ function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): St
   return { error: 'connection', expanded: pops, start, finish };
 }
 
-/** Both ends included. */
-function pointsAlong(a: PlanPoint, b: PlanPoint, longestM: number): PlanPoint[] {
-  const pieces = Math.max(1, Math.ceil(distance(a, b) / longestM));
-  return Array.from({ length: pieces + 1 }, (_, piece) => between(a, b, piece / pieces));
-}
-
 const withoutRepeats = (line: Polyline) =>
   line.filter((point, index) => index === 0 || distance(point, line[index - 1]) > 0.01);
 
 function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
-    pointsAlong(a, b, PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
+    resample([a, b], PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
   const kept = [path[0]];
   for (let from = 0; from < path.length - 1; ) {
     let to = path.length - 1;
@@ -208,11 +198,6 @@ function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
     yield;
   }
   return kept;
-}
-
-function distancesAlong(line: Polyline): number[] {
-  let along = 0;
-  return line.map((point, index) => (along += index ? distance(line[index - 1], point) : 0));
 }
 
 /** Out on the right of a line and back on its left, with room to turn at both ends; its corners are cut twice. */

@@ -1,5 +1,5 @@
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
-import type { PlanPoint, PolygonSet, Polyline } from '../../core/plan';
+import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../core/plan';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 
@@ -153,7 +153,7 @@ export type AirportSceneData = {
     bearing: number;
     coordinate_frame?: string;
     /** [minX, maxX, minZ, maxZ] */
-    bounds: [number, number, number, number];
+    bounds: PlanBounds;
     airport_boundary: { points: Polyline };
   };
   capabilities: SceneCapabilities;

@@ -1,4 +1,5 @@
 import { Group, MathUtils, Mesh, MeshStandardMaterial, type Object3D, type PerspectiveCamera, Vector3 } from 'three';
+import { distance } from '../../core/plan';
 import { buildPrismGeometry } from '../blocks/buildings/footprints';
 import type { RenderProfile } from '../contracts/render-profile';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
@@ -121,7 +122,7 @@ function findPeripheralBuildings(features: readonly SceneFeature[], objects: Sce
     const peripheral =
       (kind === 'building' || kind === 'hangar') &&
       !TERMINAL_PARTS.test(id) &&
-      !core.some((part) => Math.hypot(part.center[0] - center[0], part.center[1] - center[1]) <= CORE_REACH_M);
+      !core.some((part) => distance(part.center, center) <= CORE_REACH_M);
     if (!peripheral || !points?.length || !center || !object?.children.length || wearsFacade(object)) continue;
     const height = feature.height ?? USUAL_HEIGHT_M;
     entries.push({

@@ -1,6 +1,6 @@
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../core/plan';
-import { boundsOf, createPlanCells } from '../../ground/routing/plan-cells';
+import { boundsOf, distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../core/plan';
+import { createPlanCells } from '../../ground/routing/plan-cells';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type SurfaceKind = 'apron' | 'taxiway' | 'runway';

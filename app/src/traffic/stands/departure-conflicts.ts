@@ -1,7 +1,7 @@
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
-import { distanceToSegment, type PlanPoint } from '../../core/plan';
+import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
 type Swept = Pick<DeparturePlan, 'segments' | 'model'>;
 
@@ -38,7 +38,7 @@ function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
       let from: PlanPoint = stations[0].point;
       for (let at = 1; at < stations.length; at++) {
         const to: PlanPoint = stations[at].point;
-        const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+        const length = distance(to, from);
         if (length < PIECE_M && at < stations.length - 1) continue;
         const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
         if (length >= NOTHING_M) found.push({ from, to, direction, reverse: index === 0 });

@@ -3,6 +3,7 @@ import { aircraftFootprint, type Footprint } from '../../aircraft/placement/foot
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
+import { distance } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { ParkedAircraft, StandPlacementState } from './boarding-stands';
@@ -85,8 +86,7 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
   /** Whether somebody who stands beside it could then no longer be pushed back. */
   function shutsIn(fit: StandFit, blockers: readonly Footprint[]): boolean {
     return blockers.some(({ model, center, u }) => {
-      if (model === 'SERVICE' || Math.hypot(center[0] - fit.center[0], center[1] - fit.center[1]) > NEAR_GATE_M)
-        return false;
+      if (model === 'SERVICE' || distance(center, fit.center) > NEAR_GATE_M) return false;
       return PUSHED_OUT_M.some((back) =>
         footprintsTouch(fit, aircraftFootprint(model, [center[0] - u[0] * back, center[1] - u[1] * back], u)),
       );
@@ -170,9 +170,8 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
     if (!stand) return undefined;
     return recent.find((aircraft) => {
       if ((hasRegistry && !aircraft.renderState) || !standsWithin(aircraft, stand, OCCUPIED_M.gate)) return false;
-      const [x, z] = positionOf(aircraft);
-      const away = (point: readonly [number, number]) => Math.hypot(point[0] - x, point[1] - z);
-      return gatePoints.every((other) => other.id === id || away(other.stand) >= away(stand));
+      const place = positionOf(aircraft);
+      return gatePoints.every((other) => other.id === id || distance(other.stand, place) >= distance(stand, place));
     });
   }
 

@@ -5,7 +5,7 @@ import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
-import { distancesAlong } from './roads/road-pose';
+import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
 
 export const MOST_COACHES = 40;
@@ -30,7 +30,7 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
       const shape = JSON.stringify(points);
       if (!byShape.has(shape)) byShape.set(shape, yield* router.routeSteps({ points: projectAll(points) }));
       for (const piece of byShape.get(shape)!) {
-        const length = distancesAlong(piece.points).at(-1)!;
+        const length = distancesOf(piece.points).at(-1)!;
         pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });
       }
     }

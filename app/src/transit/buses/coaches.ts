@@ -4,7 +4,7 @@ import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } fr
 import { type GuidedMotionState, guidedMotionProfiles, stepRunning } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
-import { createRoadPose, distancesAlong, poseAt, type RoadPose } from './roads/road-pose';
+import { createRoadPose, distancesOf, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 
 export type RoutePiece = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
@@ -65,7 +65,7 @@ function nearestPointOnPolyline(
   facing: PlanPoint | undefined,
   drawnAt: number | undefined,
 ) {
-  const distances = distancesAlong(points);
+  const distances = distancesOf(points);
   let nearest = { distance: Infinity, along: 0 };
   let least = Infinity;
   for (let i = 1; i < points.length; i++) {

@@ -1,3 +1,4 @@
+import { distancesAlong, type PlanPoint } from '../../core/plan';
 import type { TrackPoint, TrackRange, TrackStop } from './network-data';
 
 /** What lies deeper than this is under the ground. */
@@ -27,12 +28,11 @@ export type TrackPath<Source extends TrackRecord = TrackRecord> = Source &
     anchor(stationId: string): number | undefined;
   };
 
+export const planOf = (points: readonly Readonly<TrackPoint>[]): PlanPoint[] => points.map(([x, , z]) => [x, z]);
+
 export function createTrackPath<Source extends TrackRecord>(record: Source): TrackPath<Source> {
   const { points, stations, references, tunnel_ranges: tunnels = [] } = record;
-  const distances = [0];
-  for (let i = 1; i < points.length; i++) {
-    distances.push(distances[i - 1] + Math.hypot(points[i][0] - points[i - 1][0], points[i][2] - points[i - 1][2]));
-  }
+  const distances = distancesAlong(planOf(points));
   const length = distances[distances.length - 1];
   const probe: TrackPoint = [0, 0, 0];
 

@@ -12,7 +12,8 @@ import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { holdStill } from '../../scene/render/resting-matrices';
 import { drawOverPicture } from '../kit/network/underground-view';
-import { createPathMaker, projectOntoPath, type RailPath } from './network/paths';
+import { nearestTrackPoint } from '../kit/track-path';
+import { createPathMaker, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
 import { addTrackSteps, addViaductSteps, createRailLooks } from './network/tracks';
@@ -49,7 +50,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
     const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
     return path === boarding
       ? station
-      : { ...station, distance: projectOntoPath(boarding, path.sample(station.distance)).distance };
+      : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).at };
   });
   const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths);
   yield;

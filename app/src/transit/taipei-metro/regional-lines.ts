@@ -1,5 +1,5 @@
-import { DoubleSide, ExtrudeGeometry, type Material, Mesh, MeshStandardMaterial, type Object3D, Shape } from 'three';
-import { ringCorners } from '../../scene/blocks/geometry/surface-geometry';
+import { DoubleSide, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
+import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { matte, type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
 import { plainColour } from '../kit/network/still-batches';
 import { instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
@@ -96,10 +96,8 @@ export function* buildRegionalLineSteps(
     yield addPickable(group, station.underground);
   }
   for (const { name, points } of buildings.filter(({ underground }) => underground)) {
-    const hall = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: 8, bevelEnabled: false })
-      .rotateX(-Math.PI / 2)
-      .translate(0, -16, 0);
-    addPickable(namedGroup(name, { metroStation: TERMINUS }).add(new Mesh(hall, concrete)), true);
+    const hall = new Mesh(extrudeOutline(points, 8, -16), concrete);
+    addPickable(namedGroup(name, { metroStation: TERMINUS }).add(hall), true);
   }
 
   function regionalNight(on: boolean): void {

@@ -1,5 +1,6 @@
-import { ExtrudeGeometry, type Object3D, Shape } from 'three';
-import { buildRibbonGeometry, ringCorners } from '../../scene/blocks/geometry/surface-geometry';
+import type { Object3D } from 'three';
+import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
+import { buildRibbonGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { matte, type NetworkMaterials, seeThrough } from '../kit/network/materials';
 import { layoutStationPlatforms, type Platform } from '../kit/network/platform-layout';
 import { every } from '../kit/network/station-site';
@@ -89,9 +90,7 @@ function addPlatform(
   underground: boolean,
   materials: NetworkMaterials,
 ): void {
-  const shape = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: PLATFORM.thickness, bevelEnabled: false })
-    .rotateX(-Math.PI / 2)
-    .translate(0, PLATFORM.top - PLATFORM.thickness, 0);
+  const shape = extrudeOutline(points, PLATFORM.thickness, PLATFORM.top - PLATFORM.thickness);
   station.add(
     Object.assign(namedMesh('platform', shape, materials.platform), {
       userData: { platform: true, platformType: type },

@@ -1,4 +1,4 @@
-import { distance, distancesAlong, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { between, distance, distancesAlong, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
@@ -100,7 +100,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     for (const segment of near.at(x, z)) {
       const { a, b, snapRadius } = segment;
       const t = nearestOnSegment(a, b, x, z);
-      const point: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+      const point = between(a, b, t);
       const distance = Math.hypot(point[0] - x, point[1] - z);
       if (distance <= snapRadius) snaps.push({ segment, point, t, distance });
     }

@@ -1,5 +1,5 @@
 // Two points this near are one; a corner that bends less than this is none.
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 
 const SAME_POINT_M = 0.01;
 const STRAIGHT_COS = 0.99999;
@@ -76,7 +76,7 @@ function cleanCorners(points: readonly (PlanPoint | null | undefined)[]): PlanPo
   for (const point of points) {
     if (!point || !Number.isFinite(point[0]) || !Number.isFinite(point[1])) return null;
     const last = kept[kept.length - 1];
-    if (last && Math.hypot(point[0] - last[0], point[1] - last[1]) <= SAME_POINT_M) continue;
+    if (last && distance(point, last) <= SAME_POINT_M) continue;
     kept.push([point[0], point[1]]);
     while (kept.length > 2 && isStraight(kept[kept.length - 3], kept[kept.length - 2], kept[kept.length - 1])) {
       kept.splice(-2, 1);
@@ -105,7 +105,7 @@ const LONGEST_REACH_M = 250;
  * turn-off begins on a runway's centre line. Null when they run side by side or meet ahead or too far away.
  */
 export function backProjectOntoLine(p: PlanPoint, d: PlanPoint, a: PlanPoint, b: PlanPoint): PlanPoint | null {
-  const length = Math.hypot(b[0] - a[0], b[1] - a[1]);
+  const length = distance(b, a);
   if (length < 0.01) return null;
   const [ox, oz] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
   const offset = (a[1] - p[1]) * d[0] - (a[0] - p[0]) * d[1];

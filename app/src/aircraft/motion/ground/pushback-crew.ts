@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint, Polyline, WritablePoint } from '../../../core/plan';
+import { distancesAlong, type PlanPoint, type Polyline, type WritablePoint } from '../../../core/plan';
 import { type Footprint, footprintPart } from '../../placement/footprints';
 import type { AircraftProfile } from '../../types/profiles';
 import { clampStep, wrapAngle } from '../motion-units';
@@ -219,10 +219,9 @@ function startOf(origin: GroundPose, { point }: GroundPose, turn: number): PlanP
 }
 
 function measure(points: readonly { point: PlanPoint; yaw?: number }[]): ActorStation[] {
-  let distance = 0;
+  const distances = distancesAlong(points.map(({ point }) => point));
   return points.map(({ point, yaw }, index) => {
-    const before = points[index - 1]?.point ?? point;
-    distance += Math.hypot(point[0] - before[0], point[1] - before[1]);
+    const distance = distances[index];
     return yaw === undefined ? { point, distance } : { point, distance, yaw };
   });
 }

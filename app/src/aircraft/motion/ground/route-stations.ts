@@ -39,7 +39,7 @@ export function locateOnRoute({ stations }: { stations: readonly RouteStation[] 
 export function directionAt(points: Polyline, index: number): PlanPoint {
   const from = points[Math.max(0, index - 1)];
   const to = points[Math.min(points.length - 1, index + 1)];
-  const length = Math.hypot(to[0] - from[0], to[1] - from[1]) || 1;
+  const length = distance(to, from) || 1;
   return [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
 }
 
@@ -86,10 +86,7 @@ const CUT = { longestM: 10, ofLeg: 0.3 };
 
 /** The ordinary smoothing of taxi lines: short curves around the corners, points at least every few metres. */
 export function roundCorners(line: Polyline, { keepRepeats = false } = {}): PlanPoint[] {
-  const corners = line.filter(([x, z], index) => {
-    const before = line[index - 1];
-    return !before || Math.hypot(x - before[0], z - before[1]) > REPEAT_M;
-  });
+  const corners = line.filter((point, index) => !index || distance(point, line[index - 1]) > REPEAT_M);
   if (!corners.length) return [];
   const points: PlanPoint[] = [corners[0]];
   const moveTo = ([x, z]: PlanPoint) => {

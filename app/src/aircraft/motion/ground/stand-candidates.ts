@@ -1,3 +1,4 @@
+import { distance } from '../../../core/plan';
 import type { RouteType, ScheduleRow } from '../../../flights/schedule-payload';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import { aircraftFamilyOf, isDomesticFlight } from '../../types/families';
@@ -105,7 +106,7 @@ function kaohsiungStands(data: StandAirport, row: StandRow, preferredRef?: strin
   };
   const bridgeEnds = data.bridges.flatMap(({ points }) => points?.slice(-1) ?? []);
   const hasBridge = ({ center }: SceneFeature): boolean =>
-    bridgeEnds.some(([x, z]) => Math.hypot(x - center[0], z - center[1]) <= BRIDGE_REACH_M);
+    bridgeEnds.some((point) => distance(point, center) <= BRIDGE_REACH_M);
 
   return sortStands(
     data.features.filter((feature) => feature.kind === 'stand' && fits(feature)),

@@ -1,4 +1,6 @@
 import {
+  between,
+  distance,
   distanceToSegment,
   nearestOnSegment,
   type PlanPoint,
@@ -101,9 +103,9 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
       if (segment.crossesRunway) continue;
       const [a, b] = [segment.a.point, segment.b.point];
       const part = nearestOnSegment(a, b, point[0], point[1]);
-      const place: PlanPoint = [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part];
-      const distance = Math.hypot(place[0] - point[0], place[1] - point[1]);
-      if (distance < REACH_M) near.push({ segment, point: place, distance });
+      const place = between(a, b, part);
+      const away = distance(place, point);
+      if (away < REACH_M) near.push({ segment, point: place, distance: away });
     }
     near.sort((left, right) => left.distance - right.distance);
     const kept: NearbySegment[] = [];

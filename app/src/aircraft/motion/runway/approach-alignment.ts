@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber } from '../motion-units';
@@ -47,7 +47,7 @@ export function matchApproachRunway(
   let match: RunwayApproachMatch | null = null;
   for (const runway of runwaysOf(data)) {
     const [first, second] = runway.points;
-    const length = Math.hypot(second[0] - first[0], second[1] - first[1]);
+    const length = distance(second, first);
     if (length === 0) continue;
     let ux = (second[0] - first[0]) / length;
     let uz = (second[1] - first[1]) / length;

@@ -1,4 +1,4 @@
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
 import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
@@ -76,7 +76,7 @@ export function demoRunwayMovement(
   elapsed: number,
   { thresholdRef = '09' } = {},
 ): RunwayDemoPose {
-  const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+  const length = distance(to, from);
   const ux = (to[0] - from[0]) / length;
   const uz = (to[1] - from[1]) / length;
   const threshold = thresholds?.find(({ ref }) => ref === thresholdRef)?.point ?? from;

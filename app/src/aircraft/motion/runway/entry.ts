@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { stationAfter } from '../ground/route-stations';
 import { KMH_PER_MS, wrapAngle } from '../motion-units';
@@ -57,7 +57,7 @@ export function buildRunwayEntry(
     if (!surface(place)) return null;
     const facing = Math.atan2(-towards(1), towards(0));
     const before = path[step - 1];
-    const moved = before ? Math.hypot(place[0] - before.point[0], place[1] - before.point[1]) : 0;
+    const moved = before ? distance(place, before.point) : 0;
     if (before) {
       const curvature = Math.abs(wrapAngle(facing - before.yaw)) / Math.max(SHORTEST_M, moved);
       if (curvature > STRAIGHT) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MS2 / curvature));

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MS_PER_FPM, yawOfCourse } from '../motion-units';
@@ -27,7 +27,7 @@ export type RunwayProjection = {
 /** Null for a runway without length. */
 export function runwayProjection(runway: Runway, position: readonly number[], yaw: number): RunwayProjection | null {
   let [start, end] = runway.points;
-  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  const length = distance(end, start);
   if (!(length > 0)) return null;
   if ((end[0] - start[0]) * Math.cos(yaw) - (end[1] - start[1]) * Math.sin(yaw) < 0) [start, end] = [end, start];
   const u: PlanPoint = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
+import { between, distanceToSegment, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { type AircraftPose, createPose } from '../aircraft-pose';
 import type { GuideLines, GuideSegment } from '../ground/guide-lines';
 import {
@@ -107,7 +107,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const { time, dt } = step;
     const { a, b, direction } = runway;
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
-    const onLine: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
+    const onLine = between(a, b, t);
     const join = joinRunway(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;

@@ -1,4 +1,4 @@
-import type { ScenePoint } from '../aircraft-pose';
+import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 
@@ -134,7 +134,8 @@ function completed(
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const fits = (from: ObservationSample, to: ObservationSample) =>
-    isConnected(from, to) && planDistance(from, to) < FASTEST_MS * (to.observed_at - from.observed_at);
+    isConnected(from, to) &&
+    planDistance(from.position, to.position) < FASTEST_MS * (to.observed_at - from.observed_at);
   const from = before && fits(before, sample) ? before : sample;
   const to = after && fits(sample, after) ? after : sample;
   if (from === to) return sample;
@@ -146,7 +147,7 @@ function completed(
     const goes = (to.position[axis] - sample.position[axis]) / until;
     return since && until ? (came * until + goes * since) / (since + until) : since ? came : goes;
   });
-  const moves = planDistance(from, to) >= HAS_COURSE_M;
+  const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
   const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
   return {
     ...sample,
@@ -168,8 +169,8 @@ function withNewSpeed(
 ): ObservationSample {
   if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
   const speed = speedOf(sample);
-  const came = planDistance(before, sample) / (sample.observed_at - before.observed_at);
-  const goes = planDistance(sample, after) / (after.observed_at - sample.observed_at);
+  const came = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
   const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
   const off = Math.min(Math.abs(since), Math.abs(until));
   const isStale = off >= STALE.leastMs && off <= STALE.mostMs && since * until > 0;
@@ -211,7 +212,11 @@ function measuredVelocity(sample: ObservationSample, bearing: number): (number |
 /** A receiver that lost the position but not the speed repeats where a fast aircraft was. */
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
   const speed = Math.max(speedOf(earlier), speedOf(later));
-  return speed * KMH_PER_MS > 80 && gap > 1 && planDistance(earlier, later) < Math.min(15, 0.05 * speed * gap);
+  return (
+    speed * KMH_PER_MS > 80 &&
+    gap > 1 &&
+    planDistance(earlier.position, later.position) < Math.min(15, 0.05 * speed * gap)
+  );
 }
 
 /** No aircraft in the air moves against its own course: such a position belongs to an earlier moment. */
@@ -235,14 +240,11 @@ function confirms(outlier: ObservationSample, sample: ObservationSample, bearing
   if (outlier.source !== sample.source || outlier.on_ground !== sample.on_ground || gap <= 0 || gap >= 30) return false;
   const reach = Math.max(100, Math.max(speedOf(outlier), speedOf(sample)) * gap * 1.8 + 50);
   return (
-    planDistance(outlier, sample) <= reach &&
+    planDistance(outlier.position, sample.position) <= reach &&
     Math.abs(sample.position[1] - outlier.position[1]) <= Math.max(80, 25 * gap) &&
     !fliesBackwards(outlier, sample, bearing)
   );
 }
-
-const planDistance = (from: ObservationSample, to: ObservationSample): number =>
-  Math.hypot(to.position[0] - from.position[0], to.position[2] - from.position[2]);
 
 // ── One axis of the Kalman filter ──
 

@@ -1,5 +1,10 @@
 // Which of Kaohsiung's observed aircraft a model may carry on once their reports have ended, and which way.
-import { type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../../../aircraft/motion/aircraft-pose';
+import {
+  type MovementKind,
+  POSE_GROUND_Y,
+  planDistance,
+  type ScenePoint,
+} from '../../../aircraft/motion/aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../../../aircraft/motion/motion-units';
 import type { ObservationSample } from '../../../aircraft/motion/track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../../../aircraft/motion/track/render-clock';
@@ -105,8 +110,6 @@ export const isScenePoint = (value: unknown): value is ScenePoint =>
 
 export const isAtGroundHeight = (position: ScenePoint): boolean =>
   Math.abs(position[1] - POSE_GROUND_Y) <= GROUND_TOLERANCE_M;
-
-export const planDistance = (a: ScenePoint, b: ScenePoint): number => Math.hypot(b[0] - a[0], b[2] - a[2]);
 
 function headingToYaw({ heading, track }: Pick<GroundSample, 'heading' | 'track'>, bearing: number) {
   const course = isNumber(heading) ? heading : track;

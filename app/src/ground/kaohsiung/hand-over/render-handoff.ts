@@ -1,9 +1,9 @@
-import type { AircraftPose } from '../../../aircraft/motion/aircraft-pose';
+import { type AircraftPose, planDistance } from '../../../aircraft/motion/aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
-import { type EligibleGround, type GroundState, isScenePoint, planDistance } from './observed-ground';
+import { type EligibleGround, type GroundState, isScenePoint } from './observed-ground';
 import { pointOf } from './pushback-joins';
 
 type Clear = KaohsiungPoseClearance['clear'];

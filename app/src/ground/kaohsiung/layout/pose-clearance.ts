@@ -2,9 +2,9 @@ import type { Object3D, Vector3 } from 'three';
 import { buildAircraftModel } from '../../../aircraft/aircraft-model';
 import { type Footprint, type PlanBox, unionOf } from '../../../aircraft/placement/footprints';
 import { disposeAircraftModel } from '../../../aircraft/placement/model-placement';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { boundsOf, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { boundsOf, createPlanCells } from '../../routing/plan-cells';
+import { createPlanCells } from '../../routing/plan-cells';
 import { forEachTriangle } from '../../routing/static-collision';
 import { type KaohsiungStandLayout, NOBODY } from './stand-layout';
 import { CELL_M, PAVING_TOP_M } from './structure-boxes';
@@ -108,8 +108,8 @@ function createPavingTest(airfield: Object3D): (x: number, z: number) => boolean
     const corners = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const bounds = boundsOf(corners);
     // The box must hold every point that the tolerance of the edges lets pass.
-    const longerSide = Math.max(bounds.maxX - bounds.minX, bounds.maxZ - bounds.minZ);
-    const { minX, maxX, minZ, maxZ } = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
+    const longerSide = Math.max(bounds[1] - bounds[0], bounds[3] - bounds[2]);
+    const [minX, maxX, minZ, maxZ] = boundsOf(corners, ((2 * ON_EDGE) / doubleArea) * longerSide + 1e-8);
     const triangle = { minX, maxX, minZ, maxZ, ax: a.x, az: a.z, bx: b.x, bz: b.z, cx: c.x, cz: c.z };
     for (const cell of cells.under(bounds)) cell.push(triangle);
   };

@@ -17,7 +17,7 @@ import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placemen
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { AirportCode } from '../../../core/capabilities';
-import { boundsRing, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
+import { boundsRing, distance, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
 import { type BridgePose, type BridgeTipMotion, createBridgeTipMotion, mixPoses, shortestTurn } from './bridge-motion';
@@ -285,7 +285,7 @@ function planRecords(data: AirportSceneData): BoardingBridgeRecord[] {
     if (bridge.points.length < 2 || gate?.status === 'planned') continue;
     const points = towardsStand(bridgePointsOrdered(data, bridge), gate?.stand);
     const [joint, tip] = points.slice(-2);
-    const length = Math.hypot(tip[0] - joint[0], tip[1] - joint[1]);
+    const length = distance(tip, joint);
     const place = `${tip[0].toFixed(1)},${tip[1].toFixed(1)}`;
     if (length < SHORTEST_SECTION_M || taken.has(place)) continue;
     taken.add(place);

@@ -1,5 +1,5 @@
 import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { mergeAndRelease } from '../geometry/join-geometries';
 
 // A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
 
@@ -27,12 +27,15 @@ type Place = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
   const round = shape === 'round';
-  return merged([...(round ? roundRoom() : rectangularRoom()), ...floorAndCanopy(round ? CANOPY.behindRound : 0)]);
+  return mergeAndRelease([
+    ...(round ? roundRoom() : rectangularRoom()),
+    ...floorAndCanopy(round ? CANOPY.behindRound : 0),
+  ]);
 }
 
 /** One metre long, along z, around its middle. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
-  return merged([
+  return mergeAndRelease([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
     paintedBox([3.4, 0.18, 1], [0, 1.35, 0], BRIDGE_COLORS.wall),
     ...[-1.57, 1.57].flatMap((x) => [
@@ -44,7 +47,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
 
 /** One metre high. */
 export function buildDriveColumnGeometry(): BufferGeometry {
-  return merged([
+  return mergeAndRelease([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),
     paintedBox([3.6, 0.2, 1.4], [0, 0.05, 0], BRIDGE_COLORS.steel),
   ]);
@@ -57,7 +60,7 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
       return painted(wheel, BRIDGE_COLORS.tyre);
     }),
   );
-  return merged([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
+  return mergeAndRelease([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
 function rectangularRoom(): BufferGeometry[] {
@@ -110,10 +113,4 @@ export function painted(geometry: BufferGeometry, color: number): BufferGeometry
   for (let i = 0; i < count; i++) colors.set(rgb, i * 3);
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
   return geometry.deleteAttribute('uv');
-}
-
-function merged(parts: BufferGeometry[]): BufferGeometry {
-  const geometry = mergeGeometries(parts);
-  for (const part of parts) part.dispose();
-  return geometry;
 }

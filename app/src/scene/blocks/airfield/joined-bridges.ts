@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { SceneModel } from '../../contracts/scene-model';
 import { groupBy } from '../../render/plain-meshes';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
@@ -55,8 +55,7 @@ function joinParts(parts: readonly Part[]): Mesh {
     mesh.removeFromParent();
     return geometry;
   });
-  const joined = new Mesh(mergeGeometries(placed), parts[0].mesh.material);
-  for (const geometry of placed) geometry.dispose();
+  const joined = new Mesh(mergeAndRelease(placed), parts[0].mesh.material);
   joined.name = 'Fixed boarding bridges';
   joined.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
   joined.castShadow = parts[0].mesh.castShadow;

@@ -1,7 +1,7 @@
 import { type Material, Mesh, type Object3D } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { runwayStrokeFont } from './runway-stroke-font';
 
@@ -69,7 +69,7 @@ export function planRunwayPaintStrokes(
   const [start, end] = ends;
   const width = runway.width ?? 0;
   if (!start || !end || ![...start, ...end, width].every(Number.isFinite) || width <= 0) return [];
-  const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+  const length = distance(end, start);
   if (length < MIN_RUNWAY_M) return [];
   const [dx, dz] = [(end[0] - start[0]) / length, (end[1] - start[1]) / length];
   const thresholds = findThresholds(runway, start, [dx, dz], length);
@@ -200,8 +200,7 @@ export function buildRunwayMarkings(
   const strokes = planRunwayPaintStrokes(runway, options);
   if (strokes.length === 0) return null;
   const ribbons = strokes.map(({ points, width }) => buildRibbonGeometry(points, width, height));
-  const mesh = new Mesh(mergeGeometries(ribbons), material);
-  for (const ribbon of ribbons) ribbon.dispose();
+  const mesh = new Mesh(mergeAndRelease(ribbons), material);
   mesh.name = `${runway.name} permanent core runway paint`;
   mesh.receiveShadow = true;
   Object.assign(mesh.userData, {

@@ -8,10 +8,10 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce } from '../geometry/build-steps';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -239,14 +239,9 @@ function createExclusion(outlines: readonly FootprintRing[]): (building: Context
   };
 }
 
-function boundsOf(ring: FootprintRing): PlanBounds {
-  const [xs, zs] = [ring.map(([x]) => x), ring.map(([, z]) => z)];
-  return [Math.min(...xs), Math.max(...xs), Math.min(...zs), Math.max(...zs)];
-}
-
 function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
-  const away = Math.hypot(center[0] - CITY_MIDDLE[0], center[1] - CITY_MIDDLE[1]);
+  const away = distance(center, CITY_MIDDLE);
   return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
@@ -275,9 +270,9 @@ type FarLook = { paletteOf: Parameters<typeof buildFarBuildingGeometry>[1]; enab
 /** One mesh for the tile, which takes a plain shape when it is far away. */
 function buildTileMesh(tile: Tile, plain: Material, farMaterial: Material, { paletteOf, enabled }: FarLook): TileMesh {
   const { key, selectionId, blocks, far } = tile;
-  const detail = mergeGeometries(blocks);
+  const detail = mergeAndRelease(blocks);
   detail.computeBoundingSphere();
-  const landmarkShape = far.length > 0 && tile.landmarks.length > 0 ? mergeGeometries(tile.landmarks) : null;
+  const landmarkShape = far.length > 0 && tile.landmarks.length > 0 ? mergeAndRelease(tile.landmarks) : null;
   const mesh = new Mesh(detail, plain);
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
@@ -285,7 +280,6 @@ function buildTileMesh(tile: Tile, plain: Material, farMaterial: Material, { pal
   mesh.userData['contextFacadeSelected'] = blocks.some(({ userData }) => userData['facadeSelected'] === true);
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
-  for (const block of blocks) block.dispose();
   tile.blocks = tile.landmarks = [];
 
   let detailMaterial = plain;

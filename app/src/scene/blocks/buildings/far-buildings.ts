@@ -1,5 +1,5 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -28,9 +28,7 @@ export function buildFarBuildingGeometry(
     const { building, base, top } = entry;
     return paint(buildPrismGeometry(simplifyFootprint(building.points), base, top), entry, paletteOf(building));
   });
-  const merged = mergeGeometries(blocks);
-  for (const block of blocks) block.dispose();
-  return merged;
+  return mergeAndRelease(blocks);
 }
 
 function paint(

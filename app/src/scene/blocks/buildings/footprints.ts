@@ -1,5 +1,5 @@
 import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
-import { type PlanPoint, signedArea } from '../../../core/plan';
+import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 
@@ -44,7 +44,7 @@ export function findBuildingFrontEdge<Id extends string | number>({
 /** Leaves out corners that nobody would miss from afar. The outline never changes noticeably. */
 export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
-  const open = withoutClosingPoint(ring);
+  const open = openRing(ring);
   const area = signedArea(open);
   const tolerance = Math.min(2, Math.max(0.45, 0.035 * Math.sqrt(Math.abs(area))));
   const turn = Math.sign(area) || 1;
@@ -109,9 +109,4 @@ export function buildPrismGeometry(ring: FootprintRing, base: number, top: numbe
   geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
   geometry.setIndex(index);
   return geometry;
-}
-
-function withoutClosingPoint(ring: FootprintRing): FootprintRing {
-  const [first, last] = [ring[0]!, ring.at(-1)!];
-  return first[0] === last[0] && first[1] === last[1] ? ring.slice(0, -1) : ring;
 }

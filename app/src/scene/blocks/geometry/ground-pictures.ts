@@ -1,4 +1,4 @@
-import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
+import { boundsOf, distance, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { BuildSteps } from './build-steps';
 import type { GroundPicture } from './ground-look';
@@ -31,7 +31,7 @@ export function* pictureWearSteps(
   for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // lines that meet wear no deeper
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
-    const length = Math.hypot(end[0] - start[0], end[1] - start[1]);
+    const length = distance(start, end);
     walk([start, end], WEAR.cellM, (x, z, along) => {
       const toEnd = Math.min(along, length - along);
       const share = (toEnd - RUBBER.fromEndM) / (RUBBER.toEndM - RUBBER.fromEndM);
@@ -104,24 +104,13 @@ function walk(line: Polyline, everyM: number, visit: (x: number, z: number, alon
   let passed = 0;
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1]!, line[i]!];
-    const length = Math.hypot(to[0] - from[0], to[1] - from[1]);
+    const length = distance(from, to);
     for (; next < passed + length; next += everyM) {
       const t = (next - passed) / length;
       visit(from[0] + (to[0] - from[0]) * t, from[1] + (to[1] - from[1]) * t, next);
     }
     passed += length;
   }
-}
-
-function boundsOf(points: Polyline, margin: number): PlanBounds {
-  let [minX, maxX, minZ, maxZ] = [Infinity, -Infinity, Infinity, -Infinity];
-  for (const [x, z] of points) {
-    minX = Math.min(minX, x);
-    maxX = Math.max(maxX, x);
-    minZ = Math.min(minZ, z);
-    maxZ = Math.max(maxZ, z);
-  }
-  return [minX - margin, maxX + margin, minZ - margin, maxZ + margin];
 }
 
 function clearEdge(values: Float32Array, { columns, rows }: PlanGrid): void {

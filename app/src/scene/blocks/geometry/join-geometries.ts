@@ -23,8 +23,10 @@ export function bare(geometry: BufferGeometry): BufferGeometry {
   return plain;
 }
 
+/** Of the kind of the first. */
 export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
-  const whole = new Float32Array(arrays.reduce((sum, array) => sum + array.length, 0));
+  const Kind = arrays[0].constructor as Float32ArrayConstructor;
+  const whole = new Kind(arrays.reduce((sum, array) => sum + array.length, 0));
   let at = 0;
   for (const array of arrays) {
     whole.set(array, at);

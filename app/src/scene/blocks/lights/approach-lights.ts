@@ -1,5 +1,5 @@
 import { BufferAttribute, type Object3D } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
@@ -79,7 +79,7 @@ export function buildThresholdFlashers(
 function servedEnd({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
   if (points.length < 2) return null;
   const [first, second] = points;
-  const span = Math.hypot(second[0] - first[0], second[1] - first[1]);
+  const span = distance(second, first);
   if (!Number.isFinite(span) || span < 1) return null;
   const [axisX, axisZ] = [(second[0] - first[0]) / span, (second[1] - first[1]) / span];
   const listed = thresholds.findIndex((threshold) => threshold.ref === ref);

@@ -12,9 +12,9 @@ import {
   Vector3,
   Vector4,
 } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { distanceToSegment, nearestOnLine, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
@@ -145,7 +145,8 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
   const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
   if (!concourse?.points?.length || distance < 1) return;
   const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
-  const mast = findApronMastSpot(data, nearestOnOutline(concourse.points, x, z), dx, dz);
+  const wall = nearestOnLine([...concourse.points, concourse.points[0]], gate.center).point;
+  const mast = findApronMastSpot(data, wall, dx, dz);
   return {
     gate: gate.id,
     concourse: concourseId,
@@ -156,19 +157,6 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
     dz,
     source: [mast[0], Math.min(34, Math.max(28, (concourse.height ?? 0) + 13)), mast[1]],
   };
-}
-
-export function nearestOnOutline(outline: Polyline, x: number, z: number): PlanPoint {
-  let nearest = outline[0];
-  let shortest = Number.POSITIVE_INFINITY;
-  outline.forEach((b, i) => {
-    const a = outline.at(i - 1)!;
-    const t = nearestOnSegment(a, b, x, z);
-    const place: PlanPoint = [a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t];
-    const distance = Math.hypot(place[0] - x, place[1] - z);
-    if (distance < shortest) [nearest, shortest] = [place, distance];
-  });
-  return nearest;
 }
 
 const SHARED_MAST_M = 12;
@@ -197,8 +185,7 @@ export function buildApronMasts(
 
   for (const kind of ['structure', 'housing', 'lens'] as const) {
     if (parts[kind].length === 0) continue;
-    const mesh = new Mesh(mergeGeometries(parts[kind]), materials[kind]);
-    for (const part of parts[kind]) part.dispose();
+    const mesh = new Mesh(mergeAndRelease(parts[kind]), materials[kind]);
     mesh.name = kind === 'lens' ? 'Apron floodlight lenses' : 'Apron mast structure';
     root.add(mesh);
   }

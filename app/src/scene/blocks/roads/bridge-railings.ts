@@ -9,9 +9,9 @@ import {
   type Object3D,
   type TypedArray,
 } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { Polyline } from '../../../core/plan';
 import type { DistanceFlags } from '../../render/distance-culling';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
@@ -212,9 +212,8 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
   };
   const addMerged = (parts: BufferGeometry[], material: MeshStandardMaterial, name: string, seenWithin: number) => {
     if (parts.length === 0) return;
-    const mesh = new Mesh(mergeGeometries(parts), material);
+    const mesh = new Mesh(mergeAndRelease(parts), material);
     mesh.receiveShadow = true;
-    for (const part of parts) part.dispose();
     add(mesh, name, seenWithin);
   };
   addMerged(parapets, concrete, 'Bridge deck concrete barriers', SEEN_M.barriers);

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../../core/capabilities';
-import type { PlanPoint } from '../../../core/plan';
+import { distance, type PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
@@ -54,8 +54,7 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
     points.forEach((point, i) => {
       const node = nodeAt(point);
       if (before) {
-        const [x, z] = points[i - 1];
-        const length = Math.hypot(point[0] - x, point[1] - z);
+        const length = distance(points[i - 1], point);
         before.neighbours.push({ node, length });
         node.neighbours.push({ node: before, length });
       }

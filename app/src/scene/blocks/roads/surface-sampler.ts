@@ -1,4 +1,4 @@
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { groundUnderRoad } from './courses';
@@ -78,8 +78,7 @@ function indexSegments(
   centers: Polyline,
 ): ReadonlyMap<number, readonly IndexedSegment[]> {
   const cells = new Map<number, IndexedSegment[]>();
-  const isNear = ([x, z]: PlanPoint) =>
-    centers.some((center) => Math.hypot(x - center[0], z - center[1]) <= NEAR_CENTER_M);
+  const isNear = (point: PlanPoint) => centers.some((center) => distance(point, center) <= NEAR_CENTER_M);
   for (const road of roads) {
     if (isInTunnel(road) || road.buried || road.covered) continue;
     const reach = (road.width ?? USUAL_ROAD_WIDTH_M) / 2;

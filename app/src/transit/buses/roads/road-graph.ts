@@ -1,4 +1,4 @@
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface, RoadProfile } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
@@ -17,8 +17,6 @@ const MOST_CANDIDATES = 6;
 const STACKED = { withinM: 3, aboveM: 1.5 };
 const SEARCH = { mostSteps: 240, detour: 3, spareM: 35, offLineCostM: 25 };
 const ROADS_A_STEP = 100;
-
-const apart = (a: PlanPoint, b: PlanPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
 /** The middle lines of the roads near the anchors. The answer finds the edges near a point, the nearest first. */
 export function* buildRoadGraph(
@@ -41,7 +39,7 @@ export function* buildRoadGraph(
     const backward = oneway !== 'yes' && oneway !== true;
     for (let i = 1; i < points.length; i++) {
       const [a, b] = [points[i - 1], points[i]];
-      const length = apart(a, b);
+      const length = distance(a, b);
       if (length < SHORTEST_EDGE_M || !anchors.some(([x, z]) => distanceToSegment(a, b, x, z) <= NEAR_ANCHOR_M))
         continue;
       const [from, to] = [nodeAt(a, elevations[i - 1]), nodeAt(b, elevations[i])];
@@ -85,7 +83,7 @@ export function connect(start: RoadCandidate, goal: RoadCandidate): RoadPoint[] 
   if (edge === goal.edge) return (goal.share < share ? edge.backward : edge.forward) ? [goal] : undefined;
 
   type Visit = { node: RoadNode; cost: number; before?: Visit };
-  const budget = SEARCH.detour * apart(start.point, goal.point) + SEARCH.spareM;
+  const budget = SEARCH.detour * distance(start.point, goal.point) + SEARCH.spareM;
   const open: Visit[] = [];
   const costs = new Map<RoadNode, number>();
   function offer(visit: Visit): void {

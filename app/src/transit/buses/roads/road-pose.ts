@@ -1,4 +1,4 @@
-import type { Polyline } from '../../../core/plan';
+import { distancesAlong, type Polyline } from '../../../core/plan';
 /** A place on a road: (dx, dz) is the unit direction of travel, `slope` the rise for each metre of it. */
 export type RoadPose = { x: number; z: number; y: number; dx: number; dz: number; slope: number };
 
@@ -7,15 +7,10 @@ const knownDistances = new WeakMap<Polyline, number[]>();
 
 export const createRoadPose = (): RoadPose => ({ x: 0, z: 0, y: 0, dx: 0, dz: 1, slope: 0 });
 
-/** For each point of a line, the way to it. */
-export function distancesAlong(points: Polyline): readonly number[] {
+/** The distances along a line, which are measured once. */
+export function distancesOf(points: Polyline): readonly number[] {
   let distances = knownDistances.get(points);
-  if (distances) return distances;
-  distances = [0];
-  for (let i = 1; i < points.length; i++) {
-    distances.push(distances[i - 1] + Math.hypot(points[i][0] - points[i - 1][0], points[i][1] - points[i - 1][1]));
-  }
-  knownDistances.set(points, distances);
+  if (!distances) knownDistances.set(points, (distances = distancesAlong(points)));
   return distances;
 }
 
@@ -26,7 +21,7 @@ export function poseAt(
   distance: number,
   into = createRoadPose(),
 ): RoadPose | undefined {
-  const distances = distancesAlong(points);
+  const distances = distancesOf(points);
   const last = distances.length - 1;
   if (distances[last] < NO_LENGTH_M) return undefined;
   const along = Math.max(0, Math.min(distances[last], distance));

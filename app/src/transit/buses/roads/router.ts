@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
-import type { PlanPoint, Polyline } from '../../../core/plan';
+import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { indexPavement, type Pavement } from './pavement';
 import { buildRoadGraph, connect, isBetweenStackedRoads, type RoadCandidate, type RoadPoint } from './road-graph';
-import { distancesAlong, poseAt, type RoadPose } from './road-pose';
+import { distancesOf, poseAt, type RoadPose } from './road-pose';
 
 /** A stretch of a route along which a whole coach stands on the road at every point. */
 export type MatchedRoutePath<Route> = Route & { points: Polyline; elevations: number[]; roadMatched: true };
@@ -25,8 +25,6 @@ const POSE_STEP_M = 1.2;
 const FEWEST_POSES = 9;
 const CORNER = { longestCutM: 7, leastCutM: 0.2, shareOfLeg: 0.4, steps: 8 };
 const POSES_A_STEP = 50;
-
-const apart = (a: PlanPoint, b: PlanPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 
 function mix(a: RoadPoint, b: RoadPoint, share: number): RoadPoint {
   const between = (from: number, to: number) => from + (to - from) * share;
@@ -71,7 +69,7 @@ function createRouter(pavement: Pavement, nearestEdges: (point: PlanPoint) => Ro
       const rounded = roundCorners(piece);
       const points = rounded.map(({ point }) => point);
       const elevations = rounded.map(({ y }) => y);
-      const length = distancesAlong(points).at(-1)!;
+      const length = distancesOf(points).at(-1)!;
       runs.push([]);
       for (let i = 0; i * POSE_STEP_M <= length; i++) {
         const pose = poseAt(points, elevations, i * POSE_STEP_M);
@@ -126,8 +124,8 @@ function wholeWay(last: Trail): RoadPoint[] {
   for (let i = 1; i < line.length; i++) {
     const [from, at, to] = [kept.at(-1)!.point, line[i].point, line[i + 1]?.point];
     const turnsBack = to && (at[0] - from[0]) * (to[0] - at[0]) + (at[1] - from[1]) * (to[1] - at[1]) < 0;
-    const matters = !to || !('edge' in line[i]) || (turnsBack && apart(from, at) > SHORTEST_SPUR_M);
-    if (matters && apart(from, at) > (to ? SHORTEST_LEG_M : 0)) kept.push(line[i]);
+    const matters = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > SHORTEST_SPUR_M);
+    if (matters && distance(from, at) > (to ? SHORTEST_LEG_M : 0)) kept.push(line[i]);
   }
   return kept;
 }
@@ -136,7 +134,7 @@ function samplesOf(line: Polyline): PlanPoint[] {
   return line.flatMap((to, index) => {
     if (index === 0) return [to];
     const [x, z] = line[index - 1];
-    const steps = Math.max(1, Math.ceil(apart([x, z], to) / MATCH_STEP_M));
+    const steps = Math.max(1, Math.ceil(distance([x, z], to) / MATCH_STEP_M));
     return Array.from(
       { length: steps },
       (_, i): PlanPoint => [x + ((to[0] - x) * (i + 1)) / steps, z + ((to[1] - z) * (i + 1)) / steps],
@@ -148,7 +146,7 @@ function roundCorners(line: readonly RoadPoint[]): RoadPoint[] {
   return line.flatMap((corner, i) => {
     const [before, after] = [line[i - 1], line[i + 1]];
     if (!before || !after) return [corner];
-    const [incoming, outgoing] = [apart(before.point, corner.point), apart(corner.point, after.point)];
+    const [incoming, outgoing] = [distance(before.point, corner.point), distance(corner.point, after.point)];
     const cut = Math.min(CORNER.longestCutM, CORNER.shareOfLeg * Math.min(incoming, outgoing));
     if (cut < CORNER.leastCutM) return [corner];
     const [start, end] = [mix(corner, before, cut / incoming), mix(corner, after, cut / outgoing)];

@@ -1,26 +1,8 @@
-import { nearestOnSegment } from '../../../core/plan';
-import type { MetroStation, MetroTrack, TrackPoint } from '../network-data';
-import { createTrackPath, trackYaw } from '../track-path';
+import { nearestOnLine } from '../../../core/plan';
+import type { MetroStation, MetroTrack } from '../network-data';
+import { createTrackPath, planOf, trackYaw } from '../track-path';
 
 const PROBES = 19;
-
-/** The point of a track that is nearest in plan, as [x, z]. */
-export function nearestOnTrack(points: readonly TrackPoint[], x: number, z: number): [x: number, z: number] {
-  let nearest: [number, number] = [points[0][0], points[0][2]];
-  let least = Infinity;
-  for (let i = 1; i < points.length; i++) {
-    const [ax, , az] = points[i - 1];
-    const [bx, , bz] = points[i];
-    const share = nearestOnSegment([ax, az], [bx, bz], x, z);
-    const onX = ax + (bx - ax) * share;
-    const onZ = az + (bz - az) * share;
-    const squared = (onX - x) ** 2 + (onZ - z) ** 2;
-    if (squared >= least) continue;
-    least = squared;
-    nearest = [onX, onZ];
-  }
-  return nearest;
-}
 
 /** Trains keep right: where S lies on the left of N, the two exchange everything but their ids. */
 export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track[]): Track[] {
@@ -28,11 +10,12 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
   const north = tracks.find(({ id }) => id === 'N');
   if (!south || !north) return [...tracks];
   const path = createTrackPath(south);
+  const beside = planOf(north.points);
   const toTheRight = Array.from({ length: PROBES }, (_, k) => {
     const distance = (path.length * (k + 1)) / (PROBES + 1);
     const [x, , z] = path.sample(distance);
     const yaw = trackYaw(path, distance, 2);
-    const [otherX, otherZ] = nearestOnTrack(north.points, x, z);
+    const [otherX, otherZ] = nearestOnLine(beside, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
   }).sort((a, b) => a - b);
   const runsLeft = toTheRight[PROBES >> 1] < 0;

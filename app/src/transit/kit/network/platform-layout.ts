@@ -1,6 +1,7 @@
 // A station's frame: x along the line, z across it, the origin at the station's position.
+import { nearestOnLine } from '../../../core/plan';
 import type { MetroStation, MetroTrack, PlatformLayoutKind, RunningDirection, TrackPoint } from '../network-data';
-import { nearestOnTrack } from './orientation';
+import { planOf } from '../track-path';
 
 type FramePoint = [x: number, z: number];
 
@@ -53,7 +54,8 @@ export function layoutStationPlatforms(
     (x - position[0]) * cos - (z - position[2]) * sin,
     (x - position[0]) * sin + (z - position[2]) * cos,
   ];
-  const lateralOf = (points: TrackPoint[]) => toFrame(...nearestOnTrack(points, position[0], position[2]))[1];
+  const lateralOf = (points: TrackPoint[]) =>
+    toFrame(...nearestOnLine(planOf(points), [position[0], position[2]]).point)[1];
   const mainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
 
   const [south, north] = (['S', 'N'] as const).map((direction, i): StationTrack => {

@@ -1,7 +1,9 @@
 // In the station's frame: x along the line, z across it, y up from the rails.
-import { BoxGeometry, ExtrudeGeometry, type Material, type Mesh, type Object3D, Shape } from 'three';
+
+import { BoxGeometry, type Material, type Mesh, type Object3D } from 'three';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
-import { buildRibbonGeometry, ringCorners } from '../../../scene/blocks/geometry/surface-geometry';
+import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { NetworkMaterials } from './materials';
 import type { Platform, PlatformLayout } from './platform-layout';
 import { namedMesh } from './track-parts';
@@ -40,9 +42,7 @@ function addPlatform(
   { length, underground }: StationHall,
   materials: NetworkMaterials,
 ): void {
-  const shape = new ExtrudeGeometry(new Shape(ringCorners(points)), { depth: PLATFORM.thickness, bevelEnabled: false })
-    .rotateX(-Math.PI / 2)
-    .translate(0, PLATFORM.top - PLATFORM.thickness, 0);
+  const shape = extrudeOutline(points, PLATFORM.thickness, PLATFORM.top - PLATFORM.thickness);
   const slab = namedMesh('platform', shape, materials.platform);
   slab.userData = { platformType: type, platformNumbers: edges.map(({ number }) => number) };
   station.add(slab);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { nearestOnSegment, type PlanPoint, smoothstep } from '../../../core/plan';
+import { distance, type PlanPoint, smoothstep } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
@@ -13,7 +13,6 @@ const PORTAL = { nearStationM: 3000, rampM: 570 };
 /** At 南港 the high-speed platforms lie above those of the other railway. */
 const NANGANG = { name: '南港', liftM: 4.8, fromM: 370, toM: 760 };
 
-const apart = (a: PlanPoint, b: PlanPoint) => Math.hypot(a[0] - b[0], a[1] - b[1]);
 const levelOf = ({ level }: NationalTrack): TrackLevel =>
   level === 'bridge' || level === 'tunnel' ? level : 'surface';
 const isHighSpeed = (track: NationalTrack, level: TrackLevel) => track.system === 'THSR' && levelOf(track) === level;
@@ -25,11 +24,11 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
   const mouths = airport === 'RCTP' ? tracks.filter((track) => isHighSpeed(track, 'surface')).flatMap(endsOf) : [];
   const lifted = airport === 'RCSS' ? highSpeedStops.find(({ name }) => name === NANGANG.name) : undefined;
   const isPortal = (end: PlanPoint) =>
-    mouths.some((mouth) => apart(mouth, end) === 0) &&
-    highSpeedStops.some(({ point }) => apart(point, end) <= PORTAL.nearStationM);
+    mouths.some((mouth) => distance(mouth, end) === 0) &&
+    highSpeedStops.some(({ point }) => distance(point, end) <= PORTAL.nearStationM);
   const onGround = tracks.filter((track) => levelOf(track) === 'surface');
   const meetsGround = (end: PlanPoint, system: RailSystem) =>
-    onGround.some((track) => track.system === system && endsOf(track).some((other) => apart(other, end) === 0));
+    onGround.some((track) => track.system === system && endsOf(track).some((other) => distance(other, end) === 0));
 
   function pathOf(track: NationalTrack, line = track.points): RailPath {
     const level = levelOf(track);
@@ -40,7 +39,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const points: TrackPoint[] = [[line[0][0], 0, line[0][1]]];
     for (const [index, to] of line.slice(1).entries()) {
       const from = line[index];
-      const count = Math.ceil(apart(from, to) / step);
+      const count = Math.ceil(distance(from, to) / step);
       for (let part = 1; part < count; part++)
         points.push([MathUtils.lerp(from[0], to[0], part / count), 0, MathUtils.lerp(from[1], to[1], part / count)]);
       points.push([to[0], 0, to[1]]);
@@ -53,25 +52,12 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
       point[1] = terrainHeight(point[0], point[2]) + MathUtils.lerp(LEVEL_M[level], LEVEL_M.surface, open);
       if (!lifted || !isFastTunnel) continue;
       point[1] +=
-        NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, apart(lifted.point, [point[0], point[2]])));
+        NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distance(lifted.point, [point[0], point[2]])));
     }
     return path;
   }
 
   return { pathOf, hasPortals: tracks.some((track) => isHighSpeed(track, 'tunnel') && endsOf(track).some(isPortal)) };
-}
-
-/** Where a path comes nearest to a point, in plan: how far along it, and how far from it. */
-export function projectOntoPath({ points, distances }: TrackPath, [x, , z]: TrackPoint) {
-  const nearest = { distance: 0, gap: Infinity };
-  for (let index = 1; index < points.length; index++) {
-    const [[fromX, , fromZ], [toX, , toZ]] = [points[index - 1], points[index]];
-    const share = nearestOnSegment([fromX, fromZ], [toX, toZ], x, z);
-    const gap = Math.hypot(MathUtils.lerp(fromX, toX, share) - x, MathUtils.lerp(fromZ, toZ, share) - z);
-    if (gap < nearest.gap)
-      Object.assign(nearest, { gap, distance: MathUtils.lerp(distances[index - 1], distances[index], share) });
-  }
-  return nearest;
 }
 
 /** The unit plan vector from one distance along a path to another. */

@@ -1,8 +1,8 @@
 import type { PlanPoint } from '../../../core/plan';
 import type { TrackPoint } from '../../kit/network-data';
-import { createTrackPath, type TrackPath } from '../../kit/track-path';
+import { createTrackPath, nearestTrackPoint, type TrackPath } from '../../kit/track-path';
 import type { NationalRailData, NationalRailStation, TrackLevel } from '../rail-data';
-import { headingOf, projectOntoPath, type RailPath } from './paths';
+import { headingOf, type RailPath } from './paths';
 
 /** One track's stretch of a route. `reverse`: the route runs it from its last point to its first. */
 type RoutePart = { index: number; reverse: boolean; start: number; end: number; level: TrackLevel };
@@ -98,17 +98,16 @@ function findParallel(paths: readonly RailPath[], { stop, path, center, north }:
   const own = paths[stop.track];
   const candidates = paths.flatMap((other, track) => {
     if (other === own || other.system !== own.system || other.level !== own.level) return [];
-    const { distance, gap } = projectOntoPath(other, middle);
-    const [x, y, z] = other.sample(distance);
+    const { at, distance: gap, point } = nearestTrackPoint(other, middle);
+    const [x, y, z] = point;
     const fits =
       gap >= PARALLEL.leastGapM &&
       gap <= PARALLEL.mostGapM &&
       Math.abs(y - middle[1]) <= PARALLEL.heightM &&
-      Math.abs(dot(headingOf(other, distance - PARALLEL.headingM, distance + PARALLEL.headingM), heading)) >=
-        PARALLEL.alike &&
-      Math.min(distance, other.length - distance) > PARALLEL.fromEndM;
+      Math.abs(dot(headingOf(other, at - PARALLEL.headingM, at + PARALLEL.headingM), heading)) >= PARALLEL.alike &&
+      Math.min(at, other.length - at) > PARALLEL.fromEndM;
     return fits
-      ? { track, distance, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
+      ? { track, distance: at, gap, isLeft: heading[0] * (z - middle[2]) - heading[1] * (x - middle[0]) < 0 }
       : [];
   });
   return candidates.sort((a, b) => a.gap - b.gap)[0];

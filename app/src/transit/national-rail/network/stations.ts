@@ -1,15 +1,6 @@
-import {
-  BoxGeometry,
-  type BufferGeometry,
-  ExtrudeGeometry,
-  Group,
-  Matrix4,
-  Shape,
-  ShapeUtils,
-  Vector2,
-  Vector3,
-} from 'three';
-import type { PlanPoint } from '../../../core/plan';
+import { BoxGeometry, type BufferGeometry, Group, Matrix4, Vector3 } from 'three';
+import { type PlanPoint, signedArea } from '../../../core/plan';
+import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { trackYaw } from '../../kit/track-path';
@@ -90,9 +81,7 @@ export function buildNationalStation(
     (hasSides ? deriveSidePlatforms(segmentsOf(tunnels), length) : []);
 
   for (const { ring, source, ref } of rings) {
-    const outline = new Shape(ring.map(([x, z]) => new Vector2(x, -z)));
-    const shape = new ExtrudeGeometry(outline, { depth: RING.heightM, bevelEnabled: false }).rotateX(-Math.PI / 2);
-    add(shape.translate(0, RING.baseM, 0), 'platform', { sourceWay: source, platformNumber: ref });
+    add(extrudeOutline(ring, RING.heightM, RING.baseM), 'platform', { sourceWay: source, platformNumber: ref });
   }
   const edges = rings.flatMap(boardingEdges);
   if (edges.length) add(mergeAndRelease(edges), 'edge');
@@ -105,7 +94,7 @@ export function buildNationalStation(
 }
 
 function boardingEdges({ ring, boardingSegments }: PlatformRing): BufferGeometry[] {
-  const inward = Math.sign(ShapeUtils.area(ring.map(([x, z]) => new Vector2(x, z))));
+  const inward = Math.sign(signedArea(ring));
   return ring.flatMap(([fromX, fromZ], index) => {
     const [toX, toZ] = ring[(index + 1) % ring.length];
     const length = Math.hypot(toX - fromX, toZ - fromZ);

@@ -1,5 +1,4 @@
-import { easeRun } from '../../kit/track-path';
-import { projectOntoPath } from '../network/paths';
+import { easeRun, nearestTrackPoint } from '../../kit/track-path';
 import type { StationRoute } from '../network/station-routes';
 import { RAIL_SYSTEMS } from '../rail-data';
 
@@ -39,8 +38,8 @@ export function placeNearStation(
 
 function stationAlong(route: StationRoute, other: StationRoute): number | null {
   if (!route.projections.has(other)) {
-    const { distance, gap } = projectOntoPath(route.path, other.path.sample(other.center));
-    route.projections.set(other, gap <= RUN.besideM ? distance : null);
+    const { at, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, distance <= RUN.besideM ? at : null);
   }
   return route.projections.get(other)!;
 }
