@@ -1,11 +1,11 @@
 import type { Group, Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { FoldedGround } from '../../../scene/blocks/geometry/height-grid';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { addGroup, addSurface } from '../kit/meshes';
 import { plainMaterial } from '../materials';
@@ -48,7 +48,7 @@ export function listCityRoads(mapped: readonly RoadSegment[]): RoadSegment[] {
 export function* buildCityRoadSteps(
   parent: Object3D,
   roads: readonly RoadSegment[],
-  heightAt: FoldedGround,
+  heightAt: GroundHeight,
 ): BuildSteps<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];

@@ -9,7 +9,7 @@ import {
 } from 'three';
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { type FoldedGround, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
+import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
 import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
@@ -19,7 +19,7 @@ import type { ElevationGrid } from './records';
 
 export type TerrainHeightField = {
   /** Metres above the airport, on the triangles that are drawn. Allocates nothing. */
-  height: FoldedGround;
+  height: GroundHeight;
   add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh>;
 };
 
@@ -110,7 +110,7 @@ export function* createKaohsiungCityTerrainSteps(
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
-  return { height: Object.assign(height, { grid }), add };
+  return { height, add };
 }
 
 /** The places of a grid's lines along one axis, and of those cuts that fall between them. */

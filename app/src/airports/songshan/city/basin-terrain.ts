@@ -9,7 +9,7 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
-import { type FoldedGround, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
+import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
@@ -19,7 +19,8 @@ import { type Cutting, digCutting } from './portal-cutting';
 
 /** A place whose relief stays although the city stands dense around it. */
 export type TerrainKeepZone = { center: PlanPoint; radius: number; fade: number };
-export type BasinHeight = FoldedGround;
+/** Metres above the airport; `grid` tells where the surface folds. */
+export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
 export type TerrainHeightField = {
   height: BasinHeight;
   /** Adds the hills, which wear a coloured copy of the material. */

@@ -1,6 +1,5 @@
 import type { BufferGeometry } from 'three';
 import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
-import { addFolds } from '../../../scene/blocks/geometry/height-grid';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
@@ -41,9 +40,7 @@ export function drapeLine(line: Polyline, width: number, elevation: Elevation, h
     for (let at = i * 6; at <= i * 6 + 3; at += 3) {
       const [x, z] = [corners[at], corners[at + 2]];
       const [dx, dz] = [corners[at + 6] - x, corners[at + 8] - z];
-      shares.length = 0;
-      shares.push(...FIXED_SHARES);
-      addFolds(shares, height.grid, x, z, dx, dz);
+      writeTestedShares(shares, x, z, dx, dz, height.grid);
       for (const share of shares) {
         const needed = height(x + dx * share, z + dz * share) + lifts[i] + (lifts[i + 1] - lifts[i]) * share;
         raise = Math.max(raise, needed + CLEARANCE_M - elevations[i] - (elevations[i + 1] - elevations[i]) * share);
@@ -71,6 +68,23 @@ function resample(line: Polyline, elevation: Elevation): DrapedLine {
   points.push(line[line.length - 1]);
   elevations.push(liftAt(line.length - 1));
   return { points, elevations };
+}
+
+/** Where an edge is tested: besides fixed places, wherever it crosses a fold of the terrain. */
+function writeTestedShares(shares: number[], x: number, z: number, dx: number, dz: number, grid: BasinHeight['grid']) {
+  shares.length = 0;
+  shares.push(...FIXED_SHARES);
+  if (!grid) return;
+  const [u, v] = [(x - grid.left) / grid.step, (z - grid.top) / grid.step];
+  addCrossings(shares, u, dx / grid.step);
+  addCrossings(shares, v, dz / grid.step);
+  addCrossings(shares, u + v, (dx + dz) / grid.step);
+}
+
+function addCrossings(shares: number[], from: number, change: number): void {
+  const high = Math.max(from, from + change);
+  for (let fold = Math.floor(Math.min(from, from + change)) + 1; fold < high; fold++)
+    shares.push((fold - from) / change);
 }
 
 /** How far the drawn line may leave the draped one. Less in height than the clearance, so nothing sinks in. */

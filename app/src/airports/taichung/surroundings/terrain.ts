@@ -1,5 +1,4 @@
 import { type PlanBounds, smoothstep } from '../../../core/plan';
-import type { FoldedGround } from '../../../scene/blocks/geometry/height-grid';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { ElevationGrid, TaichungSurroundingsData } from './data';
 import { buildLandMesh } from './land-mesh';
@@ -35,13 +34,11 @@ export function createTaichungTerrain({ meta, elevation, horizon_elevation, land
   const farCells = createMeshCells(horizon_elevation, elevation.bounds, borderPieces, blended);
 
   /** Follows the triangles that are drawn, so that nothing floats above them or sinks in. */
-  const onMeshes: GroundHeight = (x, z) => {
+  const height: GroundHeight = (x, z) => {
     if (depthInside(core, x, z) >= 0) return 0;
     if (depthInside(elevation.bounds, x, z) >= 0) return fineCells.height(x, z);
     return depthInside(horizon_elevation.bounds, x, z) >= 0 ? farCells.height(x, z) : blended(x, z);
   };
-  const { bounds, step } = elevation;
-  const height: FoldedGround = Object.assign(onMeshes, { grid: { left: bounds[0], top: bounds[2], step } });
 
   const cover = createLandcoverLookup(landcover);
   const mesh = (cells: MeshCells, name: string) => buildLandMesh(cells, { height, cover }, name);

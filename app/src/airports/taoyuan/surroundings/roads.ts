@@ -1,12 +1,12 @@
 import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
-import type { FoldedGround } from '../../../scene/blocks/geometry/height-grid';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { placeRoadLamps, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import type { DressGround } from './land';
 
@@ -15,7 +15,7 @@ export type SurroundingRoadOptions = {
   roads: readonly RoadSegment[];
   /** `source_way` of the bridges with railings. */
   railings: readonly number[];
-  heightAt: FoldedGround;
+  heightAt: GroundHeight;
   /** Where street lamps stand; none without it. */
   lampBounds?: PlanBounds;
   /** Ground without street lamps of this kind. */

@@ -8,7 +8,7 @@ import {
   type Object3D,
 } from 'three';
 import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
-import { type ElevationGrid, type FoldedGround, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
+import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
@@ -20,7 +20,8 @@ export type TerrainSource = {
   waterSurface: PolygonSet;
 };
 
-export type TerrainHeight = Required<Pick<FoldedGround, 'grid'>> & GroundHeight;
+/** Metres above the airport's ground; `grid` is where the samples behind it lie. */
+export type TerrainHeight = GroundHeight & { grid: { left: number; top: number; step: number } };
 
 export type TaoyuanTerrain = {
   height: TerrainHeight;

@@ -1,5 +1,4 @@
 import type { PlanBounds } from '../../../core/plan';
-import type { GroundHeight } from '../../contracts/scene-model';
 import type { PlanGrid } from './plan-map';
 
 /** Measured heights on a square grid, row by row from (minX, minZ). */
@@ -35,22 +34,4 @@ export function heightOnTriangles(values: ArrayLike<number>, grid: PlanGrid, x: 
   return fu + fv <= 1
     ? values[at] * (1 - fu - fv) + right * fu + below * fv
     : right * (1 - fv) + below * (1 - fu) + values[at + columns + 1] * (fu + fv - 1);
-}
-
-/** Metres above the airport; `grid` tells where the surface folds. */
-export type FoldedGround = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' | 'step'> };
-
-/** Adds the places where the way from (x, z) by (dx, dz) crosses a fold of the ground, as shares of it. */
-export function addFolds(shares: number[], grid: FoldedGround['grid'], x: number, z: number, dx: number, dz: number) {
-  if (!grid) return;
-  const [u, v] = [(x - grid.left) / grid.step, (z - grid.top) / grid.step];
-  addCrossings(shares, u, dx / grid.step);
-  addCrossings(shares, v, dz / grid.step);
-  addCrossings(shares, u + v, (dx + dz) / grid.step);
-}
-
-function addCrossings(shares: number[], from: number, change: number): void {
-  const high = Math.max(from, from + change);
-  for (let fold = Math.floor(Math.min(from, from + change)) + 1; fold < high; fold++)
-    shares.push((fold - from) / change);
 }

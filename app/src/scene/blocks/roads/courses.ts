@@ -1,7 +1,7 @@
 import { type BufferGeometry, CircleGeometry } from 'three';
 import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { addFolds, type FoldedGround } from '../geometry/height-grid';
+import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** The middle line of a road as it is drawn, with the height of the pavement at each point. */
@@ -32,12 +32,12 @@ export function layCourse(
   line: Polyline,
   lifts: readonly number[],
   width: number,
-  heightAt: FoldedGround,
+  heightAt: GroundHeight,
   sampleM: number,
 ): RoadCourse {
   const points: PlanPoint[] = [line[0]];
   const heights = [groundUnderRoad(heightAt, ...line[0], width) + lifts[0]];
-  const folds: number[] = [];
+  const ridges: number[] = [];
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
@@ -47,9 +47,9 @@ export function layCourse(
       const height =
         groundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
-      folds.length = 0;
-      addFolds(folds, heightAt.grid, ...before, point[0] - before[0], point[1] - before[1]);
-      for (const share of folds.sort((a, b) => a - b)) {
+      ridges.length = 0;
+      addRidges(ridges, before, point, LOWEST_M, heightAt);
+      for (const share of ridges) {
         const place = between(before, point, share);
         const ground = groundUnderRoad(heightAt, ...place, width);
         if (below + (height - below) * share >= ground + LOWEST_M) continue;

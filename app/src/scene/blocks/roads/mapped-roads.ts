@@ -1,8 +1,8 @@
 import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { distancesAlong, type PlanPoint, pointAlong, seriesBelow } from '../../../core/plan';
 import type { SceneProgress } from '../../contracts/load-status';
+import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
-import type { FoldedGround } from '../geometry/height-grid';
 import { slabUnderRibbon } from '../geometry/slab';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
@@ -31,7 +31,7 @@ export type MappedRoadOptions = {
   railings: readonly number[];
   /** Ids of the roads that something else draws. They still carry their neighbours up to a bridge. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
-  heightAt: FoldedGround;
+  heightAt: GroundHeight;
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
   look: MappedRoadLook;
@@ -123,7 +123,7 @@ function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: num
 function placePiers(
   piers: Matrix4[],
   { road, points, heights }: RoadLine,
-  heightAt: FoldedGround,
+  heightAt: GroundHeight,
   index: RoadIndex,
   { widthM, firstM, everyM }: MappedRoadLook['piers'],
 ): void {

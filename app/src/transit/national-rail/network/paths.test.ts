@@ -23,3 +23,11 @@ test('tracks meet at one height where a line comes out of a tunnel or down from 
   expect(paths[0]!.sample(0)[1]).toBe(20 - 13);
   expect(paths[4]!.sample(2000)[1]).toBe(20 + 9);
 });
+
+test('a track on the ground runs over a ridge between its samples', () => {
+  const track: NationalTrack = { system: 'TRA', level: 'surface', points: [[0, 0], [30, 0]] }; // biome-ignore format: short
+  const ridge = (x: number) => Math.max(0, 4 - Math.abs(x - 11));
+  const { pathOf } = createPathMaker({ airport: 'RCKH', tracks: [track], stations: [] }, ridge);
+  const path = pathOf(track);
+  for (let x = 0; x <= 30; x++) expect(path.sample(x)[1], `at ${x}`).toBeGreaterThan(ridge(x));
+});

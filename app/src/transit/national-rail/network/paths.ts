@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
-import { distance, type PlanPoint, smoothstep } from '../../../core/plan';
+import { between, distance, type PlanPoint, resample, smoothstep } from '../../../core/plan';
+import { addRidges } from '../../../scene/blocks/geometry/ridges';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
@@ -9,6 +10,7 @@ export type RailPath = TrackPath<{ points: TrackPoint[]; system: RailSystem; lev
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
+const HIDDEN_RIDGE_M = 0.3; // does not reach the rails
 const PORTAL = { nearStationM: 3000, rampM: 570 };
 /** At 南港 the high-speed platforms lie above those of the other railway. */
 const NANGANG = { name: '南港', liftM: 4.8, fromM: 370, toM: 760 };
@@ -36,14 +38,11 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     // A viaduct comes down to the ground and a tunnel up to it: trains would else jump by their height.
     const [opensFirst, opensLast] = endsOf(track).map((end) => level !== 'surface' && meetsGround(end, track.system));
     const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
-    const points: TrackPoint[] = [[line[0][0], 0, line[0][1]]];
-    for (const [index, to] of line.slice(1).entries()) {
-      const from = line[index];
-      const count = Math.ceil(distance(from, to) / step);
-      for (let part = 1; part < count; part++)
-        points.push([MathUtils.lerp(from[0], to[0], part / count), 0, MathUtils.lerp(from[1], to[1], part / count)]);
-      points.push([to[0], 0, to[1]]);
-    }
+    const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
+      const ridges: number[] = [];
+      if (index > 0 && level === 'surface') addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
+      return [...ridges.map((share) => between(samples[index - 1], point, share)), point].map(([x, z]) => [x, 0, z]);
+    });
     const path = createTrackPath({ points, system: track.system, level });
     for (const [index, point] of points.entries()) {
       const along = path.distances[index];
