@@ -34,8 +34,6 @@ export const numbersOf = (outlines: readonly Landmark[]): string[] => [
   ...new Set(outlines.flatMap(({ id }) => (id ? [bareNumber(id)] : []))),
 ];
 
-export const boxRing = (box: PlanBounds): Polyline => rectangle(box)[0][0];
-
 /** With a positive area, and without the points that add nothing. */
 export function tidyRing(ring: Polyline, toleranceM = 0.15): Polyline {
   const points = (simplifyRing(ring, toleranceM) ?? [...ring]).map(roundPoint);
