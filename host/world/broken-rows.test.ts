@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { isRecord } from '../../app/src/core/shape';
-import { acceptSchedulePayload } from '../../app/src/flights/schedule-payload';
+import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { flightRowMarkup, readBoard } from '../../app/src/home/flights/rows';
 import { readIslandFlights } from '../../app/src/home/map/island-tracks';
 import { answerApi } from './answers/answers';

@@ -1,12 +1,8 @@
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { parseTaipeiTime } from '../../app/src/core/taipei-time';
-import {
-  acceptSchedulePayload,
-  type SchedulePayload,
-  type ScheduleRow,
-  uniqueServices,
-} from '../../app/src/flights/schedule-payload';
+import { acceptSchedulePayload } from '../../app/src/flights/boards';
+import { type SchedulePayload, type ScheduleRow, uniqueServices } from '../../app/src/flights/schedule-payload';
 import { parkedDepartureRows } from '../../app/src/ground/services/turnaround';
 import { islandAnswer, sceneAnswer } from './answers/positions';
 import { scheduleAnswer } from './answers/schedules';

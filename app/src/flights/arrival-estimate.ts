@@ -1,5 +1,6 @@
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../core/taipei-time';
-import { flightKind, flightStatusLabel, flightStatusOf, isCalledOff } from './flight-status-text';
+import { flightKind } from './flight-codes';
+import { flightStatusLabel, flightStatusOf, isCalledOff } from './flight-status-text';
 import type { SchedulePayload, ScheduleRow } from './schedule-payload';
 
 const MINUTE = 60_000;

@@ -1,6 +1,7 @@
 import { parseTaipeiTime, taipeiDateFormat } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
+import { comparableCode, displayedCodes, OPERATED_PAIR } from './flight-codes';
 import {
   canonicalFlightCode,
   type OfficialDisplayRow,
@@ -64,9 +65,6 @@ export function boardingStage(text: string | undefined): 'final' | 'boarding' | 
 // ── The schedule rows of an observed aircraft ──
 
 const CLEARLY_NEARER_S = 1200;
-
-/** CI 0012 and CI12 are one flight. */
-const comparableCode = (code: string): string => code.replace(/\s+/g, '').replace(/^(..)0+(?=\d)/, '$1');
 
 /** Rows of one day by code. A board is asked once for every aircraft at each poll, so it is sorted once. */
 const dayIndexes = new WeakMap<readonly ScheduleRow[], { day: string; rows: Map<string, ScheduleRow[]> }>();
@@ -144,19 +142,6 @@ export const flightLabel = (observation: Pick<ObservedIdentity, 'flight_code' | 
 
 // ── Codes and airlines out of a display text ──
 
-const MAX_DISPLAY_LENGTH = 200;
-const CODE = '[A-Z\\d]{2}\\s*\\d{1,4}[A-Z]?';
-const ONLY_CODES = new RegExp(`^${CODE}(?:\\s+${CODE})*$`);
-const EACH_CODE = new RegExp(CODE, 'g');
-
-/** A pair that is always flown by the first and only sold by the second. */
-const OPERATED_PAIR = { codes: ['UO192', 'CX5192'], code: 'UO192', airline: '香港快運' };
-
-function displayedCodes(text: unknown): string[] {
-  if (typeof text !== 'string' || text.length > MAX_DISPLAY_LENGTH || !ONLY_CODES.test(text)) return [];
-  return [...new Set(text.match(EACH_CODE)?.map((code) => code.replace(/\s+/g, '')))];
-}
-
 function brandName(code: string): string | undefined {
   const brand = airlineBrandFor({ airline_code: code.slice(0, 2) });
   return brand?.name_zh || brand?.name;
@@ -165,9 +150,7 @@ function brandName(code: string): string | undefined {
 /** The codes that a row displays, the one that counts first, with the airline of each. */
 export function parseFlightDisplay(value: BoardRow | string, preferred?: string): FlightIdentity {
   const row: Partial<ScheduleRow> = typeof value === 'string' ? { flight_display: value } : value;
-  const aliases = displayedCodes(row.flight_display);
-  const isPair = aliases.length === 2 && OPERATED_PAIR.codes.every((code) => aliases.includes(code));
-  const chosen = preferred && aliases.includes(preferred) ? preferred : isPair ? OPERATED_PAIR.code : aliases[0];
+  const { codes: aliases, code: chosen, isPair } = displayedCodes(row.flight_display, preferred);
   const code = chosen || row.flight_display || row.code || '—';
   const known = isPair && code === OPERATED_PAIR.code ? OPERATED_PAIR.airline : brandName(code);
   return {

@@ -1,3 +1,4 @@
+import { flightKind } from './flight-codes';
 import { boardingStage } from './flight-identity';
 import type { ScheduleKind, ScheduleRow } from './schedule-payload';
 
@@ -13,8 +14,6 @@ export type StatusRow = Pick<
 >;
 
 const UNCONFIRMED = '待確認';
-
-export const flightKind = (row: StatusRow): ScheduleKind | undefined => row.kind ?? row.direction;
 
 const completedText = (row: StatusRow): string => (flightKind(row) === 'arrival' ? '已抵達' : '已起飛');
 

@@ -10,9 +10,9 @@ import {
   formatUpdateTime,
   instantMs,
 } from './arrival-estimate';
+import { flightKind } from './flight-codes';
 import {
   type FlightState,
-  flightKind,
   flightStatusLabel,
   flightStatusOf,
   hasArrived,

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { acceptSchedulePayload, markScheduleFailed, scheduleFreshness, scheduleStatus } from './boards';
 import {
-  acceptSchedulePayload,
   airlineNameMarkup,
   boardRows,
   canonicalFlightCode,
@@ -8,13 +8,10 @@ import {
   codesharePartners,
   flightCodes,
   isFlightCode,
-  markScheduleFailed,
   matchesFlightSearch,
   type SchedulePayload,
   type ScheduleRow,
-  scheduleFreshness,
   scheduleSourceLink,
-  scheduleStatus,
   todaysServices,
   uniqueServices,
   upcomingServices,

@@ -2,7 +2,7 @@ import { OUTSIDE_PAGES } from '../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { currentRuntime } from '../runtime/runtime-object';
-import { readSchedulePayload } from './schedule-reader';
+import { flightKind } from './flight-codes';
 
 export type ScheduleKind = 'departure' | 'arrival';
 export type RouteType = 'domestic' | 'international';
@@ -107,28 +107,9 @@ export type ScheduleRow = {
   airport_icao?: string;
 };
 
-/** A row of Taichung's official board: clocks and display texts only. */
-export type OfficialDisplayRow = Pick<
-  ScheduleRow,
-  | 'route_type'
-  | 'remark'
-  | 'completed'
-  | 'model'
-  | 'models'
-  | 'route_place'
-  | 'other'
-  | 'other_name'
-  | 'destination_display'
-  | 'origin_display'
-  | 'scheduled_clock'
-  | 'baggage_claim'
-  | 'airport'
-  | 'date'
-  | 'estimated'
-  | 'actual'
-> & {
+/** A row of Taichung's official board, which publishes clocks and display texts only. */
+export type OfficialDisplayRow = ScheduleRow & {
   flight_display: string;
-  airline_display?: string;
   direction: ScheduleKind;
   expected_or_actual_clock?: string;
   status_display?: string;
@@ -194,16 +175,6 @@ export type FlightLookupResult = SchedulePayload & {
   services: ScheduleRow[];
 };
 
-/** What a page keeps of one airport's board. */
-export type ScheduleState = {
-  payload?: SchedulePayload;
-  failed: boolean;
-  loading: boolean;
-  /** The source said "unavailable" while the older board was still usable. */
-  sourceUnavailable?: boolean;
-};
-
-export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
 type CodesharePartner = { code: string; airlineCode: string; airline: string };
 type CodeshareGroup = { airlineCode: string; airline: string; codes: string[] };
 type AirlineNameOf = (record: object) => string;
@@ -299,8 +270,6 @@ export const isLookupOnlySchedule = (payload: unknown): boolean => {
 export const isOfficialDisplaySchedule = (payload: SchedulePayload | undefined): payload is OfficialDisplaySchedule =>
   payload?.contract === 'official-display-schedule-v1';
 
-const rowKind = (row: Pick<ScheduleRow, 'kind' | 'direction'>): ScheduleKind | undefined => row.kind ?? row.direction;
-
 /** One row a service: the operator's own where the board has it, in the place of the first. */
 export function uniqueServices(payload: SchedulePayload | undefined): ScheduleRow[] {
   const services = new Map<string, ScheduleRow>();
@@ -325,86 +294,33 @@ export function todaysServices(payload: SchedulePayload | undefined, now = Date.
   return uniqueServices(payload).filter((row) => serviceDate(row) === today);
 }
 
-const MINUTE = 60_000;
-const UPCOMING = { rows: 10, keepCompletedMs: 15 * MINUTE, keepOthersMs: 30 * MINUTE };
+const UPCOMING = { rows: 10, keepCompletedMs: 15 * 60_000, keepOthersMs: 30 * 60_000 };
 
-export function upcomingServices(
+/** The next flights of a direction, earliest first. `leftMs` is the time until a flight; a row without a time has none. */
+export const nextFlights = (
+  rows: readonly ScheduleRow[],
+  kind: ScheduleKind,
+  leftMs: (row: ScheduleRow) => number,
+  aheadMs = Infinity,
+): ScheduleRow[] =>
+  rows
+    .filter((row) => flightKind(row) === kind)
+    .map((row) => ({ row, left: leftMs(row) }))
+    .filter(({ row, left }) => {
+      const kept = row.completed ? UPCOMING.keepCompletedMs : UPCOMING.keepOthersMs;
+      return left >= -kept && left <= aheadMs;
+    })
+    .sort((a, b) => a.left - b.left)
+    .slice(0, UPCOMING.rows)
+    .map(({ row }) => row);
+
+export const upcomingServices = (
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
   now = Date.now(),
-): ScheduleRow[] {
-  return todaysServices(payload, now)
-    .filter((row) => rowKind(row) === kind)
-    .map((row) => ({ row, at: eventMs(row) }))
-    .filter(({ row, at }) => at >= now - (row.completed ? UPCOMING.keepCompletedMs : UPCOMING.keepOthersMs))
-    .sort((a, b) => a.at - b.at)
-    .slice(0, UPCOMING.rows)
-    .map(({ row }) => row);
-}
+): ScheduleRow[] => nextFlights(todaysServices(payload, now), kind, (row) => eventMs(row) - now);
 
-// ── Freshness and the state that a page keeps ──
-
-const CLOCK_TOLERANCE_MS = MINUTE; // a server clock may run ahead of the phone's by this much
-const FRESHNESS = {
-  official: { liveMs: 5 * MINUTE, usableMs: 10 * MINUTE },
-  exchange: { liveMs: 10 * MINUTE, usableMs: 30 * MINUTE }, // the national exchange itself refreshes more slowly
-};
-
-export function scheduleFreshness(
-  payload: SchedulePayload | undefined,
-  failed = false,
-  now = Date.now(),
-): ScheduleFreshness {
-  if (!payload || payload.status === 'unavailable') return 'unavailable';
-  const age = now - parseTaipeiTime(payload.fetched_at) * 1000;
-  const { liveMs, usableMs } = FRESHNESS[payload.normalization_status === 'dated-tdx-FIDS' ? 'exchange' : 'official'];
-  if (!(age >= -CLOCK_TOLERANCE_MS && age < usableMs)) return 'unavailable'; // also when the age is not a number
-  const answered = payload.status === 'live' || payload.status === 'empty';
-  return !failed && answered && age < liveMs ? 'live' : 'stale';
-}
-
-/** The state after a refresh that failed: a board that is still usable stays, marked as old. */
-export function markScheduleFailed(state: ScheduleState | undefined, now = Date.now()): ScheduleState {
-  const failed: ScheduleState = { ...state, failed: true, loading: false };
-  if (failed.payload && scheduleFreshness(failed.payload, true, now) !== 'unavailable')
-    failed.payload = { ...failed.payload, status: 'stale', identity_eligible: false, boarding_eligible: false };
-  return failed;
-}
-
-/**
- * The one check that a board passes before it is shown. Throws "Invalid schedule" for a flight
- * lookup, another airport's board or a body without rows; the caller then keeps the state it has.
- */
-export function acceptSchedulePayload(
-  state: ScheduleState | undefined,
-  payload: unknown,
-  airport: string,
-  now = Date.now(),
-): ScheduleState {
-  const board = readSchedulePayload(payload);
-  const { rows, services, flights } = (payload ?? {}) as SchedulePayload;
-  if (isLookupOnlySchedule(board) || board?.airport !== airport || !Array.isArray(rows ?? services ?? flights))
-    throw new Error('Invalid schedule');
-
-  const kept = state?.payload;
-  if (
-    board.status === 'unavailable' &&
-    kept?.airport === airport &&
-    scheduleFreshness(kept, true, now) !== 'unavailable'
-  )
-    return { ...markScheduleFailed(state, now), sourceUnavailable: true };
-  return { payload: board, failed: false, loading: false };
-}
-
-export function scheduleStatus(
-  state: ScheduleState | undefined,
-  now = Date.now(),
-): { status: 'updated' | 'stale' | 'failed' | 'unavailable' } {
-  const freshness = scheduleFreshness(state?.payload, state?.failed, now);
-  if (freshness === 'live') return { status: 'updated' };
-  if (freshness === 'stale') return { status: 'stale' };
-  return { status: state?.failed ? 'failed' : 'unavailable' };
-}
+// ── Where it comes from ──
 
 /** Who the board comes from, with a link that is https or empty. */
 export function scheduleSourceLink(
@@ -487,7 +403,7 @@ export function boardRows(
   let list: readonly BoardRow[] = rows;
   if (isOfficialDisplaySchedule(payload)) list = payload.rows;
   else if (clockOnly) list = payload?.flights ?? payload?.services ?? [];
-  const chosen = list.filter((row) => rowKind(row) === kind);
+  const chosen = list.filter((row) => flightKind(row) === kind);
 
   if (clockOnly) {
     const clock = (row: BoardRow) => row.scheduled_clock || '99:99';

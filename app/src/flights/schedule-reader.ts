@@ -1,7 +1,9 @@
 import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf, text } from '../core/shape';
+import { withCodes } from './flight-codes';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from './schedule-payload';
 
 // A board is read here once, when it arrives. What is no record is skipped, and a field of the wrong type is absent.
+// Each row leaves with its codes, direction, gate and day where everybody looks for them.
 
 const relatedFlights = listOf(
   either(text, recordOf({ code: text, airline: text, airline_zh: text, airline_en: text, airline_code: text })),
@@ -101,7 +103,12 @@ const ROW: FieldReaders<ScheduleRow> = {
   airport_icao: text,
 };
 
-export const readScheduleRow = recordOf(ROW);
+const scheduleRow = recordOf(ROW);
+
+export const readScheduleRow: Reader<ScheduleRow> = (value) => {
+  const row = scheduleRow(value);
+  return row && withCodes(row);
+};
 
 const displayRow = recordOf<Partial<OfficialDisplayRow>>({
   ...ROW,
@@ -118,7 +125,7 @@ const displayRow = recordOf<Partial<OfficialDisplayRow>>({
 /** Such a row is nothing without its codes and its direction. */
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = displayRow(value);
-  return row?.flight_display && row.direction ? (row as OfficialDisplayRow) : undefined;
+  return row?.flight_display && row.direction ? withCodes(row as OfficialDisplayRow) : undefined;
 };
 
 /** Whose board it is, the caller checks. */

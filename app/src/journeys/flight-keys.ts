@@ -1,5 +1,6 @@
 import { parseTaipeiTime, taipeiTimeFormat } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
+import { flightKind } from '../flights/flight-codes';
 import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack } from './journey-state';
 
@@ -49,8 +50,6 @@ export const isServiceDateVerified = (row: FlightRow, payload: SchedulePayload |
 
 // ── The same service ──
 
-const directionOf = (row: FlightRow) => row.kind || row.direction;
-
 /**
  * The row that is the target's service, or -1. It never guesses: where the first thing that could tell rows apart
  * fits several of them, none is the one.
@@ -62,7 +61,7 @@ export function matchFlightIndex(target: FlightRow, rows: readonly FlightRow[]):
   const isCandidate = (row: FlightRow) =>
     row.airport === target.airport &&
     journeyServiceDate(row) === date &&
-    directionOf(row) === directionOf(target) &&
+    flightKind(row) === flightKind(target) &&
     (!otherEnd || !otherEndIata(row) || otherEndIata(row) === otherEnd) &&
     [...journeyFlightCodes(row)].some((code) => codes.has(code));
   const candidates: number[] = [];

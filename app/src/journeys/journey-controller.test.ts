@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { announceSchedule } from '../runtime/requests/live-answers';
 import type { AirportAppRuntime } from '../runtime/runtime-object';
 import { type JourneyView, noJourneys } from './journey-state';
 import { FLIGHT, openHomePage, trackOf } from './journeys.fixture';
@@ -182,4 +183,30 @@ test('an open flight follows newer boards, unless two rows fit it equally well',
   expect(await gateAfter('12:01', { ...FLIGHT, gate: 'A1' }, { ...FLIGHT, gate: 'A2' })).toBeUndefined();
   expect(await gateAfter('12:01', { ...FLIGHT, gate: 'B7' })).toBe('B7');
   expect(page.journeys.ingest).toHaveBeenCalledTimes(3);
+});
+
+test('an open flight of a display board keeps its code, direction and gate when a newer board comes', async () => {
+  const page = openHomePage();
+  await page.settle();
+  const published = {
+    flight_display: 'UO192 CX5192',
+    direction: 'arrival',
+    scheduled_clock: '12:30',
+    route_place: { iata: 'HKG' },
+  };
+  const board = (minute: string, gate: string) => ({
+    airport: 'RCMQ',
+    contract: 'official-display-schedule-v1',
+    fetched_at: `2026-03-09T${minute}:00+08:00`,
+    rows: [{ ...published, service_date: '2026-03-09', boarding_gate_display: gate }],
+  });
+  const listed = { ...published, date: '2026-03-09', code: 'UO192', kind: 'arrival' } as const;
+  const ref = globalThis.airportAppRuntime!.rememberJourneyFlight!(listed, 'RCMQ', board('12:00', '4') as object);
+  await page.click(`<div data-j-action="flight" data-ref="${ref}"></div>`);
+  announceSchedule(new URL('https://app.invalid/api/schedule?airport=RCMQ'), {
+    status: 200,
+    data: board('12:01', '5'),
+  } as Parameters<typeof announceSchedule>[1]);
+  await page.settle();
+  expect(view().detail?.flight).toMatchObject({ airport: 'RCMQ', code: 'UO192', kind: 'arrival', gate: '5' });
 });

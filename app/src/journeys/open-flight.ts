@@ -1,6 +1,7 @@
 import { isRecord } from '../core/shape';
 import { parseTaipeiTime } from '../core/taipei-time';
-import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import { flightsOfBoard } from '../flights/boards';
+import type { SchedulePayload } from '../flights/schedule-payload';
 import type { HomeNavigation } from '../home/shell/navigation';
 import { JOURNEY_KEY, type JourneyHandoff } from '../runtime/page/handoffs';
 import { readStoredJson, removeStored } from '../runtime/settings/storage';
@@ -117,9 +118,7 @@ export function createOpenFlight({
       if (!listed || payload.airport !== listed.flight.airport) return;
       const fetched = parseTaipeiTime(payload.fetched_at);
       if (!(fetched >= (parseTaipeiTime(listed.fetched_at) || 0))) return;
-      const { services, flights, rows } = payload;
-      const all = ([services, flights, rows].find(Array.isArray) ?? []) as ScheduleRow[];
-      const named: JourneyFlight[] = all.map((row) => ({ ...row, airport: row.airport || payload.airport }));
+      const named = flightsOfBoard(payload);
       const flight = named[matchFlightIndex(listed.flight, named)];
       if (!flight) return;
       const { trackingSupported } = listed;

@@ -1,8 +1,9 @@
 import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
 import { taipeiTimeFormat } from '../../../app/src/core/taipei-time';
 import { dataFreshness } from '../../../app/src/flights/arrival-estimate';
+import { flightsOfBoard } from '../../../app/src/flights/boards';
 import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
-import type { SchedulePayload, ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import type { SchedulePayload } from '../../../app/src/flights/schedule-payload';
 import type { MapUpdateRow } from '../../../app/src/home/packages/manager';
 import { flightEventTime, matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { type JourneyFlight, MAP_UPDATE_PREFIX } from '../../../app/src/journeys/journey-state';
@@ -57,9 +58,7 @@ export function takeSchedule(change: Change, given: unknown): void {
   const tracks = change.own.tracks.filter(({ flight }) => flight.airport === payload.airport);
   const fetched = instantOf(payload.fetched_at);
   if (!tracks.length || Number.isNaN(fetched)) return;
-  const { services, flights, rows } = payload;
-  const listed = ([services, flights, rows].find(Array.isArray) ?? []) as ScheduleRow[];
-  const named: JourneyFlight[] = listed.map((row) => ({ ...row, airport: row.airport || payload.airport }));
+  const named = flightsOfBoard(payload);
   for (const track of tracks) {
     if (fetched < instantOf(track.fetched_at)) continue;
     const flight = named[matchFlightIndex(track.flight, named)];

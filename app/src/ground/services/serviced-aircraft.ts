@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
+import { comparableCode } from '../../flights/flight-codes';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { OwnerTags } from './actors';
@@ -28,13 +29,6 @@ export type ServicedAircraft = {
   renderState?: Partial<Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival'>> &
     Pick<ServicePlan, 'groundDispatch'>;
 };
-
-/** CI 0005 and CI5 are one flight. */
-export const comparableCode = (code: string): string =>
-  code
-    .replace(/\s+/g, '')
-    .toUpperCase()
-    .replace(/^([A-Z\d]{2})0+(?=\d)/, '$1');
 
 const identities = new WeakMap<ScheduleRow, readonly string[]>();
 const NO_IDENTITY: readonly string[] = [];

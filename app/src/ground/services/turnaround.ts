@@ -1,6 +1,7 @@
 import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-crew';
 import type { StandFit } from '../../aircraft/placement/stand-placement';
 import { parseTaipeiTime } from '../../core/taipei-time';
+import { isFresh } from '../../flights/boards';
 import { isBoardingClosed } from '../../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 
@@ -82,16 +83,13 @@ function digestOf(row: ScheduleRow): Digest {
   return digest;
 }
 
-const FRESH_S = { from: -15, below: 300 };
-
 /** `now` on the page clock, seconds; `previous` are the flights that stand there already. The next one comes first. */
 export function parkedDepartureRows(
   schedule: SchedulePayload | undefined,
   now: number,
   previous: readonly ScheduleRow[] = [],
 ): ParkedDepartureRow[] {
-  const age = now - parseTaipeiTime(schedule?.fetched_at);
-  if (schedule?.status !== 'live' || !(age >= FRESH_S.from && age < FRESH_S.below)) return [];
+  if (!schedule || !isFresh(schedule, 'gates', now)) return [];
 
   const services = schedule.services ?? [];
   const closed = new Set<string>();

@@ -1,11 +1,11 @@
 import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
 import { taipeiTimeFormat } from '../../core/taipei-time';
+import { isExchangeBoard, type ScheduleState } from '../../flights/boards';
 import {
   boardRows,
   isOfficialDisplaySchedule,
   type ScheduleKind,
   type ScheduleRow,
-  type ScheduleState,
 } from '../../flights/schedule-payload';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { createLongList } from '../../runtime/page/long-list';
@@ -18,8 +18,6 @@ export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleSt
 
 const officialPageOf = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
-
-const isExchangeBoard = ({ payload }: BoardReading) => payload?.normalization_status === 'dated-tdx-FIDS';
 
 /** A clock-only board that is not the official display: nobody says of which day it is. */
 const isUndated = ({ payload, clockOnly }: BoardReading) => clockOnly && !isOfficialDisplaySchedule(payload);
@@ -36,7 +34,7 @@ function emptyLines({ board, kind, full, native }: EmptyCase): string[] {
     return [board.clockOnly ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
   }
   if (!native) return ['班表更新失敗。', full ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
-  return isExchangeBoard(board)
+  return isExchangeBoard(board.payload)
     ? ['TDX 暫無可用的當日班表。', '超過 30 分鐘的資料不再顯示，稍後會自動重試。']
     : ['班表暫時無法取得。', '請確認連線後下拉更新。'];
 }
@@ -56,7 +54,7 @@ function updatedText(board: BoardReading, loading: boolean): string {
   else if (loading) text = '正在連接機場官方班表';
   else {
     const last = payload?.fetched_at ? `上次更新 ${fetched} · ` : '';
-    text = `${last}${isExchangeBoard(board) ? 'TDX 來源暫無可用班表' : '班表暫時無法取得'}；每 2 分鐘自動重試`;
+    text = `${last}${isExchangeBoard(board.payload) ? 'TDX 來源暫無可用班表' : '班表暫時無法取得'}；每 2 分鐘自動重試`;
   }
   return `${text}${isUndated(board) ? '；日期未提供' : ''}${payload ? ` · 來源：${board.source.label}` : ''}`;
 }

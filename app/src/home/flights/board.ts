@@ -2,11 +2,11 @@ import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import {
   acceptSchedulePayload,
   markScheduleFailed,
-  type ScheduleKind,
   type ScheduleState,
   scheduleFreshness,
   scheduleStatus,
-} from '../../flights/schedule-payload';
+} from '../../flights/boards';
+import type { ScheduleKind } from '../../flights/schedule-payload';
 import { DEPARTURE_KEY, rememberAirportReturn } from '../../runtime/page/navigation-memory';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';

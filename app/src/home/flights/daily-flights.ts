@@ -1,14 +1,12 @@
 import { OUTSIDE_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
+import { acceptSchedulePayload, markScheduleFailed, type ScheduleState } from '../../flights/boards';
 import {
-  acceptSchedulePayload,
   boardRows,
-  markScheduleFailed,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
-  type ScheduleState,
   todaysServices,
 } from '../../flights/schedule-payload';
 import { createLongList } from '../../runtime/page/long-list';

@@ -1,19 +1,17 @@
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
-import { parseFlightDisplay, routePlaceMarkup } from '../../flights/flight-identity';
+import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
+import { flightKind } from '../../flights/flight-codes';
+import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
 import {
   airlineNameMarkup,
   flightCodes,
   isOfficialDisplaySchedule,
-  type OfficialDisplayRow,
-  type ScheduleFreshness,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
-  type ScheduleState,
-  scheduleFreshness,
   scheduleSourceLink,
   serviceEventTime,
   todaysServices,
@@ -88,7 +86,7 @@ export function readBoard(
 
   const countable = usable && (!clockOnly || (isOfficialDisplaySchedule(payload) && payload.complete === true));
   const count = (kind: ScheduleKind) =>
-    countable ? String(today.filter((row) => (row.kind ?? row.direction) === kind).length) : '—';
+    countable ? String(today.filter((row) => flightKind(row) === kind).length) : '—';
 
   const liveText = source.label === '交通部 TDX' ? 'TDX 班表' : clockOnly ? '表定時間' : '官方班表';
   const feedTexts = { live: liveText, stale: '更新延遲', unavailable: '暫無資料' };
@@ -106,13 +104,6 @@ export function readBoard(
 }
 
 // ── One flight ──
-
-/** An official display board prints all codes of a flight as one text; lists, badges and searches need them apart. */
-export function withCodes(row: ScheduleRow & Partial<OfficialDisplayRow>): ScheduleRow {
-  if (row.operating_code || row.code || !row.flight_display) return row;
-  const { code, aliases } = parseFlightDisplay(row);
-  return { ...row, code, aliases, kind: row.direction, gate: row.gate ?? row.boarding_gate_display };
-}
 
 export const codeOf = (row: ScheduleRow): string => row.operating_code || row.code || '';
 
@@ -141,11 +132,7 @@ const carrierMarkup = (row: ScheduleRow): string =>
 export type FlightRowOptions = { icao: string; board: BoardReading; now: number; withCodeshares: boolean };
 
 /** A flight of an airport's board as a button; a tap opens its details. */
-export function flightRowMarkup(
-  published: ScheduleRow,
-  { icao, board, now, withCodeshares }: FlightRowOptions,
-): string {
-  const row = withCodes(published);
+export function flightRowMarkup(row: ScheduleRow, { icao, board, now, withCodeshares }: FlightRowOptions): string {
   const { payload, freshness } = board;
   const codeshares = withCodeshares ? codesharesText(row) : '';
   const line = (...parts: string[]) => `<span class="home-flight-line">${parts.join('')}</span>`;

@@ -1,21 +1,19 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { chineseAirlineName } from '../../flights/airline-names';
+import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import {
   boardRows,
   flightSearchTerms,
   flightSearchText,
   matchesSearchText,
-  type ScheduleFreshness,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
-  type ScheduleState,
-  scheduleFreshness,
   scheduleSourceLink,
   serviceEventTime,
 } from '../../flights/schedule-payload';
 import type { AirportInfo } from '../../runtime/app-config';
-import { clockOf, isClockOnly, rowsOfToday, withCodes } from './rows';
+import { clockOf, isClockOnly, rowsOfToday } from './rows';
 
 export type SearchDirection = 'all' | ScheduleKind;
 
@@ -63,8 +61,7 @@ export function createFlightFinder() {
     const today = rowsOfToday(payload, now);
     const { label: source } = scheduleSourceLink(payload, { label: `${airport.short_name}官方班表` });
     const flights = KINDS.flatMap((kind) =>
-      (boardRows(payload, kind, today, clockOnly) as ScheduleRow[]).map((published): IndexedFlight => {
-        const flight = withCodes(published);
+      (boardRows(payload, kind, today, clockOnly) as ScheduleRow[]).map((flight): IndexedFlight => {
         const text = flightSearchText({
           ...flight,
           airline: chineseAirlineName(flight),

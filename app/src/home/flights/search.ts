@@ -1,10 +1,5 @@
 import { taipeiDate } from '../../core/taipei-time';
-import {
-  acceptSchedulePayload,
-  markScheduleFailed,
-  type ScheduleState,
-  scheduleFreshness,
-} from '../../flights/schedule-payload';
+import { acceptSchedulePayload, markScheduleFailed, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { homeNow } from '../shell/clock';

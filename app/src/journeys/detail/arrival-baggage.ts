@@ -1,6 +1,7 @@
 import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { escapeHtml } from '../../core/text';
-import { flightKind, isCargoFlight } from '../../flights/flight-status-text';
+import { flightKind } from '../../flights/flight-codes';
+import { isCargoFlight } from '../../flights/flight-status-text';
 import { baggageGuideLinks, terminalDisplayName } from '../../flights/terminal-facts';
 import { factsMarkup } from '../journey-markup';
 import type { JourneyFlight } from '../journey-state';

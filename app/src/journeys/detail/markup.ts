@@ -3,10 +3,11 @@ import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
-import { destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
+import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
+import { flightKind } from '../../flights/flight-codes';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
-import { flightKind, isCargoFlight } from '../../flights/flight-status-text';
+import { isCargoFlight } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
@@ -31,7 +32,6 @@ export type FlightDetailContext = {
 };
 
 const RECENT_MS = 30 * 60_000;
-const CLOCK_TOLERANCE_MS = 60_000;
 const TAIWAN_TIME = ' · 台灣時間';
 
 /** Counters and belts change: they are only told while the data are new. */

@@ -62,8 +62,8 @@ export function createTestLocation(enabled = true) {
   };
 }
 
-/** Sheets then open and close at once. */
-export const withoutMotion = (): void => void Reflect.deleteProperty(Element.prototype, 'animate');
+/** Sheets then open and close at once. Drawings still move: other tests share this document's classes. */
+export const withoutMotion = (): void => void Object.assign(HTMLElement.prototype, { animate: undefined });
 
 export function parsed(markup: string): HTMLElement {
   const element = document.createElement('div');

@@ -1,7 +1,7 @@
 import { isRecord } from '../../core/shape';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { airlineBrands } from '../../flights/brand-table';
-import { compactCode, flightSeenInObservations, type ObservedCodes } from '../../flights/observed-codes';
+import { flightSeenInObservations, type ObservedCodes } from '../../flights/boards';
+import { compactCode } from '../../flights/flight-codes';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
 
@@ -54,16 +54,6 @@ export const flightCodesOf = (display = ''): string[] => (display.toUpperCase().
 
 export const isCancelled = ({ status_display = '' }: OfficialDisplayRow): boolean =>
   STATUS.cancelled.test(status_display);
-
-/** Whether receivers hear the flight, under one of its codes or the call sign that belongs to one. */
-function seenInObservations({ code, aliases }: TimetableFlight, observed: readonly ObservedCodes[]): boolean {
-  if (observed.length === 0) return false;
-  const callSigns = aliases.flatMap((alias) => {
-    const icao = airlineBrands.find(({ iata }) => alias.startsWith(iata))?.icao;
-    return icao ? icao + alias.slice(2) : [];
-  });
-  return flightSeenInObservations({ code, aliases: [...aliases, ...callSigns] }, observed);
-}
 
 function isUsable(board: Board, now: number, replay: boolean): board is OfficialDisplaySchedule {
   if (!board || !Number.isFinite(now)) return false;
@@ -121,7 +111,7 @@ export function timetableFlights(
       source_fetched_at: fetched_at,
     };
     if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
-    if ((replay || isComing(flight, now)) && !seenInObservations(flight, observed)) flights.set(key, flight);
+    if ((replay || isComing(flight, now)) && !flightSeenInObservations(flight, observed)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
     (a, b) => inTextOrder(a.scheduled_clock, b.scheduled_clock) || inTextOrder(a.key, b.key),

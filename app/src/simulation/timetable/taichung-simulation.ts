@@ -3,7 +3,7 @@ import { clampStep } from '../../aircraft/motion/motion-units';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import type { ObservedCodes } from '../../flights/observed-codes';
+import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';

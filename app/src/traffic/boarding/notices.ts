@@ -1,4 +1,5 @@
 import { parseTaipeiTime, taipeiDateFormat } from '../../core/taipei-time';
+import { isFresh } from '../../flights/boards';
 import { boardingStage, isBoardingClosed } from '../../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { plannedTimeOf, standKeyOf } from '../../ground/services/turnaround';
@@ -21,31 +22,15 @@ export type BoardingNotice = ScheduleRow & {
 };
 type Stage = BoardingNotice['stage'];
 
-const FRESH_S = { from: -15, below: 300, dated: 600 };
-const DATED_BOARD = 'dated-tdx-FIDS'; // the exchange portal's board renews less often
-
 /** `now` on the page clock, seconds. A schedule that is too old gives no notices. */
 export function freshBoardingNotices(
   schedule: SchedulePayload | undefined,
   now: number,
 ): { fresh: boolean; boards: BoardingNotice[] } {
-  if (!schedule || !isFresh(schedule, now)) return { fresh: false, boards: [] };
+  if (!schedule || !isFresh(schedule, 'boarding', now)) return { fresh: false, boards: [] };
   const today = taipeiDateFormat.format(now * 1000);
   const rows = (schedule.services ?? []).filter(({ date }) => date === today);
   return { fresh: true, boards: boardingNotices(rows, now) };
-}
-
-function isFresh(schedule: SchedulePayload, now: number): boolean {
-  const { fetched_at, status, normalization_status } = schedule;
-  const age = now - parseTaipeiTime(fetched_at);
-  return (
-    schedule.boarding_eligible !== false &&
-    schedule.service_date_verified !== false &&
-    schedule.service_date_status !== 'not_provided' &&
-    status === 'live' &&
-    age >= FRESH_S.from &&
-    age < (normalization_status === DATED_BOARD ? FRESH_S.dated : FRESH_S.below)
-  );
 }
 
 // ── Stages ──

@@ -1,6 +1,6 @@
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
-import { comparableCode } from '../../ground/services/serviced-aircraft';
+import { comparableCode } from '../../flights/flight-codes';
 import { flightFootprint } from '../fleet/ground-traffic';
 import type { ShownAircraft } from '../fleet/shown-aircraft';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';

@@ -1,4 +1,5 @@
-import { type SchedulePayload, scheduleFreshness } from '../../flights/schedule-payload';
+import { scheduleFreshness } from '../../flights/boards';
+import type { SchedulePayload } from '../../flights/schedule-payload';
 import { readSchedulePayload } from '../../flights/schedule-reader';
 import { startFeed } from '../../runtime/requests/feed';
 import type { ScheduleTimeBasis, TrafficCapabilities } from '../traffic-capabilities';

@@ -3,7 +3,7 @@ import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
 import type { AircraftObservation } from '../../aircraft/motion/track/position-snapshot';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
-import { comparableCode } from '../../ground/services/serviced-aircraft';
+import { comparableCode } from '../../flights/flight-codes';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { TrafficVisibility } from './visibility';
 

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { readSchedulePayload } from '../../flights/schedule-reader';
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../simulation/taichung-page.fixture';
 import { bindFlightBoard } from './official-board';
 
@@ -30,7 +31,7 @@ test('the board lists its rows as text, stays when an answer is foreign, and ope
   part('#traffic-refresh').click();
   await vi.advanceTimersByTimeAsync(0);
   expect(part('.board-content').textContent).toMatch(/班表更新延遲，保留上次公告。.*AE761.* · 更新延遲/s);
-  expect([board.snapshot(), panelsOwn.mock.calls.length]).toEqual([good, 0]);
+  expect([board.snapshot(), panelsOwn.mock.calls.length]).toEqual([readSchedulePayload(good), 0]);
 
   part('.board-row').click();
   expect(part('#detail').textContent).toMatch(/行李轉盤3.*國際線 · 抵達/s);

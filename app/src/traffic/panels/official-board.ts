@@ -1,5 +1,6 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { taipeiDate } from '../../core/taipei-time';
+import { EXCHANGE_BOARD, isExchangeBoard } from '../../flights/boards';
 import { OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
 import { morphHTML } from '../../runtime/page/morph-html';
@@ -29,7 +30,6 @@ type FlightBoardOptions = {
 };
 
 const STYLE_SHEET = '/static/airports/RCMQ/flight-board.css?v=2.11.147';
-const EXCHANGE = 'dated-tdx-FIDS';
 const LIMIT_MS = 15_000;
 const REFRESH_S = { least: 2, most: 300, afterFailure: 60 };
 const OTHER_PARTS = '.traffic-meta, #flights-content, #traffic-coverage, #schedule-status, #traffic-source';
@@ -76,7 +76,7 @@ export function bindFlightBoard({
 
   function writeSource(isExchange: boolean, source?: OfficialDisplaySchedule['source']): void {
     const { label, url } = scheduleSourceLink(
-      { airport: 'RCMQ', normalization_status: isExchange ? EXCHANGE : '', source },
+      { airport: 'RCMQ', normalization_status: isExchange ? EXCHANGE_BOARD : '', source },
       { label: '臺中國際機場官方看板', url: OFFICIAL_PAGES.RCMQ },
     );
     const link = section.querySelector<HTMLAnchorElement>('.board-source')!;
@@ -87,7 +87,7 @@ export function bindFlightBoard({
   function render(board: OfficialDisplaySchedule): void {
     morphHTML(content, boardMarkup(board));
     shown = board;
-    writeSource(board.normalization_status === EXCHANGE, board.source);
+    writeSource(isExchangeBoard(board), board.source);
     setText(page.getElementById('boarding-feed-status'), FEED_STATES[board.status ?? ''] ?? '班表已更新。');
   }
 

@@ -1,6 +1,7 @@
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { goAroundLabel, isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../../core/taipei-time';
+import { hasKnownDay, isFresh } from '../../flights/boards';
 import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -11,17 +12,13 @@ export type RunwayMovement = ObservedMovement | ScheduledMovement;
 
 const OBSERVED_S = 45;
 const AHEAD_S = 1800;
-const REMINDERS_S = { from: -15, until: 300 }; // age of a schedule by which people may be called
 
 /** Whether the schedule is good enough to call people, and whether it says for which day it is. */
 export function reminderState(
   schedule: SchedulePayload | undefined,
   now: number,
 ): { active: boolean; unknownDate: boolean } {
-  const unknownDate = schedule?.service_date_verified === false || schedule?.service_date_status === 'not_provided';
-  const age = now - parseTaipeiTime(schedule?.fetched_at);
-  const fresh = schedule?.status === 'live' && age >= REMINDERS_S.from && age < REMINDERS_S.until;
-  return { active: fresh && !unknownDate && schedule.boarding_eligible !== false, unknownDate };
+  return { active: isFresh(schedule, 'calls', now), unknownDate: !hasKnownDay(schedule) };
 }
 
 type RunwayMovementsOptions = {

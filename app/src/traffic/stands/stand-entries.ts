@@ -1,5 +1,5 @@
+import { sameFlight } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
-import { comparableCode } from '../../ground/services/serviced-aircraft';
 import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
 import { type BoardingNotice, freshBoardingNotices } from '../boarding/notices';
 
@@ -46,10 +46,5 @@ function addOnce(entries: Map<string, StandEntry>, entry: StandEntry, standing: 
   entries.set(key, { ...entry, key, otherKeys, seconds: earlier?.seconds ?? entry.seconds });
 }
 
-const codesOf = ({ aliases, code }: Known): string[] => (aliases ?? [code ?? '']).map(comparableCode);
-
-function isSameDeparture(a: Known, b: Known): boolean {
-  if (!a.scheduled || a.scheduled !== b.scheduled) return false;
-  const codes = codesOf(b);
-  return codesOf(a).some((code) => code !== '' && codes.includes(code));
-}
+const isSameDeparture = (a: Known, b: Known): boolean =>
+  Boolean(a.scheduled) && a.scheduled === b.scheduled && sameFlight(a, b);

@@ -1,11 +1,11 @@
 import { fields, isListOf } from '../../core/shape';
+import { scheduleFreshness } from '../../flights/boards';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import {
   type FlightLookupResult,
   flightCodes,
   normalizeFlightCode,
   type ScheduleRow,
-  scheduleFreshness,
 } from '../../flights/schedule-payload';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';

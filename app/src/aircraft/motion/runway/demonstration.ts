@@ -1,6 +1,6 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
-import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
+import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MS } from '../motion-units';

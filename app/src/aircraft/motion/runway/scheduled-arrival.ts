@@ -1,9 +1,9 @@
 import { parseTaipeiTime } from '../../../core/taipei-time';
+import { isFresh } from '../../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
-const FETCHED_S = { before: 15, after: 600 };
 const NEAR_S = 3 * 3600;
 
 const serviceId = ({ service_id, id }: ScheduleRow): unknown => service_id || id;
@@ -25,9 +25,7 @@ export function scheduledArrivalOf(
   schedule: SchedulePayload | undefined,
   now: number,
 ): ScheduleRow | null {
-  if (schedule?.status !== 'live' && schedule?.status !== 'stale') return null;
-  const age = now - parseTaipeiTime(schedule.fetched_at);
-  if (!(age >= -FETCHED_S.before && age <= FETCHED_S.after) || schedule.identity_eligible === false) return null;
+  if (!schedule || !isFresh(schedule, 'landing', now)) return null;
   if (isAmbiguous(aircraft)) return null;
 
   const ids = new Set(rowsOf(aircraft).flatMap((row) => (row.kind === 'arrival' ? [serviceId(row)] : [])));

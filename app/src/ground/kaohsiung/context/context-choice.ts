@@ -5,7 +5,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../../aircraft/types/families';
 import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
-import { flightSeenInObservations, type ObservedCodes } from '../../../flights/observed-codes';
+import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { plannedTimeOf } from '../../services/turnaround';

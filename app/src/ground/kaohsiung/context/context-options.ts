@@ -1,6 +1,6 @@
 import type { Camera, Object3D } from 'three';
 import type { Footprint } from '../../../aircraft/placement/footprints';
-import type { ObservedCodes } from '../../../flights/observed-codes';
+import type { ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { Clock } from '../../routing/search';

@@ -11,7 +11,7 @@ import {
 } from '../../../aircraft/motion/runway/demonstration';
 import { runwaysOf } from '../../../aircraft/motion/runway/runways';
 import { resolveAircraftType } from '../../../aircraft/types/families';
-import { flightSeenInObservations } from '../../../flights/observed-codes';
+import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
