@@ -21,7 +21,33 @@ export function lotCorners({ center: [x, z], along: [ux, uz], width, depth }: Lo
 /** A line that keeps free land on both sides, or the outline of an area (`closed`) that also covers what it holds. */
 export type Obstacle = { points: Polyline; clearance: number; closed: boolean };
 
+/** Some pieces of an obstacle's line and their borders: most of a long coast is far from any one lot. */
+type Stretch = { first: number; end: number; minX: number; minZ: number; maxX: number; maxZ: number };
+type Outline = Obstacle & { stretches: readonly Stretch[] };
+
+const STRETCH_PIECES = 16;
+
+function outlineOf(obstacle: Obstacle): Outline {
+  const { points, closed } = obstacle;
+  const stretches: Stretch[] = [];
+  const last = closed ? points.length : points.length - 1;
+  for (let first = 0; first < last; first += STRETCH_PIECES) {
+    const end = Math.min(first + STRETCH_PIECES, last);
+    const stretch = { first, end, minX: Infinity, minZ: Infinity, maxX: -Infinity, maxZ: -Infinity };
+    for (let index = first; index <= end; index++) {
+      const [x, z] = points[index % points.length];
+      stretch.minX = Math.min(stretch.minX, x);
+      stretch.minZ = Math.min(stretch.minZ, z);
+      stretch.maxX = Math.max(stretch.maxX, x);
+      stretch.maxZ = Math.max(stretch.maxZ, z);
+    }
+    stretches.push(stretch);
+  }
+  return { ...obstacle, stretches };
+}
+
 export function createObstacles(obstacles: readonly Obstacle[]) {
+  const outlines = obstacles.map(outlineOf);
   const index: Flatbush = indexRings(obstacles.map(({ points }) => points));
   const largestClearance = obstacles.reduce((most, { clearance }) => Math.max(most, clearance), 0);
   return {
@@ -30,7 +56,7 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
       const reach = Math.hypot(lot.width, lot.depth) / 2 + largestClearance;
       return index
         .search(x - reach, z - reach, x + reach, z + reach)
-        .every((candidate) => !touches(lot, obstacles[candidate]));
+        .every((candidate) => !touches(lot, outlines[candidate]));
     },
   };
 }
@@ -38,7 +64,7 @@ export function createObstacles(obstacles: readonly Obstacle[]) {
 /** Lots that were given away, by squares of the plan. */
 export function createTakenLots(clearance: number) {
   const cell = 60;
-  const cells = new Map<string, Obstacle[]>();
+  const cells = new Map<string, Outline[]>();
   function* around({ center: [x, z], width, depth }: Lot) {
     const reach = Math.hypot(width, depth) / 2 + clearance;
     for (let column = Math.floor((x - reach) / cell); column <= Math.floor((x + reach) / cell); column++) {
@@ -54,7 +80,7 @@ export function createTakenLots(clearance: number) {
       return true;
     },
     take(lot: Lot): void {
-      const obstacle = { points: lotCorners(lot), clearance, closed: true };
+      const obstacle = outlineOf({ points: lotCorners(lot), clearance, closed: true });
       for (const key of around(lot)) {
         const list = cells.get(key);
         if (list) list.push(obstacle);
@@ -64,41 +90,47 @@ export function createTakenLots(clearance: number) {
   };
 }
 
-function touches(lot: Lot, { points, clearance, closed }: Obstacle): boolean {
+function touches(lot: Lot, { points, clearance, closed, stretches }: Outline): boolean {
   const halfWidth = lot.width / 2 + clearance;
   const halfDepth = lot.depth / 2 + clearance;
+  const reach = Math.hypot(halfWidth, halfDepth) + ROUNDING_M;
   const [x, z] = lot.center;
   const [ux, uz] = lot.along;
-  const last = closed ? points.length : points.length - 1;
-  for (let index = 0; index < last; index++) {
-    const [ax, az] = points[index];
-    const [bx, bz] = points[(index + 1) % points.length];
-    const fromX = (ax - x) * ux + (az - z) * uz;
-    const fromZ = (az - z) * ux - (ax - x) * uz;
-    const toX = (bx - x) * ux + (bz - z) * uz;
-    const toZ = (bz - z) * ux - (bx - x) * uz;
-    if (crossesBox(fromX, fromZ, toX - fromX, toZ - fromZ, halfWidth, halfDepth)) return true;
+  for (const { first, end, minX, minZ, maxX, maxZ } of stretches) {
+    if (minX > x + reach || maxX < x - reach || minZ > z + reach || maxZ < z - reach) continue;
+    for (let index = first; index < end; index++) {
+      const from = points[index];
+      const to = points[(index + 1) % points.length];
+      const fromX = (from[0] - x) * ux + (from[1] - z) * uz;
+      const fromZ = (from[1] - z) * ux - (from[0] - x) * uz;
+      const toX = (to[0] - x) * ux + (to[1] - z) * uz;
+      const toZ = (to[1] - z) * ux - (to[0] - x) * uz;
+      if (crossesBox(fromX, fromZ, toX - fromX, toZ - fromZ, halfWidth, halfDepth)) return true;
+    }
   }
-  return closed && pointInPolygon(points, ...lot.center);
+  return closed && pointInPolygon(points, x, z);
 }
+
+const ROUNDING_M = 1e-3;
 
 /** Whether the piece of a line from (x, z) by (dx, dz) meets the box around the origin. */
 function crossesBox(x: number, z: number, dx: number, dz: number, halfWidth: number, halfDepth: number): boolean {
+  const isBeside = Math.abs(dx) < 1e-9;
+  const isBefore = Math.abs(dz) < 1e-9;
+  if ((isBeside && Math.abs(x) > halfWidth) || (isBefore && Math.abs(z) > halfDepth)) return false;
   let enter = 0;
   let leave = 1;
-  for (const [start, step, half] of [
-    [x, dx, halfWidth],
-    [z, dz, halfDepth],
-  ]) {
-    if (Math.abs(step) < 1e-9) {
-      if (Math.abs(start) > half) return false;
-      continue;
-    }
-    const one = (-half - start) / step;
-    const other = (half - start) / step;
+  if (!isBeside) {
+    const one = (-halfWidth - x) / dx;
+    const other = (halfWidth - x) / dx;
     enter = Math.max(enter, Math.min(one, other));
     leave = Math.min(leave, Math.max(one, other));
-    if (enter > leave) return false;
   }
-  return true;
+  if (!isBefore) {
+    const one = (-halfDepth - z) / dz;
+    const other = (halfDepth - z) / dz;
+    enter = Math.max(enter, Math.min(one, other));
+    leave = Math.min(leave, Math.max(one, other));
+  }
+  return enter <= leave;
 }
