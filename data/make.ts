@@ -1,5 +1,5 @@
-import { runSteps } from './lib/steps';
 import { offlineNetworkWarning } from './rail/offline-network';
+import { makeData } from './step-processes';
 import { steps } from './steps';
 
 // npm run data [-- --force] [step names]: makes the packages of the four airports and the static data files.
@@ -10,7 +10,7 @@ const unknown = names.find((name) => !steps.some((step) => step.name === name));
 try {
   if (unknown)
     throw new Error(`There is no step "${unknown}"; there are ${steps.map((step) => step.name).join(', ')}.`);
-  await runSteps(steps, { force: words.includes('--force'), only: names, log: console.log });
+  await makeData({ force: words.includes('--force'), only: names, log: console.log });
   const warning = offlineNetworkWarning();
   if (warning) console.warn(warning);
 } catch (error) {

@@ -1,4 +1,4 @@
-import { airportsStep } from './airports/airports-step';
+import { airportSteps } from './airports/airports-step';
 import { groundCycleStep } from './airports/kaohsiung/ground-cycle-step';
 import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
@@ -15,21 +15,21 @@ import { taoyuanSurroundingsStep } from './surroundings/taoyuan-step';
 import { taipeiLandmarksStep } from './taipei/taipei-step';
 import { vehiclesStep } from './vehicles/vehicles-step';
 
-/** In the order in which they run. */
+/** They begin in this order, each after those that it reads: the longest first, so that none is left to run alone. */
 export const steps: readonly DataStep[] = [
-  airportsStep,
+  ...airportSteps,
+  kaohsiungCityStep,
   taoyuanSurroundingsStep,
   taichungSurroundingsStep,
-  taipeiLandmarksStep,
-  airportFilesStep,
-  railStep,
-  offlineNetworkStep,
-  kaohsiungCityStep,
-  groundCycleStep,
-  streetsStep,
-  busStep,
   soundsStep,
-  homeMapStep,
-  modelExportStep,
   vehiclesStep,
+  streetsStep,
+  railStep,
+  homeMapStep,
+  airportFilesStep,
+  taipeiLandmarksStep,
+  offlineNetworkStep,
+  busStep,
+  modelExportStep,
+  groundCycleStep,
 ];

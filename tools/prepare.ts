@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join, resolve } from 'node:path';
 import { build } from 'vite';
 import { runSteps } from '../data/lib/steps';
+import { makeData } from '../data/step-processes';
 import { steps } from '../data/steps';
 import viteConfig from '../vite.config';
 
@@ -14,7 +15,7 @@ const PAGES_MADE_FROM = join(ROOT, 'build/pages-made-from.txt');
 /** Makes the map packages and static data that are missing or older than their sources. */
 export async function prepareData(): Promise<void> {
   console.log('Looking at the data of the airports …');
-  await runSteps(steps, { log: (line) => console.log(`  ${line}`) });
+  await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 
 /** Builds the pages unless they already are what their sources say, and the vehicle shapes that their models wear. */

@@ -1,3 +1,4 @@
+import type { AirportCode } from '../../app/src/core/capabilities';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { TAIPEI_INPUTS } from '../taipei/taipei-step';
@@ -8,57 +9,61 @@ import { buildSongshanData } from './songshan/songshan';
 import { buildTaichungData } from './taichung/taichung';
 import { buildTaoyuanData } from './taoyuan/taoyuan';
 
-const airports: readonly (() => BuiltAirport)[] = [
-  buildTaoyuanData,
-  buildSongshanData,
-  buildKaohsiungData,
-  buildTaichungData,
-];
+const BUILDERS = {
+  RCSS: buildSongshanData, // the longest first
+  RCTP: buildTaoyuanData,
+  RCKH: buildKaohsiungData,
+  RCMQ: buildTaichungData,
+} satisfies Record<AirportCode, () => BuiltAirport>;
 
-/** The answers of /api/airport. */
-export const airportsStep: DataStep = {
-  name: 'airports',
-  inputs: [
-    ...RAIL_INPUTS,
-    ...TAIPEI_INPUTS,
-    'app/src/airports/songshan/airfield/floodlights.ts',
-    'data/airports',
-    'data/surroundings',
-    'data/rail/scene',
-    'data/records/rail',
-    'data/records/map',
-    'data/records/city',
-    'data/records/island',
-    'data/records/terrain',
-    'data/records/city/rckh/roads.pack',
-    'app/src/airports/kaohsiung/scene-data.ts',
-    'app/src/airports/kaohsiung/airfield/enclosed-bridge.ts',
-    'app/src/airports/kaohsiung/terminals/detail-frame.ts',
-    'app/src/airports/kaohsiung/terminals/lounge-plan.ts',
-    'app/src/airports/kaohsiung/terminals/parts.ts',
-    'app/src/core/capabilities.ts',
-    'app/src/airports/taoyuan/surroundings/sports-park.ts',
-    'app/src/airports/taichung/frame.ts',
-    'app/src/airports/taichung/bridges',
-    'app/src/airports/taichung/terminals/appearance.ts',
-    'app/src/aircraft/airframe/doors-windows.ts',
-    'app/src/airports/taoyuan/terminals/terminal-frames.ts',
-    'app/src/transit/buses/t1-bus-place.ts',
-    'app/src/aircraft/placement/footprints.ts',
-    'app/src/aircraft/types/profiles.ts',
-    'app/src/home/runways/geometry.ts',
-    'app/src/core/geo-frame.ts',
-  ],
-  run(output) {
-    for (const build of airports) {
-      const { data, parked, structures } = build();
+const nameOf = (icao: AirportCode): string => `airport-${icao}`;
+
+/** The answers of /api/airport, a step for each airport. */
+export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
+  (icao): DataStep => ({
+    name: nameOf(icao),
+    inputs: [
+      ...RAIL_INPUTS,
+      ...TAIPEI_INPUTS,
+      'app/src/airports/songshan/airfield/floodlights.ts',
+      'data/airports',
+      'data/surroundings',
+      'data/rail/scene',
+      'data/records/rail',
+      'data/records/map',
+      'data/records/city',
+      'data/records/island',
+      'data/records/terrain',
+      'data/records/city/rckh/roads.pack',
+      'app/src/airports/kaohsiung/scene-data.ts',
+      'app/src/airports/kaohsiung/airfield/enclosed-bridge.ts',
+      'app/src/airports/kaohsiung/terminals/detail-frame.ts',
+      'app/src/airports/kaohsiung/terminals/lounge-plan.ts',
+      'app/src/airports/kaohsiung/terminals/parts.ts',
+      'app/src/core/capabilities.ts',
+      'app/src/airports/taoyuan/surroundings/sports-park.ts',
+      'app/src/airports/taichung/frame.ts',
+      'app/src/airports/taichung/bridges',
+      'app/src/airports/taichung/terminals/appearance.ts',
+      'app/src/aircraft/airframe/doors-windows.ts',
+      'app/src/airports/taoyuan/terminals/terminal-frames.ts',
+      'app/src/transit/buses/t1-bus-place.ts',
+      'app/src/aircraft/placement/footprints.ts',
+      'app/src/aircraft/types/profiles.ts',
+      'app/src/home/runways/geometry.ts',
+      'app/src/core/geo-frame.ts',
+    ],
+    run(output) {
+      const { data, parked, structures } = BUILDERS[icao]();
       const { gates, arrivals, departures, faults } = checkGates(data, parked, structures);
-      const { icao } = data.meta;
-      output.note(`${icao}: ${gates} gates, ${arrivals} ways in and ${departures} out`);
-      if (faults.length) throw new Error(`${icao} has gates that cannot be used:\n${faults.join('\n')}`);
+      output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
+      if (faults.length) throw new Error(`there are gates that cannot be used:\n${faults.join('\n')}`);
       // The page's search lists the features as they stand here: what most people look for comes first.
       data.features.sort((a, b) => Number(b.kind === 'terminal') - Number(a.kind === 'terminal'));
       output.packageFile(icao, 'airport.json', '/api/airport', data);
-    }
-  },
-};
+    },
+  }),
+);
+
+/** The names of their steps, for those who read the files of some airports. */
+export const airportStepNames = (...airports: readonly AirportCode[]): string[] => airports.map(nameOf);

@@ -8,6 +8,7 @@ import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
 import { UNCONFIRMED } from './airfield';
+import { airportStepNames } from './airports-step';
 import { checkGates } from './gate-check';
 import { kaohsiungWays } from './kaohsiung/taxiways';
 import { placeTaoyuanGates } from './taoyuan/gates';
@@ -16,7 +17,7 @@ import { taoyuanTaxiways } from './taoyuan/taxiways';
 const airports = new Map<AirportCode, AirportSceneData>();
 
 beforeAll(async () => {
-  await runSteps(steps, { only: ['airports'] });
+  await runSteps(steps, { only: airportStepNames(...AIRPORT_CODES) });
   for (const icao of AIRPORT_CODES) {
     const text = readFileSync(join(REPOSITORY, 'build/packages', icao, 'airport.json'), 'utf8');
     airports.set(icao, JSON.parse(text));

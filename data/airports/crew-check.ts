@@ -66,7 +66,15 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
     return routing.failed ? `no way out for the ${routing.progress.kind}` : undefined;
   }
 
-  return ({ gate, stop, heading, largest }) => {
+  const known = new Map<string, string[]>();
+  return (parked) => {
+    const key = `${parked.gate.id} ${parked.largest}`;
+    let faults = known.get(key);
+    if (!faults) known.set(key, (faults = faultsOf(parked)));
+    return faults;
+  };
+
+  function faultsOf({ gate, stop, heading, largest }: ParkedGate): string[] {
     const axis = data.stands.find(({ points }) => String(points[0]) === String(stop));
     // A push ends where a bend joins the taxiway, with the nose towards the bend.
     const pushEnds = data.stands
@@ -83,5 +91,5 @@ export function createCrewCheck(data: AirportSceneData): (parked: ParkedGate) =>
         (fault) => `${gate.ref}: ${fault} (${type})`,
       );
     });
-  };
+  }
 }

@@ -8,6 +8,7 @@ import { settleAircraftOnGround } from '../../app/src/aircraft/placement/model-p
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import type { AircraftFamily } from '../../app/src/aircraft/types/families';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import {
   bridgeDockPose,
   createBoardingBridges,
@@ -17,8 +18,9 @@ import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data'
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
+import { airportStepNames } from './airports-step';
 
-beforeAll(() => runSteps(steps, { only: ['airports'] }));
+beforeAll(() => runSteps(steps, { only: airportStepNames(...AIRPORT_CODES) }));
 
 const CLEARANCE_M = 2;
 const SKIN_M = 0.3; // what lies further out than the fuselage is wing, engine or tail

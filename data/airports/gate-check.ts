@@ -44,6 +44,7 @@ export function checkGates(
   data: AirportSceneData,
   parked: readonly ParkedGate[],
   structures: readonly Structure[] = [],
+  checkCrew = crewCheckOf(data),
 ): GateReport {
   const faults: string[] = [];
   const masts = mastsOf(data);
@@ -56,7 +57,6 @@ export function checkGates(
   const lounges = loungeOutlines(data);
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
-  const checkCrew = data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   parked.forEach(({ gate, stop, heading, largest }, index) => {
     const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
@@ -91,6 +91,10 @@ export function checkGates(
   });
   return report;
 }
+
+/** The slowest part. Who checks an airport several times hands it over, as it remembers what it has found. */
+export const crewCheckOf = (data: AirportSceneData) =>
+  data.capabilities.ready.includes('ground') ? createCrewCheck(data) : null;
 
 function standAt(type: string, stop: PlanPoint, heading: PlanPoint, back: number): Footprint {
   return aircraftFootprint(

@@ -11,8 +11,9 @@ import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data'
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
 import { steps } from '../steps';
+import { airportStepNames } from './airports-step';
 
-beforeAll(() => runSteps(steps, { only: ['airports'] }));
+beforeAll(() => runSteps(steps, { only: airportStepNames(...AIRPORT_CODES) }));
 
 const LANDED = { alongM: 600, speedKmh: 60 * 3.6 };
 

@@ -16,6 +16,7 @@ export const busStep: DataStep = {
     'app/src/airports/taoyuan/terminals/terminal-frames.ts',
     ...streetsStep.inputs,
   ],
+  after: [streetsStep.name],
   run(output) {
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
       const shapes = routeSceneShapes(icao);

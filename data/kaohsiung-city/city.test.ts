@@ -20,6 +20,7 @@ import { distance, type PlanPoint, pointInPolygon, pointInPolygonSet, ringCentre
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
+import { airportStepNames } from '../airports/airports-step';
 import { readGrounds } from '../airports/grounds';
 import { readAirportRoads } from '../airports/kaohsiung/roads';
 import { REPOSITORY } from '../lib/sources';
@@ -37,7 +38,7 @@ let elevation: KaohsiungCityElevation;
 let horizon: KaohsiungHorizonData;
 
 beforeAll(async () => {
-  await runSteps(steps, { only: ['airports', 'kaohsiung-city'] });
+  await runSteps(steps, { only: [...airportStepNames('RCKH'), 'kaohsiung-city'] });
   const files = ['city', 'city-elevation', 'horizon'];
   texts = files.map((name) => readFileSync(join(REPOSITORY, `build/static/data/kaohsiung-${name}.json`), 'utf8'));
   const [first, second, third] = texts.map((text) => JSON.parse(text));

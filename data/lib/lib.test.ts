@@ -32,6 +32,24 @@ test('a step that fails leaves its last result, and a package lists its files wi
   });
 });
 
+test('steps go on side by side, each after those that it reads, and one that fails stops only these', async () => {
+  const story: string[] = [];
+  const step = (name: string, after: string[] = []): DataStep => ({
+    name,
+    inputs: [],
+    after,
+    async run() {
+      story.push(`${name} begins`);
+      await new Promise((done) => setTimeout(done));
+      if (name === 'roads') throw new Error('a road is broken');
+      story.push(`${name} ends`);
+    },
+  });
+  const steps = [step('rails'), step('roads'), step('buses', ['roads']), step('trains', ['rails'])];
+  await expect(runSteps(steps, { root: folder, atOnce: 2 })).rejects.toThrow('roads: a road is broken');
+  expect(story).toEqual(['rails begins', 'roads begins', 'rails ends', 'trains begins', 'trains ends']);
+});
+
 test('a line that leaves a rectangle and returns shares its border points with both sides', () => {
   const { inside, outside } = splitLine(
     [

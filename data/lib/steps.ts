@@ -11,6 +11,8 @@ import { REPOSITORY } from './sources';
 export type DataStep = {
   name: string;
   inputs: readonly string[];
+  /** Names of the steps whose files it reads; they stand before it in the list. */
+  after?: readonly string[];
   run(output: StepOutput): void | Promise<void>;
 };
 
@@ -62,42 +64,94 @@ const RENDERER_CONTRACTS: Record<PackageName, string> = {
   VEHICLES: 'airport-vehicles-v1',
 };
 
-/** `only`: names of the steps to look at; the others keep what they made last. */
-export type RunOptions = { root?: string; force?: boolean; only?: readonly string[]; log?: (line: string) => void };
+/** What a step is made with: where, the digest of its inputs, and whom to tell what it notes. */
+export type StepTask = { root: string; inputs: string; note(text: string): void };
 
-/** Runs the steps whose inputs changed. A step that fails leaves all that it wrote before as it was. */
+export type RunOptions = {
+  root?: string;
+  force?: boolean;
+  /** Names of the steps to look at; the others keep what they made last. */
+  only?: readonly string[];
+  log?: (line: string) => void;
+  /** How many steps are made side by side, and by whom; otherwise one after the other in this process. */
+  atOnce?: number;
+  make?: (step: DataStep, task: StepTask) => Promise<void>;
+};
+
+/** Runs the steps whose inputs changed. One that fails leaves all that it wrote before as it was, and stops no other. */
 export async function runSteps(steps: readonly DataStep[], options: RunOptions = {}): Promise<void> {
-  const { root = REPOSITORY, force = false, only = [], log = () => {} } = options;
-  const records: StepRecord[] = [];
-  for (const step of steps) {
-    const started = performance.now();
-    const known = readRecord(root, step.name);
-    if (only.length && !only.includes(step.name)) {
-      if (known) records.push(known);
-      continue;
-    }
-    const inputs = digestInputs([...SHARED_INPUTS, ...step.inputs]);
-    if (!force && known?.inputs === inputs && known.files.every((file) => isIntact(root, file))) {
-      records.push(known);
-      log(`${step.name}: up to date`);
-      continue;
-    }
-    const { output, contents, files } = collectOutput(log);
-    await step.run(output);
-    for (const file of files) writeWhole(join(root, file.path), contents.get(file.path)!);
-    const kept = new Set(files.map((file) => file.path));
-    for (const old of known?.files ?? []) if (!kept.has(old.path)) rmSync(join(root, old.path), { force: true });
-    const record = { inputs, files };
-    writeWhole(recordPath(root, step.name), JSON.stringify(record));
-    records.push(record);
-    const size = files.reduce((sum, file) => sum + file.bytes, 0) / 1e6;
-    const seconds = (performance.now() - started) / 1000;
-    log(`${step.name}: ${files.length} files, ${size.toFixed(1)} MB in ${seconds.toFixed(1)} s`);
+  const { root = REPOSITORY, force = false, only = [], log = () => {}, atOnce = 1, make = makeStep } = options;
+  const wanted = steps.filter(({ name }) => !only.length || only.includes(name));
+  const inTurn = createTurns(atOnce);
+  const ends = new Map<string, Promise<void>>();
+  let count = 0;
+  for (const step of wanted) {
+    const before = Promise.all((step.after ?? []).map((name) => ends.get(name)));
+    ends.set(
+      step.name,
+      before.then(() => inTurn(() => renew(step))),
+    );
   }
-  writeManifests(root, records);
+  const outcomes = await Promise.allSettled(ends.values());
+  writeManifests(
+    root,
+    steps.flatMap(({ name }) => readRecord(root, name) ?? []),
+  );
+  // a step whose forerunner failed ends with the same error
+  const errors = [...new Set(outcomes.flatMap((end) => (end.status === 'rejected' ? [end.reason as Error] : [])))];
+  if (errors.length > 1) throw new AggregateError(errors, errors.map(({ message }) => message).join('\n'));
+  if (errors.length) throw errors[0];
+
+  async function renew(step: DataStep): Promise<void> {
+    const started = performance.now();
+    const tell = (text: string) => log(`${String(++count).padStart(2)} of ${wanted.length}  ${step.name}: ${text}`);
+    try {
+      const known = readRecord(root, step.name);
+      const inputs = digestInputs([...SHARED_INPUTS, ...step.inputs]);
+      if (!force && known?.inputs === inputs && known.files.every((file) => isIntact(root, file)))
+        return tell('up to date');
+      const notes: string[] = [];
+      await make(step, { root, inputs, note: (text) => notes.push(text) });
+      const { files } = readRecord(root, step.name)!;
+      const size = files.reduce((sum, file) => sum + file.bytes, 0) / 1e6;
+      const seconds = (performance.now() - started) / 1000;
+      tell([`${files.length} files, ${size.toFixed(1)} MB in ${seconds.toFixed(1)} s`, ...notes].join('; '));
+    } catch (cause) {
+      tell('failed');
+      throw new Error(`${step.name}: ${cause instanceof Error ? cause.message : cause}`, { cause });
+    }
+  }
 }
 
-function collectOutput(log: (line: string) => void) {
+/** Lets so many pieces of work go on at once; the others wait in the order in which they came. */
+function createTurns(most: number) {
+  const waiting: (() => void)[] = [];
+  let busy = 0;
+  return async (work: () => Promise<void>): Promise<void> => {
+    if (busy === most) await new Promise<void>((free) => waiting.push(free));
+    else busy++;
+    try {
+      await work();
+    } finally {
+      const next = waiting.shift();
+      if (next) next();
+      else busy--;
+    }
+  };
+}
+
+/** Runs a step and writes its files once all are there. */
+export async function makeStep(step: DataStep, { root, inputs, note }: StepTask): Promise<void> {
+  const { output, contents, files } = collectOutput(note);
+  await step.run(output);
+  const known = readRecord(root, step.name);
+  for (const file of files) writeWhole(join(root, file.path), contents.get(file.path)!);
+  const kept = new Set(files.map((file) => file.path));
+  for (const old of known?.files ?? []) if (!kept.has(old.path)) rmSync(join(root, old.path), { force: true });
+  writeWhole(recordPath(root, step.name), JSON.stringify({ inputs, files } satisfies StepRecord));
+}
+
+function collectOutput(note: (text: string) => void) {
   const contents = new Map<string, Buffer>();
   const files: WrittenFile[] = [];
   function add(path: string, content: Content, place: Partial<WrittenFile> = {}): void {
@@ -111,7 +165,7 @@ function collectOutput(log: (line: string) => void) {
     packageFile: (icao, path, apiPath, content, more) =>
       add(`build/packages/${icao}/${path}`, content, { icao, ...(apiPath && { apiPath }), ...more }),
     hostFile: (path, content) => add(`${HOST_FILES}/${path}`, content),
-    note: (text) => log(`  ${text}`),
+    note,
   };
   return { output, contents, files };
 }

@@ -4,6 +4,7 @@ import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
+import { airportStepNames } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { writeGlb } from './glb';
@@ -27,6 +28,7 @@ export const modelExportStep: DataStep = {
     'app/src/scene/blocks',
     ...AIRPORTS.map(({ icao }) => dataOf(icao)),
   ],
+  after: airportStepNames(...AIRPORTS.map(({ icao }) => icao)),
   run(output) {
     for (const { icao, build } of AIRPORTS) {
       const { model_export: file, default_scenario: scenario } = SCENE_CAPABILITIES[icao];

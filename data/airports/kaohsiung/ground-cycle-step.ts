@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../../lib/sources';
 import type { DataStep } from '../../lib/steps';
+import { airportStepNames } from '../airports-step';
 import { buildKaohsiungApron } from './apron';
 import { planGroundCycle } from './ground-cycle';
 
@@ -18,6 +19,7 @@ export const groundCycleStep: DataStep = {
     'app/src/ground',
     'app/src/scene/blocks',
   ],
+  after: airportStepNames('RCKH'),
   run(output) {
     const cycle = planGroundCycle(buildKaohsiungApron(JSON.parse(readFileSync(join(REPOSITORY, AIRPORT), 'utf8'))));
     output.staticFile('data/kaohsiung-ground-cycle.json', cycle);

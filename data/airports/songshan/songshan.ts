@@ -3,7 +3,7 @@ import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { grow, ribbons } from '../../lib/offset';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
-import { checkGates } from '../gate-check';
+import { checkGates, crewCheckOf } from '../gate-check';
 import { besideStop } from '../gate-geometry';
 import { rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
@@ -148,11 +148,12 @@ const plan: AirportPlan = {
 
 export function buildSongshanData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
+  const checkCrew = crewCheckOf(data);
   const takesLong787 = (ref: string) => {
     const with787 = parked.map((place) =>
       place.gate.candidate_stands?.[0] === ref ? { ...place, largest: LONG_787 } : place,
     );
-    return checkGates(data, with787).faults.length === 0;
+    return checkGates(data, with787, [], checkCrew).faults.length === 0;
   };
   const forecourt = grow(forecourtSurfaces(), KIOSK_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);

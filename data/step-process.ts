@@ -1,0 +1,15 @@
+import { makeStep } from './lib/steps';
+import type { StepReply, StepRequest } from './step-processes';
+import { steps } from './steps';
+
+// A process of step-processes.ts: makes one step after another, and ends when nobody can ask it any more.
+process.on('message', async ({ name, root, inputs }: StepRequest) => {
+  const reply: StepReply = { notes: [] };
+  try {
+    const step = steps.find((one) => one.name === name)!;
+    await makeStep(step, { root, inputs, note: (text) => reply.notes.push(text) });
+  } catch (error) {
+    reply.error = error;
+  }
+  process.send!(reply);
+});

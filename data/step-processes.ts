@@ -1,0 +1,46 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { availableParallelism, totalmem } from 'node:os';
+import { join } from 'node:path';
+import { type RunOptions, runSteps } from './lib/steps';
+import { steps } from './steps';
+
+const SCRIPT = join(import.meta.dirname, 'step-process.ts');
+const MEMORY_A_STEP = 1.5e9; // the largest takes half of it; the rest is for everything else on the machine
+
+export type StepRequest = { name: string; root: string; inputs: string };
+export type StepReply = { notes: string[]; error?: unknown };
+
+/** Makes the data whose sources changed, with as many steps side by side as the machine has cores and memory for. */
+export async function makeData(options: Pick<RunOptions, 'force' | 'only' | 'log'> = {}): Promise<void> {
+  const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_A_STEP)));
+  const idle: ChildProcess[] = [];
+  try {
+    await runSteps(steps, {
+      ...options,
+      atOnce,
+      async make({ name }, { root, inputs, note }) {
+        // Like this process, it can read TypeScript. It takes one step after another, as its start takes a second.
+        const child = idle.pop() ?? fork(SCRIPT, { serialization: 'advanced' });
+        const { notes, error } = await ask(child, { name, root, inputs });
+        idle.push(child);
+        if (error) throw error;
+        notes.forEach(note);
+      },
+    });
+  } finally {
+    for (const child of idle) child.disconnect();
+  }
+}
+
+function ask(child: ChildProcess, request: StepRequest): Promise<StepReply> {
+  return new Promise((resolve, reject) => {
+    const end = (code: number | null, signal: string | null) =>
+      reject(new Error(`its process ended early (${signal ?? code})`));
+    child.once('exit', end);
+    child.once('message', (reply) => {
+      child.off('exit', end);
+      resolve(reply as StepReply);
+    });
+    child.send(request);
+  });
+}
