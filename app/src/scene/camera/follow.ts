@@ -1,31 +1,18 @@
 import { type Object3D, type PerspectiveCamera, Vector3 } from 'three';
+import { flightLabel } from '../../flights/flight-identity';
 import type { SceneFeature } from '../contracts/scene-data';
+import { featureDisplayName } from '../contracts/scene-model';
+import type { SceneThing, ThingKind, ThingSource } from '../contracts/thing';
+import { nationalTrainName } from '../selection/national-train';
 import type { StandingScene } from '../start/scene-context';
 import type { SceneControls } from './orbit-controls';
 
-export type FollowKind =
-  | 'flight'
-  | 'parked'
-  | 'scheduled-apron'
-  | 'observation'
-  | 'taichung-simulation'
-  | 'runway-demo'
-  | 'context-aircraft'
-  | 'bus'
-  | 'feature'
-  | 'metroStation'
-  | 'metroEntrance'
-  | 'apmStation'
-  | 'apm'
-  | 'metro'
-  | 'nationalTrain';
-export type FollowTarget = { kind: FollowKind; id: string };
 export type RememberedView = { position: Vector3; target: Vector3; topView: boolean };
 
 export type FollowController = {
-  readonly target: FollowTarget | null;
+  readonly target: SceneThing | null;
   isFollowing(kind: string, id: string): boolean;
-  start(kind: FollowKind, id: string): void;
+  start(thing: SceneThing): void;
   /** Keeps a view of the followed thing for `restoreView`; the first one stays unless `replace` is set. */
   rememberView(position: Vector3, target: Vector3, topView?: boolean, replace?: boolean): void;
   restoreView(): RememberedView | null;
@@ -37,18 +24,13 @@ export type FollowController = {
 export type FollowControllerOptions = {
   camera: PerspectiveCamera;
   controls: SceneControls;
-  resolve(target: FollowTarget): Vector3 | null;
-  onChange(target: FollowTarget | null): void;
+  /** The camera follows something else, or nothing any more. */
+  onChange(): void;
 };
 
 /** Carries the camera along with one moving or standing thing. While that is out of sight, the camera stays. */
-export function createFollowController({
-  camera,
-  controls,
-  resolve,
-  onChange,
-}: FollowControllerOptions): FollowController {
-  let target: FollowTarget | null = null;
+export function createFollowController({ camera, controls, onChange }: FollowControllerOptions): FollowController {
+  let target: SceneThing | null = null;
   let isPlaced = false;
   const place = new Vector3(); // where the target was last seen
   const movement = new Vector3();
@@ -56,7 +38,7 @@ export function createFollowController({
   let view: { offset: Vector3; topView: boolean; remembered: boolean } | null = null;
 
   function update(): Vector3 | null {
-    const current = target && resolve(target);
+    const current = target?.position();
     if (!current) return null;
     movement.copy(current).sub(isPlaced ? place : controls.target);
     place.copy(current);
@@ -71,10 +53,9 @@ export function createFollowController({
       return target;
     },
     isFollowing: (kind, id) => target?.kind === kind && target.id === id,
-    start(kind, id) {
-      const next = { kind, id };
-      onChange(next);
-      target = next;
+    start(thing) {
+      onChange();
+      target = thing;
       isPlaced = false;
       view = { offset: camera.position.clone().sub(controls.target), topView: false, remembered: false };
       update();
@@ -88,7 +69,7 @@ export function createFollowController({
       return { position: place.clone().add(view.offset), target: place.clone(), topView: view.topView };
     },
     stop() {
-      onChange(null);
+      onChange();
       target = null;
       isPlaced = false;
       view = null;
@@ -96,12 +77,6 @@ export function createFollowController({
     update,
   };
 }
-
-export type FollowTargets = {
-  /** Where a target is now, valid until the next question; none while it is not on the screen. */
-  followTargetPosition(target: { kind: string; id: string }): Vector3 | null;
-  followTargetAircraft(target: { kind: string; id: string }): Object3D | null;
-};
 
 type Finder<Found> = (context: StandingScene, id: string) => Found | null | undefined;
 
@@ -115,7 +90,9 @@ export const focusPoint = ({ center: [x, z], focus_height, kind }: SceneFeature)
 const shownPosition = (object: Object3D | null | undefined, isShown: boolean | undefined) =>
   object && isShown ? object.position : null;
 
-const POSITIONS: Record<FollowKind, Finder<Vector3>> = {
+type TabledKind = Exclude<ThingKind, 'bus'>;
+
+const POSITIONS: Record<TabledKind, Finder<Vector3>> = {
   flight: ({ layers, aircraftGroup }, id) => (aircraftGroup.visible ? layers.traffic?.followPosition(id) : null),
   parked({ layers, aircraftGroup }, id) {
     const aircraft = layers.traffic?.parked.get(id)?.object;
@@ -126,7 +103,6 @@ const POSITIONS: Record<FollowKind, Finder<Vector3>> = {
   'taichung-simulation': ({ layers }) => layers.simulation?.followPosition(),
   'runway-demo': contextAircraftPosition,
   'context-aircraft': contextAircraftPosition,
-  bus: ({ layers }, id) => layers.coaches?.followPosition(id),
   feature({ featureIndex }, id) {
     const feature = featureIndex.get(id);
     return feature && focusPoint(feature);
@@ -159,7 +135,7 @@ const POSITIONS: Record<FollowKind, Finder<Vector3>> = {
     nationalRail?.root.visible ? nationalRail.activeTrains.get(id)?.labelPosition : null,
 };
 
-const AIRCRAFT: Partial<Record<FollowKind, Finder<Object3D>>> = {
+const AIRCRAFT: Partial<Record<TabledKind, Finder<Object3D>>> = {
   flight: ({ layers }, id) => layers.traffic?.flights.get(id)?.object,
   parked: ({ layers }, id) => layers.traffic?.parked.get(id)?.object,
   'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.aircraft.get(id)?.object,
@@ -184,9 +160,58 @@ export function withId<Item extends { id: string }>(items: readonly Item[] | und
   return undefined;
 }
 
-export function createFollowTargets(context: StandingScene): FollowTargets {
-  return {
-    followTargetPosition: ({ kind, id }) => (POSITIONS[kind as FollowKind] ?? POSITIONS.metro)(context, id) ?? null,
-    followTargetAircraft: ({ kind, id }) => AIRCRAFT[kind as FollowKind]?.(context, id) ?? null,
-  };
+const NAMES: Record<TabledKind, (context: StandingScene, id: string) => string | null | undefined> = {
+  'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followName(id),
+  feature({ featureIndex, model }, id) {
+    const feature = featureIndex.get(id);
+    return feature && featureDisplayName(model, feature);
+  },
+  metroStation({ metroData }, id) {
+    const name = withId(metroData.stations, id)?.name ?? id;
+    return name.endsWith('站') ? name : `${name}站`;
+  },
+  metroEntrance({ metroData }, id) {
+    const entrance = withId(metroData.entrances, id);
+    return `${entrance?.station || 'R4'} 出口 ${entrance?.ref || id}`;
+  },
+  apmStation: ({ layers }, id) => layers.apm?.stations.get(id)?.name,
+  'runway-demo': contextAircraftName,
+  'context-aircraft': contextAircraftName,
+  parked: ({ layers }, id) => `${layers.traffic?.parked.get(id)?.flight?.code || id} · 推估模型`,
+  apm({ layers }, id) {
+    const label = layers.apm?.trains.get(id)?.userData['label'] as HTMLElement | undefined;
+    return label?.textContent || '桃園機場 航廈電車';
+  },
+  'taichung-simulation': ({ layers }) => layers.simulation?.name(),
+  observation: ({ layers }, id) => layers.observations?.name(id),
+  flight({ layers }, id) {
+    const flight = layers.traffic?.flights.get(id);
+    return flight && flightLabel(flight);
+  },
+  nationalTrain: ({ layers: { nationalRail } }, id) =>
+    nationalTrainName(nationalRail?.root.visible ? nationalRail.activeTrains.get(id) : undefined),
+  metro({ layers }, id) {
+    const train = layers.metro?.trains.get(id);
+    return train?.label?.textContent || train?.report?.vehicle_no;
+  },
+};
+
+function contextAircraftName({ layers }: StandingScene, id: string): string | undefined {
+  return layers.apronContext?.followName?.(id);
 }
+
+/** The things of layers that have not named theirs yet. */
+export const tabledThings = (context: StandingScene): ThingSource[] =>
+  (Object.keys(POSITIONS) as TabledKind[]).map((kind) => ({
+    kind,
+    find: (id) => ({
+      kind,
+      id,
+      name: () => NAMES[kind](context, id) || id,
+      position: () => POSITIONS[kind](context, id) ?? null,
+      aircraft: () => AIRCRAFT[kind]?.(context, id) ?? null,
+      isGone: () => false,
+      card: () => null,
+      viewM: 350,
+    }),
+  }));

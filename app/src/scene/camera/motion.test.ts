@@ -3,6 +3,7 @@ import { Group, type Object3D, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createSceneContext } from '../composition/create-context';
 import type { FollowCandidate } from '../contracts/follow-candidate';
+import { findThing } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';
 import { solveCameraFraming } from './framing';
@@ -130,7 +131,7 @@ test('an overview flies to its framing, and is fitted anew when the screen turns
 
 test('a selected aircraft is carried to half of the view, also while it moves on; a far point ends the follow', () => {
   const { motion, follow, controls, session } = context;
-  motion.beginFollow('flight', 'A');
+  motion.beginFollow(findThing(context.things, { kind: 'flight', id: 'A' }));
   expect(text('view-name')).toBe('CI100');
   motion.moveCamera(aircraft.position.toArray());
   frame(500);
@@ -168,7 +169,7 @@ test('a selected aircraft is carried to half of the view, also while it moves on
 });
 
 test('a building is followed at its own height, and named in the bar', () => {
-  context.motion.beginFollow('feature', 'T1');
+  context.motion.beginFollow(findThing(context.things, { kind: 'feature', id: 'T1' }));
   context.motion.moveCamera([100, 0, -200], 650);
   frame(1000);
   expect(text('follow-target')).toBe('跟隨中 · 第一航廈');

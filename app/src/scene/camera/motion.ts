@@ -1,9 +1,10 @@
 import { Spherical, Vector3 } from 'three';
 import { AIRPORT_OVERVIEW_CANDIDATES, type FollowCandidate } from '../contracts/follow-candidate';
+import { findThing, type SceneThing, type ThingKind } from '../contracts/thing';
+import type { Chosen } from '../selection/chosen';
 import type { SelectionOperations } from '../selection/selection';
 import type { FollowedScene, SceneSession } from '../start/scene-context';
-import type { FollowKind } from './follow';
-import { createFollowStatus, nameOfFollowed } from './follow-status';
+import { createFollowStatus } from './follow-status';
 import { fitCameraDistance } from './framing';
 import type { OverviewMode } from './overview';
 
@@ -31,11 +32,14 @@ export type CameraMotion = {
   applyCameraView(view: CameraView): void;
   applyAircraftView(): void;
   showAirportOverview(mode: OverviewMode, animate?: boolean): void;
-  /** Without a kind it only ends the current follow and its movements. */
-  beginFollow(kind?: FollowKind, id?: string): void;
+  readonly followed: SceneThing | null;
+  /** Without a thing it only ends the current follow and its movements. */
+  beginFollow(thing?: SceneThing): void;
   stopFollow(): void;
   restoreFollowView(): void;
   updateFollowStatus(): void;
+  /** In the page's top bar; without a name, the airport's. */
+  nameView(name?: string): void;
   listFollowCandidates(): FollowCandidate[];
   selectCarouselCandidate(candidate: FollowCandidate): boolean;
   /** Marks what the action changes as the program's doing, so that the flight tour goes on. */
@@ -56,17 +60,20 @@ export function setTopView(session: SceneSession, on: boolean): void {
   document.getElementById('top-view')?.classList.toggle('active', on);
 }
 
-export function createCameraMotion(context: FollowedScene, selection: () => SelectionOperations): CameraMotion {
+/** What the camera does also changes what is chosen. It is created later, and looked up when it is needed. */
+type Choosing = { selection: SelectionOperations; chosen: Chosen };
+
+export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
   const { airport, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
-  const { follow, followTargets } = context;
-  const { followTargetPosition, followTargetAircraft } = followTargets;
+  const { follow, things } = context;
+  const closeDetail = () => choosing().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
 
-  function showViewName(text: string): void {
+  function nameView(name = data.meta.name): void {
     const line = document.getElementById('view-name');
-    if (line) line.textContent = text;
+    if (line) line.textContent = name;
   }
-  const nameView = (name: string) => showViewName(`${data.meta.name} · ${name}`);
+  const nameAirportView = (name: string) => nameView(`${data.meta.name} · ${name}`);
 
   /** Ends everything that moves the camera by itself, except following. */
   function takeCamera({ keepLocationFollow = false } = {}): void {
@@ -92,13 +99,13 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     camera.updateProjectionMatrix();
   }
 
-  function beginFollow(kind?: FollowKind, id = ''): void {
+  function beginFollow(thing?: SceneThing): void {
     takeCamera();
     follow.stop();
     session.cameraTween = null;
-    if (kind) {
-      follow.start(kind, id);
-      showViewName(nameOfFollowed(context, { kind, id })); // or it would go on naming what was seen before
+    if (thing) {
+      follow.start(thing);
+      nameView(thing.name()); // or it would go on naming what was seen before
     }
     session.towerPlayer?.refresh();
   }
@@ -119,13 +126,13 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
   ) => {
     takeCamera({ keepLocationFollow });
     const point = new Vector3(x, y, z);
-    const followed = follow.target && followTargetPosition(follow.target);
+    const followed = follow.target?.position() ?? null;
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
     const direction = seenFrom ? new Vector3(...seenFrom) : camera.position.clone().sub(controls.target);
     direction.normalize();
-    const aircraft = follow.target && isAtTarget ? followTargetAircraft(follow.target) : null;
+    const aircraft = (isAtTarget && follow.target?.aircraft?.()) || null;
     const views = layers.aircraftViews;
     if (aircraft && views?.airport) {
       const pose = views.airportPose();
@@ -181,9 +188,9 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     }
     gestures.cancel();
     takeCamera();
-    nameView(name);
+    nameAirportView(name);
     stopFollow();
-    selection().closeDetail();
+    closeDetail();
     setTopView(session, false);
     const to = new Vector3(...position);
     const targetTo = new Vector3(...target);
@@ -197,7 +204,7 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
 
   /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
-    const place = follow.target && followTargetPosition(follow.target);
+    const place = follow.target?.position();
     if (!place) return;
     const before = session.cameraTween;
     moveCamera(place.toArray(), AIRCRAFT_DISTANCE_M, true);
@@ -216,10 +223,10 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
     layers.deviceLocation?.pauseFollow();
     intro.cancel(true);
     stopFollow();
-    selection().closeDetail();
+    closeDetail();
     overview.go(mode, performance.now(), animate);
     setTopView(session, mode === 'top');
-    nameView(mode === 'top' ? '俯視全區' : '全區視角');
+    nameAirportView(mode === 'top' ? '俯視全區' : '全區視角');
   }
 
   function restoreFollowView(): void {
@@ -257,8 +264,8 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
   }
 
   function clearSelections(): void {
-    session.selection = null;
-    selection().clearSelectionHighlight();
+    choosing().chosen.leave();
+    choosing().selection.clearSelectionHighlight();
     layers.traffic?.clearSelection();
     layers.apronContext?.clearSelection();
     layers.metro?.clearSelection();
@@ -271,13 +278,14 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
-    const place = followTargetPosition({ kind, id })?.toArray();
+    const thing = findThing(things, { kind: kind as ThingKind, id });
+    const place = thing?.position()?.toArray();
     if (!place) return false;
     const position = camera.position.clone();
     const target = controls.target.clone();
-    beginFollow(kind as FollowKind, id);
+    beginFollow(thing);
     clearSelections();
-    selection().closeDetail();
+    closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);
     moveCamera(place, AIRCRAFT_DISTANCE_M, true);
@@ -296,6 +304,10 @@ export function createCameraMotion(context: FollowedScene, selection: () => Sele
   }
 
   return {
+    get followed() {
+      return follow.target;
+    },
+    nameView,
     moveCamera,
     applyCameraView,
     applyAircraftView,

@@ -3,6 +3,7 @@ import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
 import { joinFixedBridges } from '../blocks/airfield/joined-bridges';
+import { findThing } from '../contracts/thing';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { followCallbacks } from './follows';
@@ -63,7 +64,7 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
     onGate: (gate) => selectGate(context, gate),
     onSelect(id, { trackable = true } = {}) {
       selectFromLayer(context, 'traffic', {
-        selection: { type: 'flight', id },
+        selection: trafficFollowTarget(id) ?? { kind: 'flight', id },
         follow: trafficFollowTarget(id, trackable),
       });
     },
@@ -92,9 +93,9 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
     getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
     isFollowing,
     onFollow,
-    onSelect: () => selectFromLayer(context, 'apronContext', { selection: { type: 'context-aircraft' } }),
+    onSelect: () => selectFromLayer(context, 'apronContext', { selection: { kind: 'context-aircraft', id: '' } }),
     onDemoFollow() {
-      motion.beginFollow('runway-demo', 'RUNWAY-DEMO');
+      motion.beginFollow(findThing(context.things, { kind: 'runway-demo', id: 'RUNWAY-DEMO' }));
       motion.updateFollowStatus();
     },
     onDemoStop() {
@@ -122,8 +123,8 @@ export function addApronEstimates(context: SceneContext, layout: KaohsiungStandL
     getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
     ...followCallbacks(context, 'apronEstimates'),
     onSelect(id) {
-      const follow = { kind: 'scheduled-apron', id } as const;
-      selectFromLayer(context, 'apronEstimates', { selection: { type: 'scheduled-apron', id }, follow });
+      const selection = { kind: 'scheduled-apron', id } as const;
+      selectFromLayer(context, 'apronEstimates', { selection, follow: selection });
     },
     onClose: selection.closeDetail,
   });

@@ -1,12 +1,14 @@
 import { Group } from 'three';
 import { createCameraChangeDetector } from '../camera/change';
-import { createFollowController, createFollowTargets } from '../camera/follow';
+import { createFollowController, tabledThings } from '../camera/follow';
 import { createGestureAdapter } from '../camera/gestures';
 import { createIntroCamera } from '../camera/intro';
 import { createCameraMotion } from '../camera/motion';
 import { createOverviewCamera } from '../camera/overview';
 import { createLabelLayout } from '../labels/layout';
 import type { SceneStage } from '../render/renderer';
+import { createChosen } from '../selection/chosen';
+import { createDetailCard } from '../selection/detail-card';
 import { createSelection } from '../selection/selection';
 import type { SceneContext, SceneLayers, SceneSession, StandingScene } from '../start/scene-context';
 import type { LastingInputs } from '../start/scene-inputs';
@@ -47,6 +49,7 @@ export function createSceneContext(foundation: Foundation): SceneContext {
     nightLights,
     layers,
     session,
+    things: [],
     searchItems: [],
     mapLabels: [],
     gestures: createGestureAdapter({
@@ -66,18 +69,33 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   };
 
   // One record grows step by step, so that every operation also sees what later steps of the start put into it.
-  const followTargets = createFollowTargets(shared);
+  shared.things.push(...tabledThings(shared));
   const follow = createFollowController({
     camera,
     controls,
-    resolve: followTargets.followTargetPosition,
     onChange() {
       if (!session.runtimeChange) layers.flightCarousel?.pause();
     },
   });
-  const followed = Object.assign(shared, { followTargets, follow });
-  // Camera and selection work on one another: the camera looks the selection up when it needs it.
-  const steered = Object.assign(followed, { motion: createCameraMotion(followed, () => context.selection) });
+  const followed = Object.assign(shared, { follow });
+  const motion = createCameraMotion(followed, () => context);
+  const steered = Object.assign(followed, {
+    motion,
+    chosen: createChosen({
+      sources: shared.things,
+      motion,
+      card: createDetailCard(),
+      session,
+      onClose: () => context.selection.closeDetail(),
+      onTake() {
+        context.selection.clearSelectionHighlight();
+        layers.traffic?.clearSelection();
+        layers.apronContext?.clearSelection();
+        layers.metro?.clearSelection();
+        layers.apm?.clearSelection();
+      },
+    }),
+  });
   const context: SceneContext = Object.assign(steered, { selection: createSelection(steered) });
   return context;
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft/aircraft-model';
+import { findThing } from '../contracts/thing';
 import { openTestScene } from '../start/scene-context.fixture';
 import { addDetailLevels } from './detail-levels';
 
@@ -19,10 +20,10 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
     return layers.visualLod!.stats.far === 1;
   };
   expect(isFar()).toBe(true);
-  session.selection = { type: 'simulation' };
+  session.selection = { kind: 'taichung-simulation', id: 'RCMQ-SIM' };
   expect(isFar()).toBe(false);
   session.selection = null;
   expect(isFar()).toBe(true);
-  follow.start('taichung-simulation', 'RCMQ-SIM');
+  follow.start(findThing(context.things, { kind: 'taichung-simulation', id: 'RCMQ-SIM' })!);
   expect(isFar()).toBe(false);
 });

@@ -71,30 +71,18 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     height,
     isFocused: (object) =>
       object === followedAircraft(context) ||
-      (object.userData['taichungSimulation'] && context.session.selection?.type === 'simulation') ||
+      (object.userData['taichungSimulation'] && context.session.selection?.kind === 'taichung-simulation') ||
       FOCUS_KEYS.some((key) => isInFocus(context, object.userData[key])),
   });
   releaseOnLeave(layers.visualLod);
   return governor;
 }
 
-/** Under these an object carries the id by which it is selected or followed. */
+/** Under these an object carries the id by which it is chosen or followed. */
 const FOCUS_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'featureId'];
-const AIRCRAFT_PREFIXES = ['FLIGHT-', 'PARKED-'];
 
 /** Asked for every object of a frame, so it makes no texts. */
-function isInFocus({ session, follow }: SceneContext, id: unknown): boolean {
-  return typeof id === 'string' && (isNamedBy(session.selection?.id, id) || isNamedBy(follow.target?.id, id));
-}
+const isInFocus = ({ session, follow }: SceneContext, id: unknown): boolean =>
+  typeof id === 'string' && (session.selection?.id === id || follow.target?.id === id);
 
-function isNamedBy(name: string | undefined, id: string): boolean {
-  if (name === undefined || name === id) return name === id;
-  return (
-    name.endsWith(id) &&
-    AIRCRAFT_PREFIXES.some((prefix) => name.length === prefix.length + id.length && name.startsWith(prefix))
-  );
-}
-
-export function followedAircraft({ follow, followTargets }: SceneContext): Object3D | null {
-  return follow.target && followTargets.followTargetAircraft(follow.target);
-}
+export const followedAircraft = ({ follow }: SceneContext): Object3D | null => follow.target?.aircraft?.() ?? null;

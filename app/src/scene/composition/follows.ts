@@ -1,9 +1,9 @@
 import type { Vector3 } from 'three';
-import type { FollowTarget } from '../camera/follow';
+import { findThing, type ThingKey } from '../contracts/thing';
 import type { SceneContext, SceneLayers } from '../start/scene-context';
 
 type FollowRule = {
-  target(id: string): FollowTarget;
+  target(id: string): ThingKey;
   position(layers: SceneLayers, id: string): Vector3 | null | undefined;
   distanceM: number;
   /** Without a position, follow and wait for it; otherwise nothing happens. */
@@ -14,11 +14,6 @@ type FollowRule = {
 
 /** The buttons "follow" of the layers' detail cards. */
 const RULES = {
-  coaches: {
-    target: (id) => ({ kind: 'bus', id }),
-    position: (layers, id) => layers.coaches?.followPosition(id),
-    distanceM: 230,
-  },
   traffic: {
     target: (id) => ({ kind: 'flight', id }),
     position: ({ traffic }, id) => traffic?.followPosition(id) && traffic.flights.get(id)?.object.position,
@@ -65,7 +60,7 @@ const RULES = {
 export type FollowingLayer = keyof typeof RULES;
 
 /** What a layer is told about the camera that may follow one of its things, and how it asks for that. */
-export function followCallbacks({ follow, motion, layers, session }: SceneContext, layer: FollowingLayer) {
+export function followCallbacks({ follow, motion, things, layers, session }: SceneContext, layer: FollowingLayer) {
   const { target, position, distanceM, waits, keepsCard }: FollowRule = RULES[layer];
 
   function isFollowing(id = ''): boolean {
@@ -81,12 +76,12 @@ export function followCallbacks({ follow, motion, layers, session }: SceneContex
     }
     const place = position(layers, id);
     if (!place && !waits) return;
-    const { kind, id: targetId } = target(id);
+    const thing = findThing(things, target(id))!;
     if (keepsCard) {
-      follow.start(kind, targetId);
+      follow.start(thing);
       session.towerPlayer?.refresh();
     } else {
-      motion.beginFollow(kind, targetId);
+      motion.beginFollow(thing);
     }
     if (place) motion.moveCamera(place.toArray(), distanceM, true);
     motion.updateFollowStatus();

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { Object3D, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { FollowTarget } from '../camera/follow';
+import type { ThingKey } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { followCallbacks } from './follows';
 import { selectFromLayer, trafficFollowTarget } from './selections';
 
 let calls: string[];
-let target: FollowTarget | null;
+let target: ThingKey | null;
 beforeEach(() => {
   calls = [];
   target = null;
@@ -19,7 +19,10 @@ function createScene() {
   const clearing = (name: string) => ({ clearSelection: note(`clear ${name}`) });
   const aircraft = new Object3D();
   aircraft.position.set(10, 20, 30);
+  const kinds = ['flight', 'runway-demo', 'metro'] as const;
   const context = {
+    things: kinds.map((kind) => ({ kind, find: (id: string) => `${kind} ${id}` })),
+    chosen: { leave() {} },
     session: { selection: null, towerPlayer: null },
     follow: {
       isFollowing: (kind: string, id: string) => target?.kind === kind && target.id === id,
@@ -46,16 +49,13 @@ function createScene() {
   return context as unknown as SceneContext;
 }
 
-test('a selected coach is followed first, then takes back every other selection and panel', () => {
-  document.body.innerHTML = '<section id="metro-panel"></section><section id="layer-panel"></section>';
+test('a selected train is followed first, then takes back every other selection and panel', () => {
+  document.body.innerHTML = '<section id="apm-panel"></section><section id="layer-panel"></section>';
   const context = createScene();
-  selectFromLayer(context, 'coaches', {
-    selection: { type: 'bus-vehicle', id: '9' },
-    follow: { kind: 'bus', id: '9' },
-  });
-  expect(calls).toEqual(['begin bus 9', 'tint', 'clear traffic', 'clear metro', 'clear apm', 'status']);
-  expect(context.session.selection).toEqual({ type: 'bus-vehicle', id: '9' });
-  expect(document.getElementById('metro-panel')!.hidden).toBe(true);
+  selectFromLayer(context, 'metro', { selection: { kind: 'metro', id: '9' }, follow: { kind: 'metro', id: '9' } });
+  expect(calls).toEqual(['begin metro 9', 'tint', 'clear traffic', 'clear metro', 'clear apm']);
+  expect(context.session.selection).toEqual({ kind: 'metro', id: '9' });
+  expect(document.getElementById('apm-panel')!.hidden).toBe(true);
   expect(document.getElementById('layer-panel')!.hidden).toBe(false);
 });
 

@@ -1,23 +1,13 @@
-import type { FollowKind } from '../camera/follow';
-import type { SceneSelection } from '../selection/selection';
+import { findThing, type ThingKey } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 
 type SelectingLayer =
-  | 'coaches'
-  | 'traffic'
-  | 'apronContext'
-  | 'metro'
-  | 'apm'
-  | 'apronEstimates'
-  | 'observations'
-  | 'simulation'
-  | 'deviceLocation';
+  'traffic' | 'apronContext' | 'metro' | 'apm' | 'apronEstimates' | 'observations' | 'simulation' | 'deviceLocation';
 type ClearedLayer = 'traffic' | 'metro' | 'apm' | 'apronContext';
 type SelectionRule = { clears: readonly ClearedLayer[]; hides?: readonly string[]; refreshesStatus?: boolean };
 
 /** One thing is selected at a time: what a layer's selection takes back from the others. */
 const RULES = {
-  coaches: { clears: ['traffic', 'metro', 'apm'], hides: ['metro-panel', 'apm-panel'], refreshesStatus: true },
   traffic: { clears: ['metro', 'apm'], hides: ['apm-panel', 'metro-panel'] },
   apronContext: { clears: ['traffic', 'metro', 'apm'], hides: ['metro-panel'] },
   metro: { clears: ['traffic', 'metro', 'apm'], hides: ['apm-panel'] },
@@ -29,19 +19,20 @@ const RULES = {
 } satisfies Record<SelectingLayer, SelectionRule>;
 
 export type LayerSelection = {
-  selection: SceneSelection | null;
+  selection: ThingKey | null;
   /** What the camera then follows; without it, it only stops following. */
-  follow?: { kind: FollowKind; id: string } | undefined;
+  follow?: ThingKey | undefined;
 };
 
 /** Called by a layer when something of it was selected. */
 export function selectFromLayer(
-  { motion, session, selection: operations, layers }: SceneContext,
+  { motion, session, selection: operations, chosen, things, layers }: SceneContext,
   layer: SelectingLayer,
   { selection, follow }: LayerSelection,
 ): void {
   const { clears, hides = [], refreshesStatus }: SelectionRule = RULES[layer];
-  if (selection) motion.beginFollow(follow?.kind, follow?.id);
+  chosen.leave();
+  if (selection) motion.beginFollow(follow && findThing(things, follow));
   else motion.stopFollow();
   session.selection = selection;
   operations.clearSelectionHighlight();

@@ -48,7 +48,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     onLocate,
     onSelect({ id }, follows) {
       const follow = follows ? ({ kind: 'observation', id } as const) : undefined;
-      selectFromLayer(context, 'observations', { selection: { type: 'observation', id }, follow });
+      selectFromLayer(context, 'observations', { selection: { kind: 'observation', id }, follow });
       const place = follows && layers.observations?.followPosition(id);
       if (place) motion.moveCamera(place.toArray(), NEAR_M, true);
     },
@@ -75,7 +75,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     onLocate,
     onSelect(point) {
       const follow = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
-      selectFromLayer(context, 'simulation', { selection: { type: 'simulation' }, follow });
+      selectFromLayer(context, 'simulation', { selection: follow, follow });
       motion.moveCamera(point, NEAR_M, true);
       motion.updateFollowStatus();
     },

@@ -3,8 +3,8 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import { createCoachLayer } from '../../transit/buses/coach-layer';
 import type { MetroSelectionKind } from '../../transit/kit/metro-layer';
 import { createTrainOverlapCuller } from '../../transit/kit/train-overlaps';
-import type { FollowKind } from '../camera/follow';
 import { selectMetroLayer } from '../contracts/providers';
+import type { ThingKey, ThingKind } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 import { followCallbacks } from './follows';
@@ -20,10 +20,10 @@ const METRO_FOLLOWS = {
   train: 'metro',
   entrance: 'metroEntrance',
   station: 'metroStation',
-} satisfies Record<MetroSelectionKind, FollowKind>;
+} satisfies Record<MetroSelectionKind, ThingKind>;
 
 export function addCoaches(context: SceneContext): void {
-  const { data, model, camera, busNetwork, layers, motion, selection } = context;
+  const { data, model, camera, busNetwork, layers, things, chosen } = context;
   layers.coaches = createCoachLayer({
     airport: model,
     frame: data.meta,
@@ -31,17 +31,9 @@ export function addCoaches(context: SceneContext): void {
     network: busNetwork,
     fetcher: appFetch,
     labels: document.getElementById('labels'),
-    detail: document.getElementById('detail'),
-    onFocus: motion.moveCamera,
-    onClose: selection.closeDetail,
-    onSelect(id) {
-      selectFromLayer(context, 'coaches', {
-        selection: { type: 'bus-vehicle', id },
-        follow: { kind: 'bus', id },
-      });
-    },
-    onFollow: followCallbacks(context, 'coaches').onFollow,
+    choose: chosen.choose,
   });
+  things.unshift(...layers.coaches.things);
 }
 
 export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
@@ -60,10 +52,8 @@ export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPai
     roadObjects: departureRoad ? [departureRoad] : [],
     onClose: selection.closeDetail,
     onSelect(kind, id) {
-      selectFromLayer(context, 'metro', {
-        selection: { type: 'metro', kind, id },
-        follow: { kind: METRO_FOLLOWS[kind], id },
-      });
+      const selection = { kind: METRO_FOLLOWS[kind], id };
+      selectFromLayer(context, 'metro', { selection, follow: selection });
     },
     onFollow: followCallbacks(context, 'metro').onFollow,
   });
@@ -81,10 +71,8 @@ export async function addPeopleMover(context: SceneContext): Promise<void> {
     isNight: lighting(context).isNight,
     onClose: selection.closeDetail,
     onSelect(kind, id) {
-      selectFromLayer(context, 'apm', {
-        selection: { type: 'apm', kind, id },
-        follow: { kind: kind === 'train' ? 'apm' : 'apmStation', id },
-      });
+      const selection: ThingKey = { kind: kind === 'train' ? 'apm' : 'apmStation', id };
+      selectFromLayer(context, 'apm', { selection, follow: selection });
     },
     onFollow: followCallbacks(context, 'apm').onFollow,
   });

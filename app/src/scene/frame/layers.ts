@@ -68,7 +68,7 @@ export const TIMED_LAYERS = [
 /** What the frame loop shares with the features that the user works with. */
 export type FrameSession = {
   cameraTween: CameraTween | null;
-  selection: { type: string; id?: string } | null;
+  selection: { kind: string; id: string } | null;
   /** The open departures board of a railway station. */
   railBoard: {
     container: HTMLElement;

@@ -38,6 +38,7 @@ function setUp(layers: FrameLayers = {}, options: Partial<FrameLoopOptions> = {}
     invalidateLabels: note('invalidate labels'),
     layoutMapLabels: note('labels'),
     syncNationalRailSelection: () => undefined,
+    chosen: { update() {} },
     updateFollowStatus: () => undefined,
     renderScene: note('render'),
     governor: { observe: note('observe') },
@@ -164,12 +165,12 @@ test('the departures of a station close when another thing is selected', () => {
   const controller = { tick: vi.fn(), close: vi.fn() };
   const nationalRail = { root: { visible: true }, setNight() {}, render() {} } as never;
   const { frame, log, session } = setUp({ nationalRail });
-  session.selection = { type: 'feature', id: 'station' };
+  session.selection = { kind: 'feature', id: 'station' };
   session.railBoard = { container: document.getElementById('detail')!, id: 'station', controller };
   frame(16);
   expect(controller.tick).toHaveBeenCalledWith(16, 0.016);
   expect(log).toContain('invalidate labels');
-  session.selection = { type: 'feature', id: 'tower' };
+  session.selection = { kind: 'feature', id: 'tower' };
   frame(32);
   expect(controller.close).toHaveBeenCalledTimes(1);
   expect(session.railBoard).toBeNull();

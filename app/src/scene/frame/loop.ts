@@ -29,6 +29,7 @@ export type FrameLoopOptions = {
   invalidateLabels(): void;
   layoutMapLabels(): void;
   syncNationalRailSelection(): void;
+  chosen: { update(now: number): void };
   updateFollowStatus(): void;
   renderScene(): void;
   governor: { observe(cpuMs: number, now: number): void };
@@ -57,6 +58,7 @@ export function createFrameLoop({
   invalidateLabels,
   layoutMapLabels,
   syncNationalRailSelection,
+  chosen,
   updateFollowStatus,
   renderScene,
   governor,
@@ -161,10 +163,9 @@ export function createFrameLoop({
 
   function updateAmbience(): void {
     if (!layers.ambience) return;
-    const selected = session.selection?.type;
     const enclosed =
       ENCLOSED_TARGETS.has(follow.target?.kind ?? '') ||
-      ((selected === 'apm' || selected === 'metro') && isDetailOpen());
+      (ENCLOSED_TARGETS.has(session.selection?.kind ?? '') && isDetailOpen());
     layers.ambience.update(controls.target, camera.position, enclosed);
   }
 
@@ -214,6 +215,7 @@ export function createFrameLoop({
     guarded('boarding-bridges', () => layers.boardingBridges?.update(dt)),
     guarded('metro', updateMetro),
     guarded('apm', () => layers.apm?.update()),
+    guarded('card', () => chosen.update(now)),
 
     () => intro.update(now),
     () => overview.update(now),

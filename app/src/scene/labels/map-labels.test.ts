@@ -40,7 +40,7 @@ test.each([
     expect(seenFrom(context, shownAt)).toEqual([id]);
     expect(seenFrom(context, hiddenAt)).toEqual([]);
 
-    context.session.selection = { type: 'feature', id };
+    context.session.selection = { kind: 'feature', id };
     expect(seenFrom(context, hiddenAt)).toEqual(evenSelected ? [] : [id]);
     expect(context.mapLabels[0]!.element.className).toContain('selected');
   },
@@ -51,7 +51,7 @@ test('of the many hangars of Taichung only those near by and the selected one ha
   label(context, 'HANGAR', 'building');
   expect(seenFrom(context, 890)).toEqual(['HANGAR']);
   expect(seenFrom(context, 910)).toEqual([]);
-  context.session.selection = { type: 'feature', id: 'HANGAR' };
+  context.session.selection = { kind: 'feature', id: 'HANGAR' };
   expect(seenFrom(context, 910)).toEqual(['HANGAR']);
 });
 
@@ -68,7 +68,7 @@ test('names that are too close give way to the earlier one, and all to the selec
   const { left, top } = context.mapLabels[3]!.element.style;
   expect([Number.parseFloat(left), Number.parseFloat(top)].map(Math.round)).toEqual([722, 410]);
 
-  context.session.selection = { type: 'feature', id: 'B' };
+  context.session.selection = { kind: 'feature', id: 'B' };
   expect(seenFrom(context, 1000)).toEqual(['B', 'C', 'D']);
 });
 

@@ -108,7 +108,7 @@ export function createMapLabelPass(context: SceneContext): () => void {
     const { element, id } = label;
     const last = drawn[index]!;
     const feature = featureIndex.get(id);
-    if (session.selection?.type === 'feature') element.classList.toggle('selected', id === view.selectedId);
+    if (session.selection?.kind === 'feature') element.classList.toggle('selected', id === view.selectedId);
     if (label.train) setPressed(element, id !== '' && id === lastFollowed);
 
     const isShown = isLabelWanted(context, view, label, feature) && findRoom(label, feature, last.box);

@@ -37,7 +37,7 @@ export function createScenarioSwitch(
     markScenario(scenario);
     refreshHighlight();
     const { selection } = session;
-    const isPlanned = selection?.type === 'feature' && featureIndex.get(selection.id ?? '')?.status === 'planned';
+    const isPlanned = selection?.kind === 'feature' && featureIndex.get(selection.id)?.status === 'planned';
     if (isPlanned) closeDetail();
   };
 }

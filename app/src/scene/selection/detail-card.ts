@@ -1,7 +1,10 @@
 import { escapeHtml, safeAppLink } from '../../core/text';
-import { ctaIcon } from '../../runtime/page/page-utilities';
+import { morphHTML } from '../../runtime/page/morph-html';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
+import { showDetail } from '../../runtime/page/panel-registry';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { VisualDescription } from '../contracts/scene-model';
+import type { ThingCard } from '../contracts/thing';
 import type { Fact } from './feature-facts';
 import './detail-card.css';
 
@@ -94,12 +97,89 @@ export const nationalTrainCard = (name: string): string => `${detailCloseButton(
   <div class="actions"><button type="button" id="follow-national-train" class="primary" aria-pressed="true">${ctaIcon('train')}<span>停止跟隨</span></button>
   <button type="button" id="focus-national-train" class="button">${ctaIcon('plus')} 移至列車</button></div>`;
 
+type FollowButton = { icon?: string; className?: string; whileUnseen?: string };
+
+/** Follows the card's thing, and ends that; `createDetailCard` keeps it in step. */
+export const followButton = (
+  id: string,
+  offer: string,
+  { icon = '', className = 'primary', whileUnseen = offer }: FollowButton = {},
+): string =>
+  `<button type="button" id="${id}" class="${className}" data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
+
+/** Takes the camera to the card's thing. */
+export const locateButton = (
+  id: string,
+  text: string,
+  { icon = '', className = 'button' }: { icon?: string; className?: string } = {},
+): string =>
+  `<button type="button" id="${id}" class="${className}" data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
+
+export type DetailCard = ReturnType<typeof createDetailCard>;
+
+/** The page's card while it tells of the chosen thing. Others may write into the same element, which ends that. */
+export function createDetailCard() {
+  let detail: HTMLElement | null = null;
+  let written: string | undefined;
+  let buttons = '';
+
+  const isKept = () => detail?.dataset['thing'] !== undefined;
+
+  return {
+    /** It still holds what was written last, be it hidden or not. */
+    get isKept() {
+      return isKept();
+    },
+    get isOpen() {
+      return detail?.hidden === false && isKept();
+    },
+    open(name: string, onPress: (button: HTMLElement) => void): void {
+      detail = resetDetailCard();
+      written = undefined;
+      showDetail();
+      if (!detail) return;
+      detail.dataset['thing'] = name;
+      detail.onclick = ({ target }) => {
+        const button = (target as Element).closest('button');
+        if (button && isKept() && detail?.contains(button)) onPress(button);
+      };
+    },
+    show: showDetail,
+    /** Focus, scroll position and what its reader has unfolded stay. */
+    write({ markup, className, refresh }: ThingCard): void {
+      if (!detail) return;
+      if (markup !== written) {
+        const unfolded = [...detail.querySelectorAll('details')].map(({ open }) => open);
+        const kept = markup.replaceAll('<details', (tag) => (unfolded.shift() ? `${tag} open` : tag));
+        morphHTML(detail, detailCloseButton() + kept);
+        if (className) detail.classList.add(className);
+        written = markup;
+        buttons = '';
+      }
+      refresh?.(detail);
+    },
+    /** Called every frame, it touches the page only when something has changed. */
+    syncButtons(isFollowed: boolean, isSeen: boolean): void {
+      const state = `${isFollowed} ${isSeen}`;
+      if (state === buttons || !detail) return;
+      buttons = state;
+      for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isSeen;
+      const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
+      if (!button) return;
+      const { follow = '', whileUnseen = '' } = button.dataset;
+      setText(button.querySelector('span'), isFollowed ? '停止跟隨' : isSeen ? follow : whileUnseen);
+      button.setAttribute('aria-pressed', String(isFollowed));
+      button.disabled = !isFollowed && !isSeen;
+    },
+  };
+}
+
 /** Leaves nothing of the last card in the page's detail element, and answers with that element. */
 export function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');
   if (!detail) return null;
   detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded
-  delete detail.dataset['busVehicle'];
+  delete detail.dataset['thing'];
   detail.replaceChildren();
   detail.scrollTop = 0;
   return detail;

@@ -1,4 +1,5 @@
 import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
+import { findThing } from '../contracts/thing';
 import type { SteeredScene } from '../start/scene-context';
 import { fillDetail, nationalTrainCard } from './detail-card';
 import { nationalTrainName } from './national-train';
@@ -16,7 +17,7 @@ export function createNationalTrainSelection(
   context: SteeredScene,
   { closeDetail, closeNationalRailBoard, takeSelection, nameView }: SharedOperations,
 ): Pick<SelectionOperations, 'selectNationalTrain' | 'syncNationalRailSelection'> {
-  const { data, session, layers, follow, motion } = context;
+  const { data, session, things, layers, follow, motion } = context;
   let revision = -1;
   let wasShown = false;
 
@@ -39,7 +40,7 @@ export function createNationalTrainSelection(
         if (follow.isFollowing('nationalTrain', key)) {
           motion.stopFollow();
         } else if (activeTrain(key)) {
-          motion.beginFollow('nationalTrain', key);
+          motion.beginFollow(findThing(things, { kind: 'nationalTrain', id: key }));
           goThere(true);
         }
       },
@@ -58,7 +59,7 @@ export function createNationalTrainSelection(
     const { target } = follow;
     if (target?.kind === 'nationalTrain' && !activeTrain(target.id)) motion.stopFollow();
     const { selection } = session;
-    if (selection?.type === 'nationalTrain') {
+    if (selection?.kind === 'nationalTrain') {
       const train = activeTrain(selection.id);
       if (train) {
         renameCard(nationalTrainName(train));

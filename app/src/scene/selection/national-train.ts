@@ -1,5 +1,5 @@
 import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
-import type { SceneSelection } from './selection';
+import type { ThingKey } from '../contracts/thing';
 
 /** A train without a service has no better name. */
 export function nationalTrainName(train: Pick<NationalTrain, 'serviceKey' | 'serviceRow'> | undefined): string {
@@ -11,7 +11,7 @@ export function nationalTrainName(train: Pick<NationalTrain, 'serviceKey' | 'ser
 /** The follow button in the detail card of the selected train. */
 export function syncNationalTrainFollowButton(
   followed: { kind: string; id: string } | null,
-  selection: SceneSelection | null,
+  selection: ThingKey | null,
 ): void {
   const button = document.getElementById('follow-national-train');
   if (!button) return;

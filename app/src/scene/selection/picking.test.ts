@@ -34,7 +34,7 @@ test('a tap selects the nearest thing that is drawn; a tap into the sky closes t
   hidden.visible = false;
   context.aircraftGroup.add(hidden);
   tap(context);
-  expect(context.session.selection).toEqual({ type: 'feature', id: 'T1' });
+  expect(context.session.selection).toEqual({ kind: 'feature', id: 'T1' });
 
   context.model.selectables.push(boxAt(200)); // nothing tells what it is
   tap(context);
@@ -106,8 +106,13 @@ test('what holds the thing that was hit may tell whose it is', () => {
   tap(context);
   expect(select).toHaveBeenCalledWith('BR 871');
 
-  const selectHit = vi.fn();
-  context.layers.coaches = { pickables: [boxAt(500, { busVehicle: true, featureId: 'T1' })], selectHit } as never;
+  const find = vi.fn();
+  context.things.unshift({
+    kind: 'bus',
+    find,
+    idOf: ({ userData }, { instanceId }) => userData['busVehicle'] && `${instanceId ?? 'one'}`,
+  });
+  context.layers.coaches = { pickables: [boxAt(500, { busVehicle: true, featureId: 'T1' })] } as never;
   tap(context);
-  expect(selectHit).toHaveBeenCalledOnce();
+  expect(find).toHaveBeenCalledWith('one');
 });

@@ -48,9 +48,8 @@ export function bindScenePicking(context: SceneContext): void {
     raycaster.setFromCamera(point, camera);
     const hit = findHit(context, raycaster);
     if (!hit) selection.closeDetail();
-    else if (hit.object.userData['busVehicle']) layers.coaches?.selectHit(hit);
     else if (hit.object.userData['taichungObservedPoints']) layers.observations?.selectIndex(hit.index!);
-    else selectOwner(context, hit.object);
+    else selectOwner(context, hit);
   }
 
   renderer.domElement.addEventListener('click', pickSceneObject);
@@ -83,8 +82,12 @@ function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersectio
   return hits.sort((a, b) => a.distance - b.distance);
 }
 
-function selectOwner(context: SceneContext, hit: Object3D): void {
-  for (let object: Object3D | null = hit; object; object = object.parent) {
+function selectOwner(context: SceneContext, hit: Intersection): void {
+  for (let object: Object3D | null = hit.object; object; object = object.parent) {
+    for (const { kind, idOf } of context.things) {
+      const id = idOf?.(object, hit);
+      if (id !== undefined) return void context.chosen.choose(kind, id);
+    }
     for (const { key, select, isOffered } of PICK_RULES) {
       const value: unknown = object.userData[key];
       if (value === undefined || value === null || isOffered?.(context) === false) continue;

@@ -145,7 +145,7 @@ test('a mapped building without a name is called so, not by its id', () => {
 
 test('a feature can stand for another, and an unknown one changes nothing', () => {
   const context = openCard(feature('HALL', 'building', { selection_id: 'T1' }), [feature('T1', 'terminal')]);
-  expect(context.session.selection).toEqual({ type: 'feature', id: 'T1' });
+  expect(context.session.selection).toEqual({ kind: 'feature', id: 'T1' });
   context.selection.selectFeature('NOWHERE');
   expect(text('#detail .detail-heading')).toContain('T1 名稱');
 });

@@ -7,6 +7,7 @@ import { busStopDetailMarkup } from '../../transit/buses/stop-card';
 import { focusPoint } from '../camera/follow';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName, visualDescription } from '../contracts/scene-model';
+import { findThing } from '../contracts/thing';
 import { createScenarioSwitch } from '../panels/scenario-switch';
 import type { SteeredScene } from '../start/scene-context';
 import { busStopCard, featureCard, fillDetail, placeCard } from './detail-card';
@@ -14,19 +15,6 @@ import { featureFacts } from './feature-facts';
 import { focusDistance } from './feature-focus';
 import { createSelectionHighlight } from './highlight';
 import { createNationalTrainSelection } from './national-train-selection';
-
-export type SceneSelectionType =
-  | 'feature'
-  | 'flight'
-  | 'metro'
-  | 'apm'
-  | 'nationalTrain'
-  | 'bus-vehicle'
-  | 'scheduled-apron'
-  | 'observation'
-  | 'simulation'
-  | 'context-aircraft';
-export type SceneSelection = { type: SceneSelectionType; id?: string | undefined; kind?: string };
 
 export type SelectionOperations = {
   selectFeature(id: string): void;
@@ -49,7 +37,7 @@ const FLIGHT_LABEL = 'FLIGHT-';
 
 /** The one thing that is selected in a scene: its card, its tint, its label, and the camera that goes there. */
 export function createSelection(context: SteeredScene): SelectionOperations {
-  const { airport, scene, model, camera, session, layers, follow, motion, featureIndex, busNetwork } = context;
+  const { airport, scene, model, camera, session, things, layers, follow, motion, featureIndex, busNetwork } = context;
   const highlight = createSelectionHighlight(scene);
 
   function closeNationalRailBoard(): void {
@@ -73,12 +61,13 @@ export function createSelection(context: SteeredScene): SelectionOperations {
   function takeSelection(type: 'feature' | 'nationalTrain', id: string): void {
     session.towerPlayer?.dispose();
     session.towerPlayer = null;
-    motion.beginFollow(type, id);
+    context.chosen.leave();
+    motion.beginFollow(findThing(things, { kind: type, id }));
     clearSelectionHighlight();
     layers.traffic?.clearSelection();
     layers.metro?.clearSelection();
     layers.apm?.clearSelection();
-    session.selection = { type, id };
+    session.selection = { kind: type, id };
     showDetail();
   }
 
@@ -89,8 +78,8 @@ export function createSelection(context: SteeredScene): SelectionOperations {
     if (!feature) return;
 
     const { selection, towerPlayer } = session;
-    if (towerPlayer && selection?.type === 'feature' && selection.id === id) {
-      motion.beginFollow('feature', id);
+    if (towerPlayer && selection?.kind === 'feature' && selection.id === id) {
+      motion.beginFollow(findThing(things, { kind: 'feature', id }));
       showDetail();
       towerPlayer.activate();
       focusFeature(id);

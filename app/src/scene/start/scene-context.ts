@@ -24,7 +24,7 @@ import type { ContextBuildingGroup } from '../blocks/buildings/context-buildings
 import type { DistantBlockLod } from '../blocks/buildings/distant-blocks';
 import type { ApronFloodlights } from '../blocks/lights/apron-floodlights';
 import type { CameraChangeDetector } from '../camera/change';
-import type { FollowController, FollowTargets } from '../camera/follow';
+import type { FollowController } from '../camera/follow';
 import type { GestureAdapter } from '../camera/gestures';
 import type { IntroCamera } from '../camera/intro';
 import type { CameraMotion } from '../camera/motion';
@@ -32,6 +32,7 @@ import type { OverviewCamera } from '../camera/overview';
 import type { CameraTween } from '../camera/tween';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
+import type { ThingKey, ThingSource } from '../contracts/thing';
 import type { EnvironmentController } from '../environment/environment-controller';
 import type { LabelLayout } from '../labels/layout';
 import type { MapLabelEntry } from '../labels/map-labels';
@@ -43,8 +44,9 @@ import type { DistantBatches } from '../render/distant-batches';
 import type { PeripheralBuildingLod } from '../render/peripheral-buildings';
 import type { DrawPools } from '../render/pools/draw-pools';
 import type { SceneStage } from '../render/renderer';
+import type { Chosen } from '../selection/chosen';
 import type { SearchDialog, SearchItem } from '../selection/search-dialog';
-import type { SceneSelection, SelectionOperations } from '../selection/selection';
+import type { SelectionOperations } from '../selection/selection';
 import type { LastingInputs } from './scene-inputs';
 
 /**
@@ -89,7 +91,7 @@ export type SceneLayers = {
 /** What the user does with the scene at the moment. Nothing of it outlives the page. */
 export type SceneSession = {
   scenario: ScenarioName;
-  selection: SceneSelection | null;
+  selection: ThingKey | null;
   cameraTween: CameraTween | null;
   /** Straight down; mirrored by the button "top-view". */
   topView: boolean;
@@ -120,6 +122,8 @@ export type SceneContext = LastingInputs &
     session: SceneSession;
     /** Every feature by its id; the one look-up for selection, focus, labels and search. */
     featureIndex: Map<string, SceneFeature>;
+    /** Everything that can be chosen, by kinds. A tap asks the first ones first. */
+    things: ThingSource[];
     searchItems: SearchItem[];
     mapLabels: MapLabelEntry[];
     /** Mapped buildings round Taoyuan, which join the airport late. */
@@ -130,8 +134,8 @@ export type SceneContext = LastingInputs &
     intro: IntroCamera;
     overview: OverviewCamera;
     follow: FollowController;
-    followTargets: FollowTargets;
     motion: CameraMotion;
+    chosen: Chosen;
     selection: SelectionOperations;
     labelLayout: LabelLayout;
     /** Its `invalidate` makes the next pass over the labels a full one. */
@@ -143,5 +147,5 @@ export type SceneContext = LastingInputs &
 /** The scene before anything can be selected: what the selection itself is made from. */
 export type SteeredScene = Omit<SceneContext, 'selection'>;
 /** The scene before its camera can be moved. */
-export type StandingScene = Omit<SteeredScene, 'motion' | 'follow' | 'followTargets'>;
-export type FollowedScene = Omit<SteeredScene, 'motion'>;
+export type StandingScene = Omit<SteeredScene, 'motion' | 'chosen' | 'follow'>;
+export type FollowedScene = Omit<SteeredScene, 'motion' | 'chosen'>;

@@ -5,7 +5,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import { closeCard, find, openAirportPage, settle, textOf } from '../page.fixture';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { find, openAirportPage, settle, textOf } from '../page.fixture';
 import { createCoachLayer } from './coach-layer';
 import { readBusNetwork } from './network';
 import { bindBusPanel } from './panel';
@@ -62,13 +63,10 @@ async function open(answer: unknown) {
     network,
     fetcher: async () => Response.json(page.answer),
     labels: find('#labels'),
-    detail: find('#detail'),
-    onFocus() {},
-    onClose: closeCard,
-    onSelect() {},
-    onFollow() {},
+    choose: (kind, id) => chosen.choose(kind, id),
     clock: createPageClock(() => page.now, Infinity),
   });
+  const chosen = openTestChoice(layer.things);
   addRoad(
     groups.roads,
     [
@@ -84,9 +82,11 @@ async function open(answer: unknown) {
     while (page.now < START + seconds) {
       page.now += 0.25;
       layer.update(0.25, { labelsVisible: true, night: false, lightingEnabled: true });
+      chosen.update(page.now * 1000);
     }
   }
-  return Object.assign(page, { layer, network, groups, stops, passTo });
+  const placeOf = (id: string) => layer.things[0].find(id)!.position()!;
+  return Object.assign(page, { layer, chosen, placeOf, network, groups, stops, passTo });
 }
 
 afterEach(() => {
@@ -95,43 +95,48 @@ afterEach(() => {
 });
 
 test('a coach drives on a road that came late, brakes when its reports stop, and goes', async () => {
-  const { layer, groups, passTo } = await open(payload());
+  const { chosen, placeOf, groups, passTo } = await open(payload());
   expect(groups.roads.userData).not.toHaveProperty('drivingSurfaces');
   passTo(99);
-  layer.select('one');
+  chosen.choose('bus', 'one');
   passTo(100);
-  const { x, y } = layer.followPosition('one')!;
-  expect([Math.round(x / 10), y]).toEqual([-40, 3 + 0.025 + 1.4]);
+  const { x, y } = placeOf('one');
+  expect([Math.round(x / 10), y, chosen.followedName()]).toEqual([-40, 3 + 0.025 + 1.4, '<i>1819']);
   expect([textOf('.bus-vehicle'), textOf('.bus-operator')]).toEqual(['<i>1819 · 進站 · 路線模擬', '國光']);
-  expect(groups.bus!.getObjectByName('Selected coach official route within 1km')!.visible).toBe(true);
+  const route = groups.bus!.getObjectByName('Selected coach official route within 1km')!;
+  expect(route.visible).toBe(true);
+  find('#close-detail').click();
+  passTo(101);
+  expect(route.visible).toBe(false);
+  chosen.choose('bus', 'one');
 
   passTo(190);
-  const rest = layer.followPosition('one')!.x;
+  const rest = placeOf('one').x;
   passTo(590);
-  expect([layer.followPosition('one')!.x, textOf('[data-bus-state]')]).toEqual([rest, '位置推估停等 · 等候更新']);
+  expect([placeOf('one').x, textOf('[data-bus-state]')]).toEqual([rest, '位置推估停等 · 等候更新']);
   passTo(606);
   expect([find('.bus-vehicle'), textOf('[data-bus-state]')]).toEqual([null, '已離開顯示範圍或資料待更新']);
-  expect(find('#bus-follow').hasAttribute('disabled')).toBe(true);
+  expect([find('#bus-follow').hasAttribute('disabled'), chosen.followedName()]).toEqual([true, undefined]);
 });
 
 test('a newer report corrects a coach bit by bit', async () => {
   const page = await open(payload());
   page.passTo(30);
-  const before = page.layer.followPosition('one')!.x;
+  const before = page.placeOf('one').x;
   page.answer = payload({ vehicles: [{ ...coach, ...east(-500), observed_at: START + 30 }] });
   await page.layer.refresh();
   await settle();
   page.passTo(31);
-  expect(page.layer.followPosition('one')!.x - before).toBeLessThan(8);
+  expect(page.placeOf('one').x - before).toBeLessThan(8);
   expect(textOf('.bus-vehicle')).toContain('位置推估 · 漸進校正');
 });
 
 test('on a route that comes back by the same road, a coach goes the way it is heading', async () => {
   const points = [-900, 900, -900].map((metres) => [east(metres).longitude, 25]);
   const vehicles = [90, 270].map((heading) => ({ ...coach, ...east(0), id: heading, heading }));
-  const { layer, passTo } = await open(payload({ paths: [{ ...line, points }], vehicles }));
+  const { placeOf, passTo } = await open(payload({ paths: [{ ...line, points }], vehicles }));
   passTo(20);
-  expect(['90', '270'].map((id) => Math.sign(layer.followPosition(id)!.x))).toEqual([1, -1]);
+  expect(['90', '270'].map((id) => Math.sign(placeOf(id).x))).toEqual([1, -1]);
 });
 
 test.each<[string, unknown, number, string]>([
@@ -164,7 +169,7 @@ test.each<[string, unknown, number, string]>([
 
 test("minutes count down by themselves, each section with its own stop's; all times are Taipei's", async () => {
   vi.stubEnv('TZ', 'America/New_York');
-  const { layer, network, stops, passTo } = await open(payload());
+  const { chosen, network, stops, passTo } = await open(payload());
   expect(stops.map(({ id }) => id)).toEqual(['S']);
   document.body.insertAdjacentHTML('beforeend', `<div id="stop">${busStopDetailMarkup(stops[0], network)}</div>`);
   passTo(76);
@@ -172,6 +177,6 @@ test("minutes count down by themselves, each section with its own stop's; all ti
   expect([minutes('#stop'), minutes('#bus-panel')]).toEqual([['估計 1'], ['估計 1', '估計 1']]);
   expect(document.querySelector('#stop :is(a, i), #bus-panel i')).toBeNull();
   expect(textOf('#stop')).toMatch(/來源回報 10:00:00.*時刻表.*來源/s);
-  layer.select('one');
+  chosen.choose('bus', 'one');
   expect(textOf('#detail')).toContain('GPS 回報10:00:00');
 });

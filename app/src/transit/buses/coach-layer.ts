@@ -1,13 +1,13 @@
-import { type Camera, Color, Group, type Intersection, type Object3D, Vector3 } from 'three';
+import { type Camera, Color, Group, type Object3D, Vector3 } from 'three';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import { openTransitCard, renderTransitCard } from '../kit/cards/live-card';
-import { syncFollowButton } from '../kit/cards/train-card';
+import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
+import { isCardShown } from '../kit/cards/live-card';
 import { refreshArrivalSections } from './arrivals';
-import { coachCard, FOLLOW_COACH } from './coach-card';
+import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
 import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
@@ -25,12 +25,8 @@ export type CoachLayer = {
   resume(): void;
   refresh(): Promise<void>;
   dispose(): void;
-  select(id: string): void;
-  syncFollow(id: string | null): void;
-  followPosition(id: string): Vector3 | null;
-  followName(id: string): string;
   readonly pickables: Object3D[];
-  selectHit(hit: Intersection): void;
+  things: readonly ThingSource[];
 };
 
 type CoachLayerOptions = {
@@ -41,11 +37,7 @@ type CoachLayerOptions = {
   network: BusNetwork;
   fetcher: typeof fetch;
   labels: HTMLElement | null;
-  detail: HTMLElement | null;
-  onFocus(point: readonly [number, number, number], distance?: number, keepFollow?: boolean): void;
-  onClose(): void;
-  onSelect(id: string): void;
-  onFollow(id: string): void;
+  choose: Choose;
   clock?: PageClock;
   slices?: SliceOptions;
 };
@@ -67,11 +59,7 @@ export function createCoachLayer({
   network,
   fetcher,
   labels: labelRoot,
-  detail,
-  onFocus,
-  onClose,
-  onSelect,
-  onFollow,
+  choose,
   clock = pageClock,
   slices,
 }: CoachLayerOptions): CoachLayer {
@@ -81,15 +69,13 @@ export function createCoachLayer({
   busGroup.add(group);
   const fleet = createCoachFleet({ parent: group, capacity: MOST_COACHES });
   const routeLine = createRouteLine(group);
-  const labels = createCoachLabels(labelRoot, camera, select);
+  const labels = createCoachLabels(labelRoot, camera, (id) => choose('bus', id));
   const traffic = createCoachTraffic({ network, frame, slices });
   /** The coach of each place in the fleet. */
   const drawnIds: string[] = [];
   const paint = new Color();
   const followPoint = new Vector3();
-  /** As last reported: its card outlasts it. */
-  let selected: PreparedCoach | undefined;
-  let followed: string | null = null;
+  let chosen: string | undefined;
   let textsAt = -Infinity;
   let isDisposed = false;
 
@@ -122,39 +108,29 @@ export function createCoachLayer({
     return pose ? followPoint.set(pose.x, pose.y + VIEW.aboveM, pose.z) : null;
   }
 
-  function locate(id: string): void {
-    const point = followPosition(id);
-    if (point) onFocus(point.toArray(), VIEW.distanceM, true);
-  }
-
-  function renderCard(coach: PreparedCoach): void {
-    const { id } = coach;
-    renderTransitCard(coachCard(coach, poseOf(id), followed === id), {
-      'close-detail': onClose,
-      'bus-locate': () => locate(id),
-      'bus-follow': () => onFollow(id),
-    });
-  }
-
-  function select(id: string): void {
-    const coach = coachOf(id);
-    if (!coach || !poseOf(id)) return;
-    selected = coach;
-    openTransitCard();
-    if (detail) detail.dataset['busVehicle'] = id;
-    onSelect(id);
-    renderCard(coach);
-    locate(id);
+  function find(id: string): SceneThing | undefined {
+    /** As last reported: its card outlasts it. */
+    let coach = coachOf(id);
+    if (!coach || !poseOf(id)) return undefined;
+    const latest = () => (coach = coachOf(id) ?? coach!);
+    return {
+      kind: 'bus',
+      id,
+      viewM: VIEW.distanceM,
+      name: () => latest().route || '公路客運',
+      position: () => followPosition(id),
+      isGone: () => !poseOf(id),
+      card: () => ({ markup: coachCard(latest(), poseOf(id)) }),
+      onChosen(isChosen) {
+        chosen = isChosen ? id : undefined;
+      },
+    };
   }
 
   function refreshTexts(now: number): void {
     const lost = traffic.coaches.filter(({ path, roadPosition }) => !path && !roadPosition).length;
     const note = lost > 0 ? `<p class="bus-accuracy">${lost} 輛車尚無可確認的場景道路，暫不顯示模型。</p>` : '';
     refreshArrivalSections(network, now, note);
-    if (!selected) return;
-    // Another card has taken its place
-    if (detail?.dataset['busVehicle'] !== selected.id || !detail.querySelector('#bus-follow')) selected = undefined;
-    else if (!detail.hidden) renderCard(selected);
   }
 
   function update(dt: number, { labelsVisible, night, lightingEnabled }: CoachView): void {
@@ -162,24 +138,21 @@ export function createCoachLayer({
     const now = clock.now();
     const { coaches, anchors } = traffic;
     let count = 0;
-    let selectedPath: PreparedCoach['path'];
+    let chosenPath: PreparedCoach['path'];
     for (let i = 0; i < coaches.length; i++) {
       const coach = coaches[i];
       const pose = coachPoseAt(coach, anchors, now, dt);
       if (!pose) continue;
-      const isSelected = coach.id === selected?.id;
-      if (isSelected) {
-        selected = coach;
-        selectedPath = coach.path;
-      }
+      const isChosen = coach.id === chosen;
+      if (isChosen) chosenPath = coach.path;
       paint.setHex(PAINT[pose.state] ?? USUAL_PAINT).multiplyScalar(pose.age >= RECKONED_S ? OLD_REPORT_SHADE : 1);
-      fleet.set(count, pose, paint, isSelected || coach.id === followed);
-      labels.show(coach, labelsVisible && busGroup.visible, isSelected);
+      fleet.set(count, pose, paint, isChosen);
+      labels.show(coach, labelsVisible && busGroup.visible, isChosen);
       drawnIds[count++] = coach.id;
     }
     fleet.commit(count, night && lightingEnabled);
     labels.commit();
-    routeLine.show(selectedPath, anchors);
+    routeLine.show(chosenPath && isCardShown() ? chosenPath : undefined, anchors);
 
     if (Math.abs(now - textsAt) <= TEXTS_EVERY_S) return;
     textsAt = now;
@@ -203,17 +176,16 @@ export function createCoachLayer({
     resume: traffic.resume,
     refresh: feed.refresh,
     dispose,
-    select,
-    syncFollow(id) {
-      followed = id;
-      if (selected) syncFollowButton('bus-follow', id === selected.id, FOLLOW_COACH);
-    },
-    followPosition,
-    followName: (id) => coachOf(id)?.route || '公路客運',
     get pickables() {
       return busGroup.visible ? fleet.pickables : [];
     },
-    selectHit: ({ object, instanceId = 0 }) =>
-      select(drawnIds[object.userData['lodInstanceIndices']?.[instanceId] ?? instanceId]),
+    things: [
+      {
+        kind: 'bus',
+        find,
+        idOf: ({ userData }, { instanceId = 0 }) =>
+          userData['busVehicle'] && drawnIds[userData['lodInstanceIndices']?.[instanceId] ?? instanceId],
+      },
+    ],
   };
 }

@@ -1,0 +1,79 @@
+import type { Intersection, Object3D, Vector3 } from 'three';
+
+export type ThingKind =
+  | 'flight'
+  | 'parked'
+  | 'scheduled-apron'
+  | 'observation'
+  | 'taichung-simulation'
+  | 'runway-demo'
+  | 'context-aircraft'
+  | 'bus'
+  | 'feature'
+  | 'metroStation'
+  | 'metroEntrance'
+  | 'apmStation'
+  | 'apm'
+  | 'metro'
+  | 'nationalTrain';
+
+export type ThingKey = { readonly kind: ThingKind; readonly id: string };
+/** Opens a thing's card, and takes the camera there. */
+export type Choose = (kind: ThingKind, id: string) => void;
+
+export type ThingCard = {
+  /** All but the close button. Whoever shows the card serves its `followButton` and its `locateButton`. */
+  markup: string;
+  /** What its other buttons do, by their ids. */
+  actions?: Readonly<Record<string, () => void>>;
+  className?: string;
+  /** Writes what changes within the markup: once that is on the page, and then every second. */
+  refresh?(card: HTMLElement): void;
+};
+
+/** What can be chosen and followed. It may be gone one day; then it still answers. */
+export type SceneThing = ThingKey & {
+  /** In the bar that says what the camera follows. */
+  name(): string;
+  /** In the page's top bar, if it is called otherwise there. */
+  title?(): string;
+  /** Valid until the next question; null while it is not drawn. */
+  position(): Vector3 | null;
+  /** For good. The camera lets go of it, and its card says so or closes. */
+  isGone(): boolean;
+  /** Null if there is nothing to tell, or nothing any more. */
+  card(): ThingCard | null;
+  /** Metres between it and the camera: when it is chosen or followed, and for its card's `locateButton`. */
+  readonly viewM: number;
+  readonly locateM?: number;
+  /** From it towards the camera, which else keeps its bearing. */
+  readonly seenFrom?: readonly [number, number, number] | undefined;
+  /** Its model, if it is an aircraft: that is seen as large as it fits. */
+  aircraft?(): Object3D | null;
+  /** Told when it is chosen and when it no longer is; for its label, its sound, its line on the road. */
+  onChosen?(isChosen: boolean): void;
+  /** Chosen again while its card is still there: true if that goes on as it is. */
+  goesOn?(): boolean;
+  /** What its card tells of when it is gone. */
+  readonly successor?: ThingKey;
+};
+
+/** A layer's things of one kind. */
+export type ThingSource = {
+  readonly kind: ThingKind;
+  /** May answer with another thing that stands for it. */
+  find(id: string): SceneThing | undefined;
+  /** The id of the thing that an object draws, asked for what a tap has hit and for all that hold it. */
+  idOf?(object: Object3D, hit: Intersection): string | undefined;
+};
+
+export function findThing(sources: readonly ThingSource[], { kind, id }: ThingKey): SceneThing | undefined {
+  for (const source of sources) {
+    const thing = source.kind === kind ? source.find(id) : undefined;
+    if (thing) return thing;
+  }
+  return undefined;
+}
+
+export const isSameThing = (one: ThingKey | null, other: ThingKey | null): boolean =>
+  one !== null && one.kind === other?.kind && one.id === other.id;

@@ -1,0 +1,153 @@
+import {
+  findThing,
+  isSameThing,
+  type SceneThing,
+  type ThingCard,
+  type ThingKey,
+  type ThingSource,
+} from '../contracts/thing';
+import type { DetailCard } from './detail-card';
+
+type Point = readonly [number, number, number];
+
+/** What the camera does for whatever is chosen. */
+export type ChosenMotion = {
+  readonly followed: SceneThing | null;
+  /** Without a thing, it only ends what it did by itself. */
+  beginFollow(thing?: SceneThing): void;
+  stopFollow(): void;
+  moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
+  /** In the page's top bar; without a name, the airport's. */
+  nameView(name?: string): void;
+};
+
+export type Chosen = {
+  choose(kind: ThingKey['kind'], id: string): void;
+  /** Takes the camera there and keeps it with the thing; the card stays as it is. */
+  follow(kind: ThingKey['kind'], id: string): void;
+  /** Nothing is chosen any more. Card and camera stay as they are. */
+  leave(): void;
+  /** Every frame; milliseconds. */
+  update(now: number): void;
+};
+
+type ChosenOptions = {
+  /** Grows while layers are created. */
+  sources: readonly ThingSource[];
+  motion: ChosenMotion;
+  card: DetailCard;
+  session: { selection: ThingKey | null };
+  onClose(): void;
+  /** For the layers that still keep a selection of their own. */
+  onTake?(): void;
+};
+
+const REFRESH_MS = 1000;
+
+/** The one thing that the user has chosen: its card, and the camera that goes there and stays with it until it is gone. */
+export function createChosen({ sources, motion, card, session, onClose, onTake }: ChosenOptions): Chosen {
+  let chosen: SceneThing | null = null;
+  let actions: Readonly<Record<string, () => void>> = {};
+  let refreshedAt = -Infinity;
+
+  const isFollowed = () => isSameThing(motion.followed, chosen);
+
+  function goTo(thing: SceneThing, distance = thing.viewM): void {
+    const place = thing.position();
+    if (place) motion.moveCamera(place.toArray(), distance, false, false, thing.seenFrom);
+  }
+
+  function begin(thing: SceneThing): void {
+    motion.beginFollow(thing);
+    goTo(thing);
+  }
+
+  function leave(): void {
+    const left = chosen;
+    chosen = null;
+    session.selection = null;
+    left?.onChosen?.(false);
+  }
+
+  function take(thing: SceneThing): void {
+    leave();
+    onTake?.();
+    chosen = thing;
+    session.selection = { kind: thing.kind, id: thing.id };
+    thing.onChosen?.(true);
+    const content = thing.card();
+    if (!content) return;
+    card.open(`${thing.kind}:${thing.id}`, press);
+    write(content);
+  }
+
+  function write(content: ThingCard): void {
+    actions = content.actions ?? {};
+    card.write(content);
+    syncButtons();
+  }
+
+  function syncButtons(): void {
+    if (chosen) card.syncButtons(isFollowed(), chosen.position() !== null);
+  }
+
+  function press({ id, dataset }: HTMLElement): void {
+    if (id === 'close-detail') onClose();
+    else if (!chosen) return;
+    else if (dataset['locate'] !== undefined) goTo(chosen, chosen.locateM);
+    else if (dataset['follow'] === undefined) actions[id]?.();
+    else if (isFollowed()) motion.stopFollow();
+    else begin(chosen);
+    syncButtons();
+  }
+
+  function choose(kind: ThingKey['kind'], id: string): void {
+    const thing = findThing(sources, { kind, id });
+    if (!thing) return;
+    motion.beginFollow(thing.position() ? thing : undefined);
+    const isAgain = isSameThing(chosen, thing) && card.isKept;
+    if (isAgain) card.show();
+    if (!isAgain || !chosen?.goesOn?.()) take(thing);
+    motion.nameView(thing.title?.() ?? thing.name());
+    goTo(thing);
+    syncButtons();
+  }
+
+  /** What it showed is gone, and has no more to tell. */
+  function endCard({ successor }: SceneThing): void {
+    const next = successor && findThing(sources, successor);
+    if (next) return void take(next);
+    leave();
+    onClose();
+    motion.nameView();
+  }
+
+  function refresh(thing: SceneThing): void {
+    if (!card.isOpen) {
+      if (thing.isGone()) leave();
+      return;
+    }
+    const content = thing.card();
+    if (content) write(content);
+    else endCard(thing);
+  }
+
+  return {
+    choose,
+    follow(kind, id) {
+      const thing = findThing(sources, { kind, id });
+      if (thing) begin(thing);
+    },
+    leave,
+    update(now) {
+      if (motion.followed?.isGone()) motion.stopFollow();
+      if (!chosen) return;
+      if (Math.abs(now - refreshedAt) < REFRESH_MS) {
+        if (card.isOpen) syncButtons();
+        return;
+      }
+      refreshedAt = now;
+      refresh(chosen);
+    },
+  };
+}
