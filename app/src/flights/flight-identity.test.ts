@@ -178,6 +178,10 @@ test.each<[string, ScheduleRow, { primary: string; airport: string; iata: string
     { primary: '地點未提供', airport: '', iata: '' },
   ],
   ['code only', { other: 'NRT' }, { primary: 'NRT', airport: '', iata: 'NRT' }],
+  [
+    { flight_display: 'AE1', direction: 'arrival', origin_display: '金門', destination_display: '臺中' },
+    { primary: '金門', airport: '', iata: '' },
+  ],
 ])('the place of a row: %s', (_name, row, place) => {
   expect(routePlaceOf(row)).toEqual(place);
 });

@@ -224,15 +224,11 @@ const placeName = (text: string | undefined): string => {
 export function routePlaceOf(row: BoardRow & { matchedService?: ScheduleRow }): RoutePlace {
   const record: Partial<ScheduleRow> = row.matchedService ?? row;
   const place = record.route_place ?? row.route_place ?? {};
+  // An arrival's own airport is its destination, a departure's its origin: the far end is told.
+  const ends = [record.destination_display, record.origin_display];
+  if ((record.kind ?? record.direction) === 'arrival') ends.reverse();
   const airport =
-    [
-      place.airport_name,
-      record.announcement_destination?.name,
-      record.other_name,
-      record.destination_display,
-      record.origin_display,
-      record.destination,
-    ]
+    [place.airport_name, record.announcement_destination?.name, record.other_name, ...ends, record.destination]
       .map(placeName)
       .find(Boolean) ?? '';
   const code = place.iata || record.destination_iata || record.announcement_destination?.iata || record.other || '';

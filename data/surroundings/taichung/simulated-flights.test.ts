@@ -6,7 +6,7 @@ import { footprintsTouch } from '../../../app/src/aircraft/placement/ground-obst
 import { aircraftFootprintOf } from '../../../app/src/aircraft/placement/model-placement';
 import { buildTaichung, type TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
-import type { OfficialDisplayRow } from '../../../app/src/flights/schedule-payload';
+import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../../app/src/flights/schedule-payload';
 import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
 import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
@@ -15,7 +15,9 @@ import { createSurfaceIndex } from '../../../app/src/simulation/observations/sur
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
 import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
+import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
 import { createTaichungSimulationSteps } from '../../../app/src/simulation/timetable/taichung-simulation';
+import { scheduleAnswer } from '../../../host/world/answers/schedules';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { joinAprons } from './apron-join';
 import { buildTaichungSurroundingsData } from './step';
@@ -24,6 +26,15 @@ const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
 const registerServiceStructures = atOnce(registerServiceStructureSteps);
 
 const NOON = at('12:00:00');
+const UNDER_WAY = [
+  PHASE.pushback,
+  PHASE.taxiOut,
+  PHASE.hold,
+  PHASE.roll,
+  PHASE.approach,
+  PHASE.rollout,
+  PHASE.taxiIn,
+] as string[];
 let data: TaichungSceneData;
 let context: TaichungSurroundingsData;
 
@@ -35,7 +46,7 @@ beforeAll(() => {
 beforeEach(openTaichungPage);
 
 function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {}) {
-  const world = { now: start, rows: [] as OfficialDisplayRow[], observed: [] as ObservationPosition[] };
+  const world = { now: start, rows, observed: [] as ObservationPosition[] };
   const simulation = createTaichungSimulation({
     data,
     context,
@@ -48,7 +59,6 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
     clock: () => 0,
   });
   if (prepared) finishSteps(simulation.prepareSteps());
-  world.rows = rows;
   /** In uneven frames, as a page has them. */
   function play(seconds: number, look = () => {}): void {
     for (let frame = 0, end = world.now + seconds; world.now < end; frame++) {
@@ -195,6 +205,31 @@ test.each([true, false])(
     expect(phase).toBe(prepared ? '機坪滑行・前往跑道' : '後推・翼尖監護');
   },
 );
+
+test('at whatever moment of a day the page is opened, nobody disappears on the way', () => {
+  const boardAt = (now: number) => (scheduleAnswer('RCMQ', now, false) as OfficialDisplaySchedule).rows;
+  const faults: string[] = [];
+  const phases = new Set<string>();
+  for (let opening = 0; opening < 30; opening++) {
+    const start = at('07:00:00') + opening * 1820;
+    const { world, simulation, play } = open(boardAt(start), start);
+    let shown = { name: '', phase: '' };
+    for (let minute = 0; minute < 15; minute++) {
+      world.rows = boardAt(world.now);
+      play(60, () => {
+        const [candidate] = simulation.followCandidates();
+        const name = simulation.model ? simulation.name() : '';
+        if (name !== shown.name && UNDER_WAY.includes(shown.phase))
+          faults.push(`${opening}: ${shown.name} ${shown.phase}`);
+        shown = { name, phase: candidate?.phase ?? '' };
+        phases.add(shown.phase);
+      });
+    }
+    simulation.dispose();
+  }
+  expect(faults).toEqual([]);
+  expect([...phases]).toEqual(expect.arrayContaining(UNDER_WAY));
+});
 
 test('ways that are missing or leave the runway too early are refused; the apron join is that of the map', () => {
   expect(() => buildRunwayPaths(data, { taxiways: context.taxiways.slice(1) })).toThrow(

@@ -69,13 +69,24 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const searches = createCrewSearches(canStand, clock);
   /** As of this frame: a search asks thousands of times. */
   let observed: readonly ObservationPosition[] = [];
+
+  /** Whoever is too near already, because an aircraft has parked there, may go away from it. */
+  function comesNear({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
+    for (const { position } of observed) {
+      if (!position || position[1] >= REAL_AIRCRAFT.heightM) continue;
+      const apart = Math.hypot(position[0] - x, position[2] - z);
+      const now = Math.hypot(position[0] - from.x, position[2] - from.z);
+      if (apart <= REAL_AIRCRAFT.apartM && apart < now) return true;
+    }
+    return false;
+  }
+
   const retirement = createWithdrawalManager(group, {
     clock,
     reroute: true,
     getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
-    canMove: (point: PlanPoint, yaw, { kind }, strict) =>
-      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) &&
-      !isObservedNear(observed, point[0], 0, point[1], REAL_AIRCRAFT),
+    canMove: (point: PlanPoint, yaw, { kind, object }, strict) =>
+      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !comesNear(object, point),
   });
 
   const targets = createCrewTargets();

@@ -5,7 +5,7 @@ import { compactCode } from '../../flights/flight-codes';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
 
-type Board = OfficialDisplaySchedule | null | undefined;
+export type Board = OfficialDisplaySchedule | null | undefined;
 
 /** A row of the board that can be played. */
 export type TimetableFlight = OfficialDisplayRow & {

@@ -41,6 +41,17 @@ const ON_GROUND_M = 0.01;
 const MOVES_ABOVE_KMH = 0.1;
 const ENGINES_OFF = new Set<string>([PHASE.waiting, PHASE.turnaround, PHASE.tugIn, PHASE.arrivalWork, PHASE.parked]);
 
+/** On its way, also in the moments when it does not move. */
+const UNDER_WAY = new Set<string>([
+  PHASE.taxiOut,
+  PHASE.hold,
+  PHASE.roll,
+  PHASE.climb,
+  PHASE.approach,
+  PHASE.rollout,
+  PHASE.taxiIn,
+]);
+
 export const createSimulationState = (): SimulationState =>
   writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
 
@@ -71,6 +82,6 @@ export const isStanding = ({ ground, speed }: SimulationState): boolean => groun
 
 /** Worth showing rather than an aircraft that only waits at its stand or has arrived. */
 export const isBusy = (state: SimulationState): boolean =>
-  !isStanding(state) || state.phase === PHASE.hold || (state.service !== null && state.service !== 'arrivalWork');
+  UNDER_WAY.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
 
 export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);

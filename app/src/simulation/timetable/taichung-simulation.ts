@@ -11,11 +11,11 @@ import type { ObservationPosition } from '../observations/preview';
 import { createSimulationCrewSteps, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';
-import { activityFlights, flightCodesOf } from './flights';
+import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
 import { buildSimulatedAircraft, drawSimulatedAircraft, type Performance } from './simulated-aircraft';
-import { createSimulationState } from './simulation-state';
+import { createSimulationState, isBusy } from './simulation-state';
 import { taxiSpeedProfile } from './taxi';
 import { flightSimulationState } from './timeline';
 
@@ -116,15 +116,26 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     perform(shown, 0);
   }
 
+  /** Under way, a flight goes on to its end: the board may give it another time, or say that it has left. */
+  function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
+    const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
+    return rows.some((row) => row.key === key && !row.cancelled);
+  }
+
   /** A flight that receivers begin to hear leaves the list here, and with it the scene. */
   function rebuildFlights(): void {
     rebuiltAt = now();
-    plans.setFlights(activityFlights(getBoard(), rebuiltAt, getObserved().map(codesOf)));
+    const board = getBoard();
+    const observed = getObserved().map(codesOf);
+    plans.setFlights(activityFlights(board, rebuiltAt, observed));
     if (!shown) return;
     const { flight, equipment } = shown.plan;
+    if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
-    if (renewed?.flight.scene_epoch !== flight.scene_epoch || shown.elapsed > shown.plan.duration)
-      return void removeAircraft();
+    if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
+      if (!isBusy(shown.state) || !isStillListed(flight, board, observed)) removeAircraft();
+      return;
+    }
     // It flies on as the type that it was built as.
     shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
     if (renewed.flight.status_display !== flight.status_display) panels.flightChanged(renewed);
@@ -179,7 +190,8 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     if (shown && unseenS > UNSEEN_S) catchUp(shown);
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
-      const busy = shown && !plans.isBusyAt(shown.plan, rebuiltAt) && plans.firstBusy(rebuiltAt);
+      const isFree = shown && !isBusy(shown.state) && !plans.isBusyAt(shown.plan, rebuiltAt);
+      const busy = isFree && plans.firstBusy(rebuiltAt);
       if (busy) return void startFlight(busy);
     }
     if (shown) return void perform(shown, clampStep(dt));
@@ -199,6 +211,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     yield void taxiSpeedProfile(path.departure);
     for (const type of USUAL_TYPES) crew.departureDispatch(path, aircraftProfileFor(type));
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
+    heldKey = null; // it could not start while the ways were unknown, and has missed nothing
   }
 
   function dispose(): void {
