@@ -1,5 +1,4 @@
 import type { ThingKey, ThingKind } from '../contracts/thing';
-import { syncNationalTrainFollowButton } from '../selection/national-train';
 import type { FollowedScene } from '../start/scene-context';
 
 const idIfKind = (target: ThingKey | null, kind: ThingKind) => (target?.kind === kind ? target.id : null);
@@ -9,7 +8,7 @@ const idIfKind = (target: ThingKey | null, kind: ThingKind) => (target?.kind ===
  * It runs every frame and writes to the page only what has changed.
  */
 export function createFollowStatus(context: FollowedScene): () => void {
-  const { follow, layers, session } = context;
+  const { follow, layers } = context;
   const bar = document.getElementById('follow-status');
   const line = document.getElementById('follow-target');
   const stop = document.getElementById('stop-follow');
@@ -31,9 +30,6 @@ export function createFollowStatus(context: FollowedScene): () => void {
     layers.simulation?.syncFollow();
     layers.apronEstimates?.syncFollow();
     layers.traffic?.syncFollow(idIfKind(target, 'flight'));
-    layers.metro?.syncFollow(idIfKind(target, 'metro'));
-    layers.apm?.syncFollow(idIfKind(target, 'apm'));
-    if (session.selection?.kind === 'nationalTrain') syncNationalTrainFollowButton(target, session.selection);
   }
 
   return function updateFollowStatus() {

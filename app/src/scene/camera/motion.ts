@@ -265,11 +265,8 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function clearSelections(): void {
     choosing().chosen.leave();
-    choosing().selection.clearSelectionHighlight();
     layers.traffic?.clearSelection();
     layers.apronContext?.clearSelection();
-    layers.metro?.clearSelection();
-    layers.apm?.clearSelection();
   }
 
   function selectCandidate({ kind, id, view }: FollowCandidate): boolean {

@@ -159,7 +159,6 @@ export async function composeScene({
     labelCategories: session.labelCategories,
     invalidateLabels: context.cameraChange.invalidate,
     layoutMapLabels: createMapLabelPass(context),
-    syncNationalRailSelection: selection.syncNationalRailSelection,
     renderScene,
     canvas: renderer.domElement,
     showToast,

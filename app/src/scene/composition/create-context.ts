@@ -1,4 +1,5 @@
 import { Group } from 'three';
+import { busStopDetailMarkup } from '../../transit/buses/stop-card';
 import { createCameraChangeDetector } from '../camera/change';
 import { createFollowController, tabledThings } from '../camera/follow';
 import { createGestureAdapter } from '../camera/gestures';
@@ -88,14 +89,13 @@ export function createSceneContext(foundation: Foundation): SceneContext {
       session,
       onClose: () => context.selection.closeDetail(),
       onTake() {
-        context.selection.clearSelectionHighlight();
         layers.traffic?.clearSelection();
         layers.apronContext?.clearSelection();
-        layers.metro?.clearSelection();
-        layers.apm?.clearSelection();
       },
     }),
   });
-  const context: SceneContext = Object.assign(steered, { selection: createSelection(steered) });
+  const context: SceneContext = Object.assign(steered, {
+    selection: createSelection(steered, (stop) => busStopDetailMarkup(stop, foundation.busNetwork)),
+  });
   return context;
 }

@@ -26,18 +26,6 @@ const RULES = {
     distanceM: 350,
     waits: true,
   },
-  metro: {
-    target: (id) => ({ kind: 'metro', id }),
-    position: (layers, id) => layers.metro?.trains.get(id)?.position,
-    distanceM: 200,
-    keepsCard: true,
-  },
-  apm: {
-    target: (id) => ({ kind: 'apm', id }),
-    position: (layers, id) => layers.apm?.trains.get(id)?.position,
-    distanceM: 150,
-    keepsCard: true,
-  },
   apronEstimates: {
     target: (id) => ({ kind: 'scheduled-apron', id }),
     position: (layers, id) => layers.apronEstimates?.followPosition(id),

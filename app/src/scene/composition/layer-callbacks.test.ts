@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { ThingKey } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { followCallbacks } from './follows';
-import { selectFromLayer, trafficFollowTarget } from './selections';
+import { trafficFollowTarget } from './selections';
 
 let calls: string[];
 let target: ThingKey | null;
@@ -48,16 +48,6 @@ function createScene() {
   };
   return context as unknown as SceneContext;
 }
-
-test('a selected train is followed first, then takes back every other selection and panel', () => {
-  document.body.innerHTML = '<section id="apm-panel"></section><section id="layer-panel"></section>';
-  const context = createScene();
-  selectFromLayer(context, 'metro', { selection: { kind: 'metro', id: '9' }, follow: { kind: 'metro', id: '9' } });
-  expect(calls).toEqual(['begin metro 9', 'tint', 'clear traffic', 'clear metro', 'clear apm']);
-  expect(context.session.selection).toEqual({ kind: 'metro', id: '9' });
-  expect(document.getElementById('apm-panel')!.hidden).toBe(true);
-  expect(document.getElementById('layer-panel')!.hidden).toBe(false);
-});
 
 test.each([
   ['CI1', true, { kind: 'flight', id: 'CI1' }],

@@ -23,13 +23,14 @@ const STATION_CLASSES: Record<AirportCode, string> = {
 
 /** Railways, their stations and trains, where the airport's data have them. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
-  const { airport, model, scene, camera, controls, layers, session, cameraChange } = context;
+  const { airport, model, scene, camera, controls, layers, session, things, cameraChange } = context;
   if (!inputs) return;
   const { buildNationalRailSteps, openNationalRailBoard, bindNationalTrainLabels, nearbyHighSpeedStation, data } =
     inputs;
   const rail = await finishInSlices(buildNationalRailSteps(data, terrainOf(model)));
   layers.nationalRail = rail;
   scene.add(rail.root);
+  things.unshift(...rail.things);
   rail.setNight(layers.environment?.isNight() ?? false);
 
   context.openStationBoard = (station) => {
@@ -40,13 +41,28 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
   };
   bindSwitch(context, rail);
   for (const station of data.stations) addStation(context, rail, station);
-  layers.trainLabels = bindNationalTrainLabels(
+  const labels = bindNationalTrainLabels(
     airport,
     rail,
     (train) => createTrainLabel(context, train),
     cameraChange.invalidate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
+  layers.trainLabels = { ...labels, tick: watchServices(context, rail, labels.tick) };
+}
+
+/** An open search, and all labels, follow the trains that come and go. */
+function watchServices({ layers, cameraChange }: SceneContext, rail: NationalRailModel, tick: (now: number) => void) {
+  let revision = -1;
+  let wasShown = false;
+  return (now: number) => {
+    tick(now);
+    if (rail.serviceRevision === revision && rail.root.visible === wasShown) return;
+    revision = rail.serviceRevision;
+    wasShown = rail.root.visible;
+    layers.searchDialog?.refresh();
+    cameraChange.invalidate();
+  };
 }
 
 function bindSwitch({ selection, cameraChange }: SceneContext, rail: NationalRailModel): void {
@@ -99,14 +115,14 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
 const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');
 
 /** The label of a running train; what it says and whom it stands for changes while trains come and go. */
-function createTrainLabel({ mapLabels, selection }: SceneContext, train: NationalTrain): HTMLElement {
+function createTrainLabel({ mapLabels, chosen }: SceneContext, train: NationalTrain): HTMLElement {
   const type = trainSystem(train);
   const element = document.createElement('button');
   element.type = 'button';
   element.className = `map-label metro-train ${type}`;
   element.setAttribute('data-national-rail-train', '');
   element.hidden = true;
-  element.addEventListener('click', () => selection.selectNationalTrain(train.serviceKey));
+  element.addEventListener('click', () => chosen.choose('nationalTrain', train.serviceKey));
   document.getElementById('labels')?.append(element);
   mapLabels.push({
     get id() {

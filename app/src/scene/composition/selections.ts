@@ -1,21 +1,18 @@
 import { findThing, type ThingKey } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 
-type SelectingLayer =
-  'traffic' | 'apronContext' | 'metro' | 'apm' | 'apronEstimates' | 'observations' | 'simulation' | 'deviceLocation';
-type ClearedLayer = 'traffic' | 'metro' | 'apm' | 'apronContext';
+type SelectingLayer = 'traffic' | 'apronContext' | 'apronEstimates' | 'observations' | 'simulation' | 'deviceLocation';
+type ClearedLayer = 'traffic' | 'apronContext';
 type SelectionRule = { clears: readonly ClearedLayer[]; hides?: readonly string[]; refreshesStatus?: boolean };
 
 /** One thing is selected at a time: what a layer's selection takes back from the others. */
 const RULES = {
-  traffic: { clears: ['metro', 'apm'], hides: ['apm-panel', 'metro-panel'] },
-  apronContext: { clears: ['traffic', 'metro', 'apm'], hides: ['metro-panel'] },
-  metro: { clears: ['traffic', 'metro', 'apm'], hides: ['apm-panel'] },
-  apm: { clears: ['traffic', 'metro'], hides: ['metro-panel', 'layer-panel', 'flight-list', 'environment-panel'] },
-  apronEstimates: { clears: ['traffic', 'metro', 'apm', 'apronContext'], refreshesStatus: true },
-  observations: { clears: ['traffic', 'metro', 'apm'] },
-  simulation: { clears: ['traffic', 'metro'] },
-  deviceLocation: { clears: ['traffic', 'metro', 'apm', 'apronContext'] },
+  traffic: { clears: [], hides: ['apm-panel', 'metro-panel'] },
+  apronContext: { clears: ['traffic'], hides: ['metro-panel'] },
+  apronEstimates: { clears: ['traffic', 'apronContext'], refreshesStatus: true },
+  observations: { clears: ['traffic'] },
+  simulation: { clears: ['traffic'] },
+  deviceLocation: { clears: ['traffic', 'apronContext'] },
 } satisfies Record<SelectingLayer, SelectionRule>;
 
 export type LayerSelection = {
@@ -26,7 +23,7 @@ export type LayerSelection = {
 
 /** Called by a layer when something of it was selected. */
 export function selectFromLayer(
-  { motion, session, selection: operations, chosen, things, layers }: SceneContext,
+  { motion, session, chosen, things, layers }: SceneContext,
   layer: SelectingLayer,
   { selection, follow }: LayerSelection,
 ): void {
@@ -35,7 +32,6 @@ export function selectFromLayer(
   if (selection) motion.beginFollow(follow && findThing(things, follow));
   else motion.stopFollow();
   session.selection = selection;
-  operations.clearSelectionHighlight();
   for (const name of clears) layers[name]?.clearSelection();
   for (const id of hides) {
     const panel = document.getElementById(id);

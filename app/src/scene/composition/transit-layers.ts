@@ -1,14 +1,10 @@
 import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { createCoachLayer } from '../../transit/buses/coach-layer';
-import type { MetroSelectionKind } from '../../transit/kit/metro-layer';
 import { createTrainOverlapCuller } from '../../transit/kit/train-overlaps';
 import { selectMetroLayer } from '../contracts/providers';
-import type { ThingKey, ThingKind } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
-import { followCallbacks } from './follows';
-import { selectFromLayer } from './selections';
 
 /** A page loads only its own metro's code. */
 const METRO_PROVIDERS = {
@@ -16,11 +12,6 @@ const METRO_PROVIDERS = {
   wenhu: async () => (await import('../../transit/taipei-metro/layer')).createWenhuMetroLayer,
   kaohsiung: async () => (await import('../../transit/kaohsiung-metro/layer')).createKaohsiungMetroLayer,
 };
-const METRO_FOLLOWS = {
-  train: 'metro',
-  entrance: 'metroEntrance',
-  station: 'metroStation',
-} satisfies Record<MetroSelectionKind, ThingKind>;
 
 export function addCoaches(context: SceneContext): void {
   const { data, model, camera, busNetwork, layers, things, chosen } = context;
@@ -37,7 +28,7 @@ export function addCoaches(context: SceneContext): void {
 }
 
 export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
-  const { airport, capabilities, metroData, model, scene, camera, layers, motion, selection } = context;
+  const { airport, capabilities, metroData, model, scene, camera, layers, motion, selection, things, chosen } = context;
   const departureRoad = airport === 'RCKH' ? model.features.get('DEPARTURE-ROAD') : undefined;
   const name = capabilities.ready.includes('metro') ? capabilities.metro_provider : null;
   const providers = name ? { [name]: await METRO_PROVIDERS[name]?.() } : {};
@@ -51,17 +42,14 @@ export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPai
     airportFeatures: model.features,
     roadObjects: departureRoad ? [departureRoad] : [],
     onClose: selection.closeDetail,
-    onSelect(kind, id) {
-      const selection = { kind: METRO_FOLLOWS[kind], id };
-      selectFromLayer(context, 'metro', { selection, follow: selection });
-    },
-    onFollow: followCallbacks(context, 'metro').onFollow,
+    choose: chosen.choose,
   });
+  things.unshift(...layers.metro.things);
   layers.cullTrainOverlaps = createTrainOverlapCuller();
 }
 
 export async function addPeopleMover(context: SceneContext): Promise<void> {
-  const { capabilities, scene, camera, layers, motion, selection } = context;
+  const { capabilities, scene, camera, layers, motion, selection, things, chosen } = context;
   if (!capabilities.apm) return;
   const { createApmLayer } = await import('../../transit/people-mover/layer');
   layers.apm = createApmLayer({
@@ -70,10 +58,7 @@ export async function addPeopleMover(context: SceneContext): Promise<void> {
     moveCamera: motion.moveCamera,
     isNight: lighting(context).isNight,
     onClose: selection.closeDetail,
-    onSelect(kind, id) {
-      const selection: ThingKey = { kind: kind === 'train' ? 'apm' : 'apmStation', id };
-      selectFromLayer(context, 'apm', { selection, follow: selection });
-    },
-    onFollow: followCallbacks(context, 'apm').onFollow,
+    choose: chosen.choose,
   });
+  things.unshift(...layers.apm.things);
 }

@@ -33,10 +33,7 @@ export function createNullMetroLayer(): MetroLayer {
     trains: new Map(),
     pickables: [],
     search: () => [],
-    syncFollow() {},
-    clearSelection() {},
-    selectStation() {},
-    selectTrain() {},
+    things: [],
     update() {},
     updateLabels() {},
   };

@@ -77,3 +77,9 @@ export function findThing(sources: readonly ThingSource[], { kind, id }: ThingKe
 
 export const isSameThing = (one: ThingKey | null, other: ThingKey | null): boolean =>
   one !== null && one.kind === other?.kind && one.id === other.id;
+
+/** For things whose meshes carry their id in the user data, under this name. */
+export const markedAs =
+  (mark: string) =>
+  ({ userData }: Object3D): string | undefined =>
+    userData[mark];

@@ -37,7 +37,6 @@ function setUp(layers: FrameLayers = {}, options: Partial<FrameLoopOptions> = {}
     labelLayout: { prepare: note('prepare labels'), labels: note('present labels') },
     invalidateLabels: note('invalidate labels'),
     layoutMapLabels: note('labels'),
-    syncNationalRailSelection: () => undefined,
     chosen: { update() {} },
     updateFollowStatus: () => undefined,
     renderScene: note('render'),

@@ -28,7 +28,6 @@ export type FrameLoopOptions = {
   /** Makes the next label pass a full one. */
   invalidateLabels(): void;
   layoutMapLabels(): void;
-  syncNationalRailSelection(): void;
   chosen: { update(now: number): void };
   updateFollowStatus(): void;
   renderScene(): void;
@@ -57,7 +56,6 @@ export function createFrameLoop({
   labelLayout,
   invalidateLabels,
   layoutMapLabels,
-  syncNationalRailSelection,
   chosen,
   updateFollowStatus,
   renderScene,
@@ -204,7 +202,6 @@ export function createFrameLoop({
 
   const steps: readonly (() => void)[] = [
     () => layers.trainLabels?.tick(now),
-    syncNationalRailSelection,
     tickRailBoard,
     guarded('buses', () => updateCoaches()),
     guarded('aircraft', () => layers.traffic?.update(dt)),

@@ -56,11 +56,11 @@ export const detailGrid = (facts: readonly Fact[]): string => {
 };
 
 const featureDetailHeader = (feature: SceneFeature, name: string): string =>
-  `${detailCloseButton()}<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
+  `<p class="eyebrow">${textFor(EYEBROWS, feature)}</p>
   <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
 
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
-const focusButton = (text: string) => `<button type="button" id="focus-feature" class="primary">${text} ↗</button>`;
+const focusButton = (text: string) => locateButton('focus-feature', `${text} ↗`, { className: 'primary' });
 
 export function placeCard(feature: SceneFeature, name: string): string {
   const source = safeAppLink(feature.source_url);
@@ -90,12 +90,6 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
   <div class="actions">${focusButton('移至此處')}
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
 }
-
-export const nationalTrainCard = (name: string): string => `${detailCloseButton()}
-  <h2 class="detail-heading">${escapeHtml(name)}</h2>
-  <p class="note">依 TDX 班次推估位置</p>
-  <div class="actions"><button type="button" id="follow-national-train" class="primary" aria-pressed="true">${ctaIcon('train')}<span>停止跟隨</span></button>
-  <button type="button" id="focus-national-train" class="button">${ctaIcon('plus')} 移至列車</button></div>`;
 
 type FollowButton = { icon?: string; className?: string; whileUnseen?: string };
 

@@ -2,6 +2,7 @@
 import { BoxGeometry, Group, Mesh } from 'three';
 import { expect, test, vi } from 'vitest';
 import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import { markedAs } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 import { openTestScene } from '../start/scene-context.fixture';
 import { bindScenePicking } from './picking';
@@ -45,12 +46,12 @@ test('a tap selects the nearest thing that is drawn; a tap into the sky closes t
 
 test('a house that another mesh draws is tapped all the same', () => {
   const context = openPickableScene();
-  const select = vi.spyOn(context.selection, 'selectFeature');
+  const choose = vi.spyOn(context.chosen, 'choose');
   const house = boxAt(400, { featureId: 'HANGAR' }); // in front of the terminal
   house.layers.set(TAP_LAYER);
   context.model.selectables.push(house);
   tap(context);
-  expect(select).toHaveBeenCalledWith('HANGAR');
+  expect(choose).toHaveBeenCalledWith('feature', 'HANGAR');
 });
 
 test('a press that was a drag selects nothing', () => {
@@ -63,20 +64,23 @@ const SLIGHTLY_DOWN = [600, 410] as const; // far behind the terminal the line o
 
 test('trains in tunnels come first, then the metro of the underground view, then whatever is nearest', () => {
   const context = openPickableScene();
-  const selectStation = vi.fn();
+  const choose = vi.spyOn(context.chosen, 'choose');
+  const find = () => undefined;
+  context.things.unshift(
+    { kind: 'nationalTrain', find, idOf: markedAs('nationalTrainKey') },
+    { kind: 'metroEntrance', find, idOf: markedAs('metroEntrance') },
+    { kind: 'metroStation', find, idOf: markedAs('metroStation') },
+  );
   const network = { visible: true, xray: true };
   context.layers.metro = {
     network,
     pickables: [boxAt(-300, { metroEntrance: 'E1', metroStation: 'A12' }, -20)],
-    selectStation,
-    clearSelection() {},
   } as never;
   tap(context, ...SLIGHTLY_DOWN);
-  expect(selectStation).toHaveBeenCalledWith('A12'); // this network has no entrances to select
+  expect(choose).toHaveBeenLastCalledWith('metroEntrance', 'E1');
 
   network.xray = false;
   tap(context, ...SLIGHTLY_DOWN);
-  expect(selectStation).toHaveBeenCalledOnce();
   expect(context.session.selection?.id).toBe('T1');
 
   network.xray = true;
@@ -89,10 +93,8 @@ test('trains in tunnels come first, then the metro of the underground view, then
     activeTrains: new Map(),
     pickTrain: () => ({ object: car, distance: 1900 }),
   } as never;
-  const selectTrain = vi.spyOn(context.selection, 'selectNationalTrain');
   tap(context, ...SLIGHTLY_DOWN);
-  expect(selectTrain).toHaveBeenCalledWith('TRA/1');
-  expect(selectStation).toHaveBeenCalledOnce();
+  expect(choose).toHaveBeenLastCalledWith('nationalTrain', 'TRA/1');
 });
 
 test('what holds the thing that was hit may tell whose it is', () => {

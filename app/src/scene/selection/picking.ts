@@ -8,31 +8,18 @@ type PickRule = {
   /** Found in the user data of what was hit, or of something that holds it. */
   key: string;
   select(tapped: Tapped): void;
-  /** Where it is not, the object's next keys are tried. */
-  isOffered?(context: SceneContext): boolean;
 };
 
 const PICK_RULES: readonly PickRule[] = [
-  { key: 'nationalTrainKey', select: ({ context, value }) => context.selection.selectNationalTrain(value) },
   { key: 'taichungSimulation', select: ({ context }) => context.layers.simulation?.select() },
   { key: 'taichungObservationId', select: ({ context, value }) => context.layers.observations?.select(value) },
-  { key: 'apmTrain', select: ({ context, value }) => context.layers.apm?.selectTrain(value) },
-  { key: 'apmStation', select: ({ context, value }) => context.layers.apm?.selectStation(value) },
-  { key: 'metroTrain', select: ({ context, value }) => context.layers.metro?.selectTrain(value) },
-  {
-    key: 'metroEntrance',
-    select: ({ context, value }) => context.layers.metro?.selectEntrance?.(value),
-    isOffered: ({ layers }) => layers.metro?.selectEntrance !== undefined,
-  },
-  { key: 'metroStation', select: ({ context, value }) => context.layers.metro?.selectStation(value) },
   {
     key: 'scheduledApron',
     select: ({ context, object }) => context.layers.apronEstimates?.select(object.userData['boardingKey']),
   },
   { key: 'boardingKey', select: ({ context, value }) => context.layers.traffic?.selectBoarding(value) },
   { key: 'khhAircraftEstimate', select: ({ context, value }) => context.layers.apronContext?.select(value) },
-  { key: 'flightId', select: ({ context, value }) => context.selection.selectFlight(value) },
-  { key: 'featureId', select: ({ context, value }) => context.selection.selectFeature(value) },
+  { key: 'flightId', select: ({ context, value }) => context.layers.traffic?.select(value) },
 ];
 
 /** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
@@ -88,9 +75,9 @@ function selectOwner(context: SceneContext, hit: Intersection): void {
       const id = idOf?.(object, hit);
       if (id !== undefined) return void context.chosen.choose(kind, id);
     }
-    for (const { key, select, isOffered } of PICK_RULES) {
+    for (const { key, select } of PICK_RULES) {
       const value: unknown = object.userData[key];
-      if (value === undefined || value === null || isOffered?.(context) === false) continue;
+      if (value === undefined || value === null) continue;
       select({ context, value: value as string, object });
       return;
     }

@@ -1,10 +1,11 @@
 import { escapeHtml } from '../../core/text';
+import type { ThingKind } from '../contracts/thing';
 
 export type SearchItem = {
   id: string;
   title: string;
   code: string;
-  type: 'feature' | 'metro' | 'apm' | 'flight' | 'observation' | 'nationalTrain';
+  type: ThingKind;
   /** Other words by which it is found. */
   keywords?: string;
 };

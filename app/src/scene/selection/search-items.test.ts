@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
-import { Group } from 'three';
 import { expect, test, vi } from 'vitest';
 import type { SceneFeature } from '../contracts/scene-data';
 import { renderSearchDialog } from '../page/dialogs';
 import { openTestScene } from '../start/scene-context.fixture';
+import type { SearchItem } from './search-dialog';
 import { bindSceneSearch, createFeatureSearchItems } from './search-items';
 
 const feature = (id: string, kind: string, more: Partial<SceneFeature> = {}): SceneFeature => ({
@@ -39,43 +39,30 @@ test('what has a name of its own can be found, bus stops also by their routes', 
   expect(items.at(-1)!.keywords).toBe('公車 客運 巴士 bus coach 1819 台北 國光');
 });
 
-test('a found thing is selected by the layer to which it belongs', () => {
+test('a found thing is chosen, whichever layer it belongs to', () => {
   const context = openTestScene([feature('T1', 'terminal')]);
   document.body.insertAdjacentHTML('beforeend', renderSearchDialog({ icao: 'RCTP' }));
-  const log: string[] = [];
-  const layer = (type: 'metro' | 'apm' | 'flight' | 'observation') => {
-    const select = (id: string) => log.push(`${type} ${id}`);
-    return { search: () => [{ id: 'X', title: `${type} 臺北`, code: '', type }], select, selectStation: select };
-  };
-  const { layers, selection, searchItems } = context;
+  const { layers, chosen, searchItems } = context;
+  const layer = (type: SearchItem['type']) => ({ search: () => [{ id: 'X', title: `${type} 臺北`, code: '', type }] });
   Object.assign(layers, {
-    metro: layer('metro'),
-    apm: layer('apm'),
-    traffic: layer('flight'),
-    observations: layer('observation'),
-    nationalRail: {
-      root: new Group(),
-      activeTrains: new Map([['THSR/1', { serviceKey: 'THSR/1', serviceRow: { train: '117', destination: '臺北' } }]]),
-    },
+    metro: layer('metroStation'),
+    apm: layer('apmStation'),
+    nationalRail: layer('nationalTrain'),
   });
   searchItems.push(...createFeatureSearchItems(context));
-  for (const name of ['selectFeature', 'selectNationalTrain'] as const) {
-    vi.spyOn(selection, name).mockImplementation((id) => void log.push(`${name} ${id}`));
-  }
+  const choose = vi.spyOn(chosen, 'choose');
   const search = bindSceneSearch(context);
   const input = document.getElementById('search') as HTMLInputElement;
-  for (const query of ['metro', 'apm', 'flight', 'observation', '往 台北', 't1']) {
+  for (const query of ['metro', 'apm', 'national', 't1']) {
     search.open();
     input.value = query;
     input.dispatchEvent(new Event('input'));
     document.querySelector<HTMLElement>('[data-result]')?.click();
   }
-  expect(log).toEqual([
-    'metro X',
-    'apm X',
-    'flight X',
-    'observation X',
-    'selectNationalTrain THSR/1',
-    'selectFeature T1',
+  expect(choose.mock.calls).toEqual([
+    ['metroStation', 'X'],
+    ['apmStation', 'X'],
+    ['nationalTrain', 'X'],
+    ['feature', 'T1'],
   ]);
 });

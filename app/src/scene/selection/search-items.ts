@@ -1,8 +1,6 @@
-import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import type { SceneFeature } from '../contracts/scene-data';
 import { featureDisplayName } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
-import { nationalTrainName } from './national-train';
 import { openSearchDialog, type SearchDialog, type SearchItem } from './search-dialog';
 
 /** Rivers and sports grounds are landscape; the exits of a metro station are found through it. */
@@ -28,41 +26,21 @@ const busKeywords = ({ routes = [] }: SceneFeature) =>
   `公車 客運 巴士 bus coach ${routes.flatMap(({ number, direction, operator }) => [number, direction, operator]).join(' ')}`;
 
 /** The page's search dialog over the features and over what every layer shows at that moment. */
-export function bindSceneSearch({ layers, searchItems, selection }: SceneContext): SearchDialog {
-  const selectors: Record<SearchItem['type'], (id: string) => void> = {
-    feature: selection.selectFeature,
+export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): SearchDialog {
+  const selectors: Partial<Record<SearchItem['type'], (id: string) => void>> = {
     flight: (id) => layers.traffic?.select(id),
-    metro: (id) => layers.metro?.selectStation(id),
-    apm: (id) => layers.apm?.selectStation(id),
     observation: (id) => layers.observations?.select(id),
-    nationalTrain: selection.selectNationalTrain,
   };
-
-  function nationalTrains(): SearchItem[] {
-    const rail = layers.nationalRail;
-    return rail?.root.visible ? Array.from(rail.activeTrains, trainItem) : [];
-  }
 
   return openSearchDialog(
     () => [
-      ...nationalTrains(),
+      ...(layers.nationalRail?.search() ?? []),
       ...searchItems,
       ...(layers.metro?.search() ?? []),
       ...(layers.apm?.search() ?? []),
       ...(layers.traffic?.search() ?? []),
       ...(layers.observations?.search() ?? []),
     ],
-    ({ type, id }) => selectors[type](id),
+    ({ type, id }) => (selectors[type] ? selectors[type](id) : chosen.choose(type, id)),
   );
-}
-
-function trainItem([id, train]: [string, NationalTrain]): SearchItem {
-  const title = nationalTrainName(train);
-  return {
-    id,
-    type: 'nationalTrain',
-    title,
-    code: id.split('/', 1)[0]!,
-    keywords: `鐵路 列車 ${title.replaceAll('臺', '台')}`,
-  };
 }

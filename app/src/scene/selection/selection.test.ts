@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, Mesh, Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
+import { createNationalTrainThings } from '../../transit/national-rail/things';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindScenarioButtons } from '../panels/scenario-switch';
 import type { SceneContext } from '../start/scene-context';
@@ -186,30 +187,21 @@ test('a train that goes out of service takes its card and its follow along', () 
     serviceRow: { train: number, destination: '左營' },
     labelPosition: new Vector3(10, 5, 10),
   });
-  const rail = {
-    root: new Group(),
-    activeTrains: new Map([['THSR/1', train('THSR/1', '117')]]),
-    serviceRevision: 1,
-  };
-  context.layers.nationalRail = rail as never;
-  const { selection } = context;
-  selection.selectNationalTrain('THSR/9');
+  const running = new Map([['THSR/1', train('THSR/1', '117')]]);
+  const { chosen } = context;
+  context.things.push(...createNationalTrainThings(new Group(), running as never).things);
+  chosen.choose('nationalTrain', 'THSR/9');
   expect(detail().hidden).toBe(true);
-  selection.selectNationalTrain('THSR/1');
-  selection.syncNationalRailSelection();
+  chosen.choose('nationalTrain', 'THSR/1');
   expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 左營');
-  expect(context.follow.isFollowing('nationalTrain', 'THSR/1')).toBe(true);
+  expect(text('#follow-national-train')).toBe('停止跟隨');
 
-  rail.activeTrains.get('THSR/1')!.serviceRow.destination = '南港';
-  rail.serviceRevision += 1;
-  selection.syncNationalRailSelection();
+  running.get('THSR/1')!.serviceRow.destination = '南港';
+  chosen.update(1000);
   expect(text('#detail .detail-heading')).toBe('高鐵 117 次 · 往 南港');
 
-  rail.activeTrains.clear();
-  selection.syncNationalRailSelection();
-  expect(detail().hidden).toBe(false); // not asked again before the timetable says that something changed
-  rail.serviceRevision += 1;
-  selection.syncNationalRailSelection();
+  running.clear();
+  chosen.update(2000);
   expect([detail().hidden, context.session.selection, context.follow.target]).toEqual([true, null, null]);
   expect(text('#view-name')).toBe('測試機場');
 });

@@ -43,22 +43,17 @@ export function stationCard(
   ${formatNextTrains(rows, now, kaohsiungLineNames)}${actions('移至車站')}`;
 }
 
-export function trainCard(train: KaohsiungTrain, following: boolean, names: StationNames): string {
-  const {
-    report: { line },
-    destination,
-    visible,
-  } = train;
+export function trainCard(train: KaohsiungTrain, names: StationNames): string {
+  const { destination } = train;
+  const { line } = train.report;
   const common = {
     system: 'kaohsiung',
     line,
     destination,
     formation: line === 'C' ? '5 節 · 輕軌車型' : '3 節 · 捷運車型',
     direction: `往${destination}`,
-    following,
     followId: 'khh-follow-train',
     focusId: 'khh-train-focus',
-    disabled: !visible,
   } as const;
   if (train.kind === 'demonstration') {
     return metroDetailMarkup({

@@ -69,8 +69,8 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     return { element, write, remove };
   }
 
-  function priorityOf({ id, train }: Entry, selected: string | undefined, followed: string | null): number {
-    if (train) return id === selected || id === followed ? PRIORITY.chosenTrain : PRIORITY.train;
+  function priorityOf({ id, train }: Entry, selected: string | undefined): number {
+    if (train) return id === selected ? PRIORITY.chosenTrain : PRIORITY.train;
     if (id === selected) return PRIORITY.chosenStation;
     return FOREMOST_STATIONS.has(id) ? PRIORITY.foremost : PRIORITY.other;
   }
@@ -96,9 +96,9 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     mark(selected: string | undefined): void {
       for (const { id, label } of entries) label.element.classList.toggle('selected', id === selected);
     },
-    layOut(stations: boolean, trains: boolean, selected: string | undefined, followed: string | null): void {
+    layOut(stations: boolean, trains: boolean, selected: string | undefined): void {
       room.clear();
-      for (let i = 0; i < entries.length; i++) entries[i].priority = priorityOf(entries[i], selected, followed);
+      for (let i = 0; i < entries.length; i++) entries[i].priority = priorityOf(entries[i], selected);
       for (let priority = PRIORITY.chosenTrain; priority >= PRIORITY.other; priority--) {
         for (let i = 0; i < entries.length; i++) {
           if (entries[i].priority === priority) place(entries[i], entries[i].train ? trains : stations);

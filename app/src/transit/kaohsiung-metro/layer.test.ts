@@ -99,9 +99,9 @@ test('a terminus has departures one way only, and the ring names the next stop',
 });
 
 test('cards list their own line, a metro station sounds, and a tram stop does not', async () => {
-  const { layer, step, sound } = await open();
+  const { chosen, step, sound } = await open();
   const listen = async (id: string) => {
-    layer.selectStation(id);
+    chosen.choose('metroStation', id);
     await settle();
     sound.started.length = 0;
     for (let second = 0; second < 600; second++) {
@@ -116,7 +116,7 @@ test('cards list their own line, a metro station sounds, and a tram stop does no
   expect(await listen('R10')).toEqual([new Set(['紅線']), new Set(['kaohsiung-arrival', 'kaohsiung-red-departure'])]);
   expect(await listen('O5')).toEqual([new Set(['橘線']), new Set(['kaohsiung-arrival', 'kaohsiung-orange-departure'])]);
   expect(await listen('C3')).toEqual([new Set(['環狀輕軌']), new Set()]);
-  layer.selectStation('EXIT-2');
+  chosen.choose('metroStation', 'EXIT-2');
   expect(textOf('#detail')).toContain('R4 出口 2 國內線');
 });
 
@@ -135,18 +135,20 @@ test('a line switch hides its stations, trains and rows; the crossing stays whil
 test("a trip's end ends its follow and releases no shape of another train; a bad source is no link", async () => {
   const schedule = { ...file.schedules.R['weekday'], source: 'javascript:alert(1)' };
   const page = await open({ ...whole, timetable: { ...file, schedules: { R: { weekday: schedule } } } });
-  const { layer, step, running, onFollow } = page;
+  const { layer, chosen, step, running } = page;
   const train = running().find(({ state }) => state.direction === 1)!;
   page.camera.position.copy(train.position);
   step();
   const released = vi.fn();
   for (const { geometry } of train.meshes!) geometry.addEventListener('dispose', released);
   expect(train.cabinLit).toBe(true);
-  layer.selectTrain(train.id);
-  layer.syncFollow(train.id);
+  const name = train.label!.textContent;
+  chosen.choose('metro', train.id);
+  expect([chosen.followedName(), textOf('#khh-follow-train')]).toEqual([name, '停止跟隨']);
   expect(find('#detail').innerHTML).not.toContain('javascript');
   while (layer.trains.has(train.id)) step(1);
-  expect(onFollow.mock.calls).toEqual([[train.id]]);
+  step(1);
+  expect(chosen.followedName()).toBeUndefined();
   expect(textOf('#detail')).toContain('時刻表推估已結束');
   expect(released).not.toHaveBeenCalled();
 });
@@ -182,7 +184,7 @@ test.each([
     { ...section, stations: section.stations.map((station) => ({ ...station, name: '<img src=x>' })) },
   ],
 ])('without %s there are no trains but the demonstration, which ends by itself', async (_, data) => {
-  const { layer, step } = await open(data);
+  const { layer, chosen, step } = await open(data);
   find('#metro-button').click();
   expect(textOf('#metro-train-count')).toBe('尚無列車定位');
   flipSwitch('#khh-metro-demo', true);
@@ -190,7 +192,7 @@ test.each([
   for (let frame = 0; frame < 3000; frame++) step(0.1);
   expect(textOf('#metro-train-count')).toBe('尚無列車定位');
   expect(find('#khh-metro-demo')).toHaveProperty('checked', false);
-  layer.selectStation('R4');
+  chosen.choose('metroStation', 'R4');
   expect(document.querySelector('#detail img, #metro-panel img, #labels img')).toBeNull();
 });
 

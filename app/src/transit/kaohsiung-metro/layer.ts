@@ -3,11 +3,12 @@ import { viewportSize } from '../../runtime/page/viewport-size';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
-import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
 import { nameView } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
-import type { MetroLayer, MetroLayerOptions, MetroSelectionKind } from '../kit/metro-layer';
+import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
+import { placeThing, stationThing, trainThing } from '../kit/metro-things';
 import { createFarView } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
@@ -17,7 +18,7 @@ import { createDemonstration } from './demonstration';
 import { createKaohsiungLabels, isLabelledStation } from './labels';
 import { buildKaohsiungMetroNetworkSteps, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
-import { type KaohsiungMetroData, kaohsiungLineNames, linesOf } from './rail-data';
+import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
 import { followServerClock } from './server-clock';
 import { listStationSoundRows, readKaohsiungTimetable } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
@@ -31,12 +32,11 @@ type KaohsiungMetroOptions = MetroLayerOptions & {
 const VIEW_M = { station: 380, exit: 220, exitFocus: 200, train: 180 };
 const OVERVIEW = { narrowPx: 720, narrow: 3, wide: 1.8 };
 const FAR_ABOVE_M = 2000;
-const TIMETABLE_TRAIN = 'KHH-TT-';
 const ALL_LABELS = { stations: true, trains: true };
 
 /** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
 export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) {
-  const { scene, camera, moveCamera, isNight, roadObjects, onClose, onSelect, onFollow } = options;
+  const { scene, camera, moveCamera, isNight, roadObjects, onClose, choose } = options;
   const { terrainHeight = () => 0, fetcher = appFetch, clock = pageClock } = options;
   const data = options.data as KaohsiungMetroData;
   const { stations, entrances: exits = [] } = data;
@@ -48,25 +48,28 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });
   const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
+  const selectStation = (id: string) => choose('metroStation', id);
+  const selectEntrance = (id: string) => choose('metroEntrance', id);
+  const selectTrain = (id: string) => choose('metro', id);
   const trainOptions = { network, trains, labels, isNight, onSelect: selectTrain };
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
   const server = followServerClock(fetcher, clock);
   const farView = createFarView(FAR_ABOVE_M);
-  let selection: { type: MetroSelectionKind; id: string } | undefined;
-  let followed: string | null = null;
+  let chosen: string | undefined;
+  let chosenStation: string | undefined;
   let night = false;
   let lastTick = 0;
   let isDestroyed = false;
 
   const stationOf = (id: string) => stations.find((station) => station.id === id);
-  const exitOf = (id: string) => exits.find((exit) => exit.id === id);
-  const placeOf = (id: string) => network.stationObjects.get(id)?.position ?? new Vector3(...stationOf(id)!.position);
+  const placeOf = ({ id, position }: KaohsiungStation) =>
+    network.stationObjects.get(id)?.position.toArray() ?? position;
 
   for (const station of stations.filter(isLabelledStation)) {
     const { id, name, line = 'R', underground = false } = station;
     labels.addPlace(
-      { id, line, underground, position: placeOf(id), onPress: () => selectStation(id) },
+      { id, line, underground, position: new Vector3(...placeOf(station)), onPress: () => selectStation(id) },
       `${id} ${name}`,
     );
   }
@@ -90,17 +93,16 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     selectTrain,
     onOpen: onClose,
     onRefresh: server.refresh,
-    onHidden: () => selection && onClose(),
+    onHidden: () => chosen && onClose(),
     onOverview: showOverview,
     onTimetableSwitch(on) {
-      if (!on && followed?.startsWith(TIMETABLE_TRAIN)) endFollow(followed);
       timetableTrains?.setEnabled(on);
       timetableTrains?.update(clock.now());
-      render();
+      renderPanel();
     },
     onDemonstrationSwitch(on) {
       demonstration.setOn(on);
-      render();
+      renderPanel();
     },
   });
 
@@ -112,98 +114,68 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     nameView(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 
-  function endFollow(id: string): void {
-    followed = null; // at once: asking twice would start the follow again
-    onFollow(id);
+  function mark(id: string, isChosen: boolean): void {
+    chosen = isChosen ? id : undefined;
+    labels.mark(chosen);
   }
 
-  function flyToStation(id: string): void {
-    const { x, y, z } = placeOf(id);
-    moveCamera([x, Math.max(0, y), z], VIEW_M.station);
-  }
-
-  function renderCard(): void {
-    if (!selection || !isCardShown()) return;
-    const { type, id } = selection;
-    const show = (markup: string, buttons = {}) => renderTransitCard(markup, { 'close-detail': onClose, ...buttons });
-    const train = trains.get(id);
-    if (type === 'station') {
-      show(stationCard(stationOf(id)!, timetable, clock.now(), names), { 'khh-metro-focus': () => flyToStation(id) });
-    } else if (type === 'entrance') {
-      show(exitCard(exitOf(id)!), { 'khh-metro-focus': () => moveCamera(exitOf(id)!.position, VIEW_M.exitFocus) });
-    } else if (train) {
-      show(trainCard(train, followed === id, names), {
-        'khh-follow-train': () => onFollow(id),
-        'khh-train-focus': () => moveCamera(train.position.toArray(), VIEW_M.train),
-      });
-    } else show(ENDED_CARD);
-  }
-
-  function render(): void {
-    renderPanel();
-    renderCard();
-  }
-
-  function clearSelection(): void {
-    audio.cancel();
-    selection = undefined;
-    labels.mark(undefined);
-  }
-
-  function select(type: MetroSelectionKind, id: string): void {
-    onSelect(type, id); // first: it takes back every selection, this layer's too
-    audio.cancel();
-    selection = { type, id };
-    labels.mark(id);
-    openTransitCard();
-    renderCard();
-  }
-
-  function selectStation(id: string): void {
+  function findStation(id: string): SceneThing | undefined {
     const station = stationOf(id);
-    if (trains.has(id)) selectTrain(id);
-    else if (id.startsWith('EXIT-')) selectEntrance(id);
-    if (!station) return;
-    select('station', id);
+    if (!station) return findExit(id); // the search lists both
     const lines = linesOf(station).filter((line) => line !== 'C');
-    if (lines.length > 0) audio.selectStation(id, { lines });
-    flyToStation(id);
-    nameView(`${id} ${station.name}`);
+    return stationThing(station, placeOf(station), {
+      viewM: VIEW_M.station,
+      title: () => `${id} ${station.name}`,
+      card: () => ({ markup: stationCard(station, timetable, clock.now(), names) }),
+      onChosen(isChosen) {
+        mark(id, isChosen);
+        chosenStation = chosen;
+        if (isChosen && lines.length > 0) audio.selectStation(id, { lines });
+        else audio.cancel();
+      },
+    });
   }
 
-  function selectEntrance(key: string): void {
-    const exit = exitOf(key.replace(/^(R4|EXIT)-/, ''));
-    if (!exit) return;
-    select('entrance', exit.id);
-    moveCamera(exit.position, VIEW_M.exit);
-    nameView(`${exitTitle(exit)} · ${exit.destination}`);
+  function findExit(key: string): SceneThing | undefined {
+    const exit = exits.find(({ id }) => id === key.replace(/^(R4|EXIT)-/, ''));
+    return (
+      exit &&
+      placeThing(exit.position, {
+        kind: 'metroEntrance',
+        id: exit.id,
+        name: () => exitTitle(exit),
+        title: () => `${exitTitle(exit)} · ${exit.destination}`,
+        viewM: VIEW_M.exit,
+        locateM: VIEW_M.exitFocus,
+        card: () => ({ markup: exitCard(exit) }),
+        onChosen: (isChosen) => mark(exit.id, isChosen),
+      })
+    );
   }
 
-  function selectTrain(id: string): void {
-    const train = trains.get(id);
-    if (!train?.visible) return;
-    select('train', id);
-    moveCamera(train.position.toArray(), VIEW_M.train);
-    nameView(trainTitle(train));
-  }
+  const findTrain = (id: string) =>
+    trainThing(trains, id, (latest) => ({
+      viewM: VIEW_M.train,
+      title: () => trainTitle(latest()),
+      card: () => ({ markup: trains.has(id) ? trainCard(latest(), names) : ENDED_CARD }),
+      onChosen: (isChosen) => mark(id, isChosen),
+    }));
 
   function tick(now: number): void {
-    const station = selection?.type === 'station' ? selection.id : null;
-    const rows = station && timetableTrains?.enabled ? listStationSoundRows(timetable, station, now) : [];
+    const rows = chosenStation && timetableTrains?.enabled ? listStationSoundRows(timetable, chosenStation, now) : [];
     audio.update({
-      station,
+      station: chosenStation,
       rows: rows.filter(({ line }) => network.lineVisible(line)),
       time: now,
       visible: network.visible,
     });
-    render();
+    renderPanel();
   }
 
   function update(dt: number): void {
     if (isDestroyed) return;
     const now = clock.now();
     timetableTrains?.update(now, dt);
-    if (followed?.startsWith(TIMETABLE_TRAIN) && !trains.has(followed)) endFollow(followed);
     demonstration.update(dt);
     if (isNight() !== night) {
       night = !night;
@@ -221,7 +193,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
         id,
         title: stationTitle(name),
         code: `${id} 高雄${kaohsiungLineNames[line]}`,
-        type: 'metro',
+        type: 'metroStation',
       }),
     ),
     ...exits.map(
@@ -229,7 +201,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
         id: `EXIT-${exit.id}`,
         title: `高捷 ${exitTitle(exit)} · ${exit.destination}`,
         code: `${exitTitle(exit)} ${exit.terminal ?? ''}`,
-        type: 'metro',
+        type: 'metroStation',
       }),
     ),
   ];
@@ -254,15 +226,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
     search,
-    syncFollow(id: string | null): void {
-      if (id === followed) return;
-      followed = id;
-      if (selection?.type === 'train') renderCard();
-    },
-    clearSelection,
-    selectStation,
-    selectEntrance,
-    selectTrain,
+    things: [
+      { kind: 'metro', find: findTrain, idOf: markedAs('metroTrain') },
+      { kind: 'metroEntrance', find: findExit, idOf: markedAs('metroEntrance') },
+      { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
+    ] satisfies ThingSource[],
     update,
     resume: () => timetableTrains?.resume(),
     drawTrains(): void {
@@ -270,7 +238,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       display.commit();
     },
     updateLabels: (show: boolean, categories = ALL_LABELS) =>
-      labels.layOut(show && categories.stations, show && categories.trains, selection?.id, followed),
+      labels.layOut(show && categories.stations, show && categories.trains, chosen),
     refresh: server.refresh,
     destroy,
   };

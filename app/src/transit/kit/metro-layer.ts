@@ -1,5 +1,6 @@
 import type { Camera, Object3D, Scene, Vector3, WebGLRenderer } from 'three';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { Choose, ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
 import type { DisplayedTrain } from './trains/train-display';
@@ -17,7 +18,6 @@ type MetroNetworkModel = {
   readonly visible: boolean;
   /** The underground view, drawn over the finished picture. */
   readonly xray: boolean;
-  stationObjects?: ReadonlyMap<string, Object3D>;
   render(renderer: WebGLRenderer, camera: Camera): void;
 };
 
@@ -27,11 +27,7 @@ export type MetroLayer = {
   trains: ReadonlyMap<string, MetroTrain>;
   readonly pickables: Object3D[];
   search(): SearchItem[];
-  syncFollow(trainId: string | null): void;
-  clearSelection(): void;
-  selectStation(id: string): void;
-  selectTrain(id: string): void;
-  selectEntrance?(id: string): void;
+  things: readonly ThingSource[];
   update(dt: number): void;
   /** After a pause: every train is put where it is now. */
   resume?(): void;
@@ -39,8 +35,6 @@ export type MetroLayer = {
   drawTrains?(): void;
   updateLabels(show: boolean, categories?: { stations: boolean; trains: boolean }): void;
 };
-
-export type MetroSelectionKind = 'train' | 'entrance' | 'station';
 
 export type MetroLayerOptions = {
   data: MetroNetworkData;
@@ -52,8 +46,7 @@ export type MetroLayerOptions = {
   airportFeatures: Map<string, Object3D>;
   roadObjects: Object3D[];
   onClose(): void;
-  onSelect(kind: MetroSelectionKind, id: string): void;
-  onFollow(trainId: string): void;
+  choose: Choose;
 };
 
 /** A provider whose build is long does it in slices, and answers when it is done. */

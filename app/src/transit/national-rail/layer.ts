@@ -18,6 +18,7 @@ import { createStationRoutes } from './network/station-routes';
 import { buildNationalStation } from './network/stations';
 import { addTrackSteps, addViaductSteps, createRailLooks } from './network/tracks';
 import type { NationalRailData } from './rail-data';
+import { createNationalTrainThings } from './things';
 import { addStandingTrainSteps, createDepartureDemonstration } from './trains/standing-trains';
 import { createTrainPool } from './trains/train-pool';
 
@@ -87,6 +88,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
     pickTrain,
     setNight,
     render,
+    ...createNationalTrainThings(root, activeTrains),
     ...createDepartureDemonstration(highSpeedTrain, root, stops, boardingPaths),
   };
 }

@@ -1,4 +1,5 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
+import { locateButton } from '../../scene/selection/detail-card';
 import { railIdentity } from '../kit/cards/identity';
 import { outsideLink } from '../kit/cards/live-card';
 import { cardHeading, metroDetailMarkup } from '../kit/cards/train-card';
@@ -23,7 +24,7 @@ function voiceStatus({ current, last }: Voice): string {
   return `<p id="apm-voice-status" class="metro-arrival-audio" role="status"${clip ? '' : ' hidden'}>${text}</p>`;
 }
 
-export function apmTrainCard(route: ApmRoute, estimate: ApmEstimate, following: boolean, voice: Voice): string {
+export function apmTrainCard(route: ApmRoute, estimate: ApmEstimate, voice: Voice): string {
   const [from, to] = estimate.direction === 1 ? route.stops : route.stops.toReversed();
   const stands = estimate.station !== null;
   const usualStatus = stands ? '停站推估' : '行駛推估';
@@ -40,7 +41,6 @@ export function apmTrainCard(route: ApmRoute, estimate: ApmEstimate, following: 
     segment: `${from.name} → ${to.name}`,
     footnote:
       '官方僅公布班距。每端 4 分鐘一班、行車 95 秒及停站 25 秒為模型假設；高程、車體與月台為示意，維修／臨時停駛未納入。',
-    following,
     followId: 'apm-follow',
     focusId: 'apm-focus',
   });
@@ -51,5 +51,5 @@ export const apmStopCard = ({ name, where }: ApmStop, voice: Voice): string =>
   `${cardHeading('Taoyuan Airport Skytrain', name, '推估模型')}
   <p class="metro-quality">${where}</p>
   <p>僅顯示管制區內航廈接駁。管制區外電車已於 2026 年 7 月 1 日停止服務。</p>
-  <div class="actions"><button type="button" id="apm-focus" class="primary">移至月台 ↗</button></div>${voiceStatus(voice)}
+  <div class="actions">${locateButton('apm-focus', '移至月台 ↗', { className: 'primary' })}</div>${voiceStatus(voice)}
   <p class="metro-footnote">官方僅公布班距，沒有逐班時刻或即時位置。每端 4 分鐘一班、行車 95 秒、停站 25 秒與相位為模型假設；高程、車體及月台為示意，維修／臨時停駛未納入。</p>${SERVICE_LINK}`;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { PerspectiveCamera, Scene, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { closeCard, find, openAirportPage, textOf } from '../page.fixture';
 import { createApmAnnouncer } from './announcer';
@@ -16,16 +17,17 @@ function open(time: string) {
     camera: new PerspectiveCamera(),
     moveCamera() {},
     onClose: closeCard,
-    onSelect() {},
-    onFollow() {},
+    choose: (kind, id) => chosen.choose(kind, id),
     announcementAudio: announcer,
     clock: () => now,
     stopwatch: () => now,
   });
+  const chosen = openTestChoice(layer.things);
   function pass(seconds: number): void {
     for (let i = 0; i < seconds; i++) {
       now += 1000;
       layer.update();
+      chosen.update(now);
     }
   }
   /** The stop at which each train stands. */

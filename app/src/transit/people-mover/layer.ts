@@ -1,10 +1,9 @@
 import { type Camera, Group, type Object3D, type Scene, Vector3 } from 'three';
 import { setText } from '../../runtime/page/page-utilities';
+import { type Choose, markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { applyRailIdentity, serviceHeadline } from '../kit/cards/identity';
 import { createTransitLabel, WHOLE_VIEW } from '../kit/cards/labels';
-import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
-import { syncFollowButton } from '../kit/cards/train-card';
 import { batchStillMeshes } from '../kit/network/still-batches';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath } from '../kit/track-path';
@@ -28,10 +27,7 @@ export type ApmLayer = {
   readonly pickables: Object3D[];
   update(): void;
   updateLabels(show: boolean): void;
-  selectTrain(id: string): void;
-  selectStation(id: string): void;
-  clearSelection(): void;
-  syncFollow(trainId: string | null): void;
+  things: readonly ThingSource[];
   search(): SearchItem[];
   destroy(): void;
 };
@@ -42,8 +38,7 @@ type ApmLayerOptions = {
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   isNight?(): boolean;
   onClose(): void;
-  onSelect(kind: 'train' | 'station', id: string): void;
-  onFollow(trainId: string): void;
+  choose: Choose;
   announcementAudio?: ApmAnnouncer;
   /** Milliseconds: the time of day, and a clock that nobody can set. */
   clock?(): number;
@@ -62,8 +57,7 @@ export function createApmLayer({
   moveCamera,
   isNight = () => false,
   onClose,
-  onSelect,
-  onFollow,
+  choose,
   announcementAudio: announcer = createApmAnnouncer(),
   clock = () => Date.now(),
   stopwatch = () => performance.now(),
@@ -74,9 +68,7 @@ export function createApmLayer({
   scene.add(root);
   const display = createTrainDisplay({ parent: root, camera });
   const timing = { preview: false };
-  /** Writes the selected thing's card. */
-  let selection: { id: string; render(): void } | undefined;
-  let followed: string | null = null;
+  let isOneChosen = false;
   let night: boolean | undefined;
   let previewEnd = -Infinity;
   let lastSecond = Number.NaN;
@@ -92,7 +84,7 @@ export function createApmLayer({
     structure.add(buildApmGuideway(path));
     const model = buildApmTrain();
     const estimate = createApmEstimate();
-    const label = addLabel('metro-train', 'APM · 推估', route, () => selectTrain(route.id));
+    const label = addLabel('metro-train', 'APM · 推估', route, () => choose('apm', route.id));
     model.root.name = `${route.name} APM`;
     model.root.userData = { apmTrain: route.id, label: label.element, estimate };
     return { route, path, model, estimate, label, title: '', cabinLit: false };
@@ -102,7 +94,7 @@ export function createApmLayer({
       const point = path.sample(end === 0 ? STOP_INSET_M : path.length - STOP_INSET_M);
       const station: ApmStation = { ...stop, route: route.id, terminal: end === 0 ? 1 : 2, point };
       const label = addLabel('metro-station', stop.name.replace('航廈', '航廈 APM'), route, () =>
-        selectStation(stop.id),
+        choose('apmStation', stop.id),
       );
       return { station, label, anchor: new Vector3(...point) };
     }),
@@ -113,31 +105,44 @@ export function createApmLayer({
   );
   batchStillMeshes(structure);
 
-  function show(id: string, render: () => void): void {
-    selection = { id, render };
-    openTransitCard();
-    render();
+  function hear(subject: Parameters<ApmAnnouncer['select']>[0] | null): void {
+    isOneChosen = subject !== null;
+    if (subject) announcer.select(subject);
+    else announcer.cancel();
   }
 
-  function selectTrain(id: string): void {
+  function findTrain(id: string): SceneThing | undefined {
     const line = lines.find(({ route }) => route.id === id);
-    if (!line || !root.visible) return;
-    const focus = () => moveCamera(line.model.root.position.toArray(), VIEW_M.train);
-    const buttons = { 'close-detail': onClose, 'apm-focus': focus, 'apm-follow': () => onFollow(id) };
-    onSelect('train', id);
-    announcer.select({ kind: 'train', routeId: id });
-    show(id, () => renderTransitCard(apmTrainCard(line.route, line.estimate, followed === id, announcer), buttons));
-    focus();
+    if (!line) return undefined;
+    const { route, model, estimate, label } = line;
+    return {
+      kind: 'apm',
+      id,
+      viewM: VIEW_M.train,
+      name: () => label.element.textContent || '桃園機場 航廈電車',
+      position: () => (model.root.visible && root.visible ? model.root.position : null),
+      isGone: () => false,
+      card: () => ({ markup: apmTrainCard(route, estimate, announcer) }),
+      onChosen: (isChosen) => hear(isChosen ? { kind: 'train', routeId: id } : null),
+    };
   }
 
-  function selectStation(id: string): void {
+  function findStop(id: string): SceneThing | undefined {
     const station = stations.get(id);
-    if (!station || !root.visible) return;
-    const buttons = { 'close-detail': onClose, 'apm-focus': () => moveCamera(station.point, VIEW_M.platform) };
-    onSelect('station', id);
-    announcer.select({ kind: 'station', routeId: station.route, terminal: station.terminal });
-    show(id, () => renderTransitCard(apmStopCard(station, announcer), buttons));
-    moveCamera(station.point, VIEW_M.stop);
+    if (!station) return undefined;
+    const { route: routeId, terminal, name, point } = station;
+    const place = new Vector3(...point);
+    return {
+      kind: 'apmStation',
+      id,
+      viewM: VIEW_M.stop,
+      locateM: VIEW_M.platform,
+      name: () => name,
+      position: () => (root.visible ? place : null),
+      isGone: () => false,
+      card: () => ({ markup: apmStopCard(station, announcer) }),
+      onChosen: (isChosen) => hear(isChosen ? { kind: 'station', routeId, terminal } : null),
+    };
   }
 
   const renderPanel = bindApmPanel({
@@ -149,10 +154,10 @@ export function createApmLayer({
     },
     setVisible(on) {
       root.visible = on;
-      if (!on && selection) onClose();
+      if (!on && isOneChosen) onClose();
     },
-    selectStation,
-    selectTrain,
+    selectStation: (id) => choose('apmStation', id),
+    selectTrain: (id) => choose('apm', id),
   });
 
   function eachSecond(now: number): void {
@@ -169,7 +174,6 @@ export function createApmLayer({
       });
     }
     renderPanel(lines);
-    if (isCardShown()) selection?.render();
   }
 
   function update(): void {
@@ -209,17 +213,11 @@ export function createApmLayer({
     },
     update,
     updateLabels,
-    selectTrain,
-    selectStation,
-    clearSelection() {
-      selection = undefined;
-      announcer.cancel();
-    },
-    syncFollow(id) {
-      followed = id;
-      if (selection) syncFollowButton('apm-follow', id === selection.id);
-    },
-    search: () => stops.map(({ station: { id, name } }) => ({ id, title: name, code: id, type: 'apm' })),
+    things: [
+      { kind: 'apm', find: findTrain, idOf: markedAs('apmTrain') },
+      { kind: 'apmStation', find: findStop, idOf: markedAs('apmStation') },
+    ],
+    search: () => stops.map(({ station: { id, name } }) => ({ id, title: name, code: id, type: 'apmStation' })),
     destroy: announcer.dispose,
   };
 }

@@ -78,13 +78,13 @@ test("the host's morning: trains on every line, none jumps or passes its next st
 });
 
 test('each station has its own sounds', async () => {
-  const { layer, play, sound } = await open();
+  const { chosen, play, sound } = await open();
   for (const [station, clips] of Object.entries({
     BR13: ['taipei-departure'],
     BL12: ['taipei-bl-arrival', 'taipei-departure'],
     A1: ['taoyuan-arrival', 'taoyuan-door-closing'],
   })) {
-    layer.selectStation(station);
+    chosen.choose('metroStation', station);
     await settle();
     sound.started.length = 0;
     await play(600, 2, () => sound.endClip());
@@ -93,13 +93,13 @@ test('each station has its own sounds', async () => {
 });
 
 test('exits, reports and demonstration trains have cards', async () => {
-  const { layer, step } = await open();
-  layer.selectStation('BR13');
+  const { layer, chosen, step } = await open();
+  chosen.choose('metroStation', 'BR13');
   find('#detail [data-wenhu-exit="BR13-3"]').click();
   expect(textOf('#detail')).toContain('BR13 出口 3');
-  layer.selectStation(layer.search().at(-3)!.id);
+  chosen.choose('metroStation', layer.search().at(-3)!.id);
   expect(textOf('#detail')).toContain('BR13 出口 1');
-  layer.selectStation('A1');
+  chosen.choose('metroStation', 'A1');
   find('[data-a1-report]').click();
   expect(textOf('#detail')).toContain('車輛編組');
   find('#metro-button').click();
@@ -123,19 +123,19 @@ test("a failed Taipei poll lets the trains run out; an expired train closes its 
   await page.play(30, 1);
   expect(textOf('#metro-status')).toBe('官方到站紀錄 · 位置推估 · 更新暫中斷');
   expect(page.shown().length).toBeGreaterThan(20);
-  page.layer.selectTrain(train.id);
+  page.chosen.choose('metro', train.id);
   await page.play(450, 1);
   expect([find('#detail').hidden, page.shown().some(({ kind }) => kind === 'estimate')]).toEqual([true, false]);
   expect(released).not.toHaveBeenCalled();
   find('#metro-button').click();
   expect(textOf('#metro-status')).toBe('到站資料暫無有效紀錄');
-  page.layer.selectStation('BR13');
+  page.chosen.choose('metroStation', 'BR13');
   expect(textOf('#detail')).toContain('暫無到站時間');
 });
 
 test("a failed airport-line poll removes nobody; when its report is too old, only that line's trains go", async () => {
   const page = await open();
-  page.layer.selectTrain(page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
+  page.chosen.choose('metro', page.shown().find(({ kind }) => kind === 'taoyuan-a1')!.id);
   page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
   const kinds = () => [...new Set(page.shown().map(({ kind }) => kind))].sort();
   await page.poll();
@@ -170,8 +170,8 @@ test.each([
   page.step();
   find('#metro-button').click();
   for (const id of [`WENHU-ARRIVAL-${sample.id}`, 'EXIT-BR13-1', 'BR13']) {
-    page.layer.selectTrain(id);
-    page.layer.selectStation(id);
+    page.chosen.choose('metro', id);
+    page.chosen.choose('metroStation', id);
     page.step(1);
     expect(document.querySelector('img[src="x"], [href^="javascript"]')).toBeNull();
   }

@@ -1,6 +1,7 @@
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { markedAs, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { nameView } from '../kit/cards/metro-panel';
@@ -19,7 +20,7 @@ import { createTaipeiNetworkSteps } from './network';
 import { bindTaipeiPanel } from './panel';
 import { exitTitle } from './place-cards';
 import { identityOf, type TaipeiMetroData, WENHU } from './rail-data';
-import { createTaipeiSelection, EXIT_PREFIX, type StationPlayers } from './selection';
+import { createTaipeiThings, EXIT_PREFIX, type StationPlayers } from './things';
 import { createTrainEntries } from './train-entries';
 import { buildWenhuTrain } from './wenhu-model';
 
@@ -41,7 +42,7 @@ function* prepareTrainSteps(): BuildSteps<void> {
 
 /** All of Taipei's metro lines in Songshan's scene, and the airport line at its terminus A1. */
 export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
-  const { scene, camera, moveCamera, isNight, airportFeatures, onClose } = options;
+  const { scene, camera, moveCamera, isNight, airportFeatures, onClose, choose } = options;
   const { fetcher = appFetch, clock = pageClock } = options;
   const data: TaipeiMetroData = options.data;
   const network = await finishInSlices(createTaipeiNetworkSteps(data));
@@ -63,19 +64,21 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
   };
   const labels = createTaipeiLabels(camera, network);
   const display = createTrainDisplay({ parent: network.root, ghostParent: network.ghostTrains, camera });
-  const entries = createTrainEntries({ camera, labels, onPress: (id) => selection.selectTrain(id) });
+  const selectStation = (id: string) => choose('metroStation', id);
+  const selectEntrance = (id: string) => choose('metroEntrance', id);
+  const selectTrain = (id: string) => choose('metro', id);
+  const entries = createTrainEntries({ camera, labels, onPress: selectTrain });
   const { trains } = entries;
   const cityTrains = createCityTrains(network, entries);
   const a1 = createA1Feed({ network, entries, now: clock.now });
   let night = false;
-  /** When panel, card and sounds were last brought up to date. */
+  /** When panel and sounds were last brought up to date. */
   let lastTick = 0;
   const onPolled = () => {
     lastTick = 0;
   };
   const feeds = startTaipeiFeeds({ cityTrains, a1, fetcher, clock, onPolled, onReturn: resume });
-  const selection = createTaipeiSelection({ ...options, stations, exits, trains, feeds, a1, players });
-  const { selectStation, selectEntrance, selectTrain, clearSelection, syncFollow } = selection;
+  const things = createTaipeiThings({ choose, stations, exits, trains, feeds, a1, players });
 
   for (const { id, name, line = WENHU, position, underground = false } of stations.filter(isLabelledStation)) {
     labels.addPlace({ text: `${id} ${name}`, line, position, underground, onPress: () => selectStation(id) });
@@ -108,7 +111,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     selectTrain,
     onOpen: onClose,
     onRefresh: feeds.refresh,
-    onHidden: () => selection.id && onClose(),
+    onHidden: () => things.chosen && onClose(),
     onOverview() {
       farView.ask();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
@@ -128,7 +131,8 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     cityTrains.update(now, dt);
     if (Math.abs(now - lastTick) < 1) return;
     lastTick = now;
-    selection.tick(feeds.isCatchingUp ? [] : cityTrains.sweep(now), network.visible);
+    if (!feeds.isCatchingUp) cityTrains.sweep(now);
+    things.tick(network.visible);
     renderPanel();
   }
 
@@ -138,7 +142,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
         id,
         title: stationTitle(name),
         code: `${id} ${identityOf(line).title}`,
-        type: 'metro',
+        type: 'metroStation',
       }),
     ),
     ...exits.map(
@@ -146,7 +150,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
         id: EXIT_PREFIX + exit.id,
         title: `松山機場站 ${exit.ref}號出口 · ${exit.destination}`,
         code: exitTitle(exit),
-        type: 'metro',
+        type: 'metroStation',
       }),
     ),
   ];
@@ -165,11 +169,11 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       return [...network.pickables, ...display.pickablesOf(trains.values(), network.xray)];
     },
     search,
-    syncFollow,
-    clearSelection,
-    selectStation,
-    selectEntrance,
-    selectTrain,
+    things: [
+      { kind: 'metro', find: things.findTrain, idOf: markedAs('metroTrain') },
+      { kind: 'metroEntrance', find: things.findExit, idOf: markedAs('metroEntrance') },
+      { kind: 'metroStation', find: things.findStation, idOf: markedAs('metroStation') },
+    ] satisfies ThingSource[],
     update,
     resume,
     drawTrains(): void {
@@ -178,7 +182,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     },
     updateLabels(show: boolean, categories = ALL_LABELS): void {
       labels.placeStations(show && categories.stations);
-      labels.placeTrains(show && categories.trains, trains, selection.id);
+      labels.placeTrains(show && categories.trains, trains, things.chosen);
     },
   };
   return layer satisfies MetroLayer;

@@ -35,7 +35,7 @@ function airportLineFields(report: MetroTrainReport, { feed, now }: A1Feed) {
   } as const;
 }
 
-export function airportLineTrainCard({ report, visible }: AirportLineTrain, a1: A1Feed, following: boolean): string {
+export function airportLineTrainCard({ report }: AirportLineTrain, a1: A1Feed): string {
   const estimate = a1.estimate(report);
   const stop = nextStop(report, estimate, a1.now());
   const firstStop = report.vehicle_type === 'commuter' ? 'A2' : '';
@@ -50,8 +50,6 @@ export function airportLineTrainCard({ report, visible }: AirportLineTrain, a1: 
     footnote: isScheduled
       ? `班次時刻擷取 ${secondsText(report.timetable_fetched_at)}${NOTES.timetable}`
       : `來源 ${secondsText(report.observed_at)}${NOTES.live}`,
-    following,
-    disabled: !visible,
   });
 }
 
@@ -65,11 +63,11 @@ export function a1ReportCard(report: MetroTrainReport, a1: A1Feed): string {
     quality: isScheduled ? BY_TIMETABLE : '官方列車區間 · 非GPS定位',
     footnote: `來源 ${secondsText(report.observed_at)}${NOTES.report}`,
     focusText: '移至A1車站',
-    disabled: true,
+    isUndrawn: true,
   });
 }
 
-const cityFields = (line: string, destination: string, following: boolean) =>
+const cityFields = (line: string, destination: string) =>
   ({
     system: 'taipei',
     line,
@@ -77,18 +75,12 @@ const cityFields = (line: string, destination: string, following: boolean) =>
     formation: line === WENHU ? '4 節 · 膠輪車型' : '6 節 · 高運量車型',
     direction: `往${destination}`,
     focusId: 'wenhu-entry-focus',
-    following,
   }) as const;
 
-export function estimatedTrainCard(
-  { entry, path, report }: EstimatedTrain,
-  now: number,
-  timingNote: string,
-  following: boolean,
-): string {
+export function estimatedTrainCard({ entry, path, report }: EstimatedTrain, now: number, timingNote: string): string {
   const arrival = clockText(entry.estimated_arrival_at, '');
   return metroDetailMarkup({
-    ...cityFields(report.line, entry.destination, following),
+    ...cityFields(report.line, entry.destination),
     status: (path && interpolateArrivalEstimate(entry, path, now)?.phase) ?? '到站紀錄推估',
     next: entry.next_station_name,
     arrival: arrival && `${arrival}（推估）`,
@@ -98,9 +90,9 @@ export function estimatedTrainCard(
   });
 }
 
-export const demonstrationCard = ({ destination }: DemonstrationTrain, following: boolean): string =>
+export const demonstrationCard = ({ destination }: DemonstrationTrain): string =>
   metroDetailMarkup({
-    ...cityFields(WENHU, destination, following),
+    ...cityFields(WENHU, destination),
     status: '模型展示',
     quality: '模型展示 · 非實際班次',
     footnote: NOTES.demonstration,

@@ -1,6 +1,6 @@
 import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
 import { escapeHtml, safeLink } from '../../core/text';
-import { ctaIcon } from '../../runtime/page/page-utilities';
+import { locateButton } from '../../scene/selection/detail-card';
 import { isTimetableBased, nextStop, timetableSegment } from '../kit/airport-line/report';
 import { clockText, departureText, nextArrivalsMarkup } from '../kit/airport-line/report-texts';
 import { railIdentity } from '../kit/cards/identity';
@@ -53,10 +53,10 @@ export function stationCard(station: MetroStation, feed: MetroFeed, soundMarkup:
   <p class="metro-quality">${escapeHtml(isServed ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>
   ${platformPlanMarkup(station)}${buildingNote(station)}
   ${isServed ? departures(station, feed, soundMarkup) : footnote(NOT_SERVED)}
-  <div class="actions metro-detail-actions"><button type="button" id="metro-focus" class="primary">${ctaIcon('plus')}<span>移至車站</span></button>${link}</div>`;
+  <div class="actions metro-detail-actions">${locateButton('metro-focus', '移至車站', { icon: 'plus', className: 'primary' })}${link}</div>`;
 }
 
-export function trainCard({ report, estimate, model }: AirportMrtTrain, feed: MetroFeed, following: boolean): string {
+export function trainCard({ report, estimate, model }: AirportMrtTrain, feed: MetroFeed): string {
   const now = feed.now();
   const current = timetableSegment(report, now) ?? report;
   const stop = nextStop(report, estimate, now);
@@ -78,7 +78,6 @@ export function trainCard({ report, estimate, model }: AirportMrtTrain, feed: Me
     quality: isScheduled ? '班次時刻推定 · 非即時回報' : feed.statusText(),
     segment: current.segment.map(feed.stationName).join(' → '),
     footnote: `${source}；站間位置與速度為估算。${run}。`,
-    following,
     extra: report.vehicle_type === report.service_type ? '' : '<p>此班使用不同車型執行服務，停靠依官方班次。</p>',
   });
 }

@@ -2,13 +2,13 @@ import { escapeHtml } from '../../core/text';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { markedAs, type SceneThing } from '../../scene/contracts/thing';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
-import { isCardShown, openTransitCard, renderTransitCard } from '../kit/cards/live-card';
 import { nameView } from '../kit/cards/metro-panel';
-import { syncFollowButton } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
+import { stationThing, trainThing } from '../kit/metro-things';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
 import { buildFarLine, createFarView } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
@@ -38,8 +38,7 @@ export async function createTaoyuanMetroLayer({
   isNight,
   terrainHeight,
   onClose,
-  onSelect,
-  onFollow,
+  choose,
   fetcher = appFetch,
   clock = pageClock,
   audio = createStationAudio(),
@@ -49,9 +48,9 @@ export async function createTaoyuanMetroLayer({
   const farLine = buildFarLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
   const farView = createFarView(FAR_ABOVE_M);
   scene.add(network.root.add(farLine));
-  let selection: { type: 'station' | 'train'; id: string; label: HTMLElement } | undefined;
-  let followed: string | null = null;
-  /** When cards, panel and sound were last brought up to date, on the feed's clock. */
+  let chosenStation: string | undefined;
+  let chosenTrain: string | undefined;
+  /** When panel and sound were last brought up to date, on the feed's clock. */
   let lastTick = 0;
   const tickSoon = () => {
     lastTick = 0;
@@ -63,7 +62,7 @@ export async function createTaoyuanMetroLayer({
       className: 'metro-station',
       camera,
       offsetY: STATION_LABEL.offsetY,
-      onPress: () => selectStation(id),
+      onPress: () => choose('metroStation', id),
     });
     applyRailIdentity(label.element, 'taoyuan', 'A');
     label.element.innerHTML = `<b>${escapeHtml(id)}</b>${escapeHtml(name)}${operational === false ? ' · 示意' : ''}`;
@@ -74,12 +73,7 @@ export async function createTaoyuanMetroLayer({
   const trainSet = createTrainSet({
     network,
     camera,
-    onPress: selectTrain,
-    onRemoved(id) {
-      if (selection?.type !== 'train' || selection.id !== id) return;
-      clearSelection();
-      onClose();
-    },
+    onPress: (id) => choose('metro', id),
   });
   const { trains } = trainSet;
   const feed = startMetroFeed({
@@ -99,11 +93,11 @@ export async function createTaoyuanMetroLayer({
     stations: data.stations,
     feed,
     trains,
-    selectStation,
-    selectTrain,
+    selectStation: (id) => choose('metroStation', id),
+    selectTrain: (id) => choose('metro', id),
     onOpen: onClose,
     onRefresh: feed.refresh,
-    onHidden: () => selection && onClose(),
+    onHidden: () => (chosenStation ?? chosenTrain) && onClose(),
     onOverview() {
       farView.ask();
       moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);
@@ -115,58 +109,34 @@ export async function createTaoyuanMetroLayer({
     },
   });
 
-  function flyToStation(id: string): void {
-    const { x, y, z } = stationOf(id)!.position;
-    moveCamera([x, Math.max(0, y), z], VIEW_M.station);
-  }
-
-  function renderCard(): void {
-    if (!selection || !isCardShown()) return;
-    const { type, id } = selection;
-    if (type === 'station') {
-      const buttons = { 'close-detail': onClose, 'metro-focus': () => flyToStation(id) };
-      renderTransitCard(stationCard(stationOf(id)!.record, feed, audio.markup()), buttons);
-      return;
-    }
-    const train = trains.get(id)!;
-    renderTransitCard(trainCard(train, feed, followed === id), {
-      'close-detail': onClose,
-      'follow-metro': () => onFollow(id),
-      'metro-focus': () => moveCamera(train.position.toArray(), VIEW_M.trainFocus),
+  function findStation(id: string): SceneThing | undefined {
+    const station = stationOf(id);
+    if (!station) return undefined;
+    const { record, label, position } = station;
+    return stationThing(record, position.toArray(), {
+      viewM: VIEW_M.station,
+      title: () => `${id} ${feed.stationName(id)}`,
+      card: () => ({ markup: stationCard(record, feed, audio.markup()) }),
+      onChosen(isChosen) {
+        chosenStation = isChosen ? id : undefined;
+        label.element.classList.toggle('selected', isChosen);
+        if (isChosen) audio.selectStation(id);
+        else audio.cancel();
+      },
     });
   }
 
-  function clearSelection(): void {
-    audio.cancel();
-    selection?.label.classList.remove('selected');
-    selection = undefined;
-  }
-
-  function select(type: 'station' | 'train', id: string, label: HTMLElement): void {
-    onSelect(type, id); // first: it takes back every selection, this layer's too
-    clearSelection();
-    selection = { type, id, label };
-    label.classList.add('selected');
-    if (type === 'station') audio.selectStation(id);
-    openTransitCard();
-    renderCard();
-  }
-
-  function selectStation(id: string): void {
-    const station = stationOf(id);
-    if (!station) return;
-    select('station', id, station.label.element);
-    flyToStation(id);
-    nameView(`${id} ${feed.stationName(id)}`);
-  }
-
-  function selectTrain(id: string): void {
-    const train = trains.get(id);
-    if (!train?.visible) return;
-    select('train', id, train.label);
-    moveCamera(train.position.toArray(), VIEW_M.train);
-    nameView(trainTitle(train));
-  }
+  const findTrain = (id: string) =>
+    trainThing(trains, id, (latest) => ({
+      viewM: VIEW_M.train,
+      locateM: VIEW_M.trainFocus,
+      title: () => trainTitle(latest()),
+      card: () => (trains.has(id) ? { markup: trainCard(latest(), feed) } : null),
+      onChosen(isChosen) {
+        chosenTrain = isChosen ? id : undefined;
+        latest().label.classList.toggle('selected', isChosen);
+      },
+    }));
 
   function update(dt: number): void {
     frame.now = feed.now();
@@ -181,11 +151,9 @@ export async function createTaoyuanMetroLayer({
 
     if (Math.abs(frame.now - lastTick) < 1) return;
     lastTick = frame.now;
-    const station = selection?.type === 'station' ? selection.id : undefined;
-    const rows = station ? feed.report.arrivals[station] : undefined;
-    audio.update({ station, rows, time: frame.now, visible: network.visible });
+    const rows = chosenStation ? feed.report.arrivals[chosenStation] : undefined;
+    audio.update({ station: chosenStation, rows, time: frame.now, visible: network.visible });
     renderPanel();
-    renderCard();
   }
 
   function updateLabels(show: boolean, categories = ALL_LABELS): void {
@@ -214,15 +182,12 @@ export async function createTaoyuanMetroLayer({
         id,
         title: name.replace(/站?$/, '站'),
         code: `${id} 機場捷運`,
-        type: 'metro',
+        type: 'metroStation',
       })),
-    syncFollow(id) {
-      followed = id;
-      if (selection?.type === 'train') syncFollowButton('follow-metro', id === selection.id);
-    },
-    clearSelection,
-    selectStation,
-    selectTrain,
+    things: [
+      { kind: 'metro', find: findTrain, idOf: markedAs('metroTrain') },
+      { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
+    ],
     update,
     resume: trainSet.resume,
     drawTrains: trainSet.draw,

@@ -49,7 +49,6 @@ type TrainSetOptions = {
   network: BuiltMetroNetwork;
   camera: Camera;
   onPress(id: string): void;
-  onRemoved(id: string): void;
 };
 
 export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: boolean; filter: TrainFilter };
@@ -60,7 +59,7 @@ const SEEN_MOVE = 2.5e-4;
 const LONGEST_REST_S = 0.25;
 
 /** The trains of the last report: their models and labels, and where they are in each frame. */
-export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSetOptions) {
+export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   const trains = new Map<string, AirportMrtTrain>();
   const group = new Group();
   group.name = 'Official MRT trains · estimated positions';
@@ -107,7 +106,6 @@ export function createTrainSet({ network, camera, onPress, onRemoved }: TrainSet
     train.label.remove();
     for (const material of train.ghostMaterials.values()) material.dispose();
     train.model.dispose?.();
-    onRemoved(id);
   }
 
   function take(report: MetroTrainReport, now: number): void {

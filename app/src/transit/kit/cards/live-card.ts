@@ -1,28 +1,7 @@
 import { escapeHtml, safeLink } from '../../../core/text';
-import { morphHTML } from '../../../runtime/page/morph-html';
-import { showDetail } from '../../../runtime/page/panel-registry';
-import { detailCloseButton, resetDetailCard } from '../../../scene/selection/detail-card';
 import './transit.css';
 
-/** Empties the page's card, and shows it in place of the tool panels. */
-export function openTransitCard(): void {
-  resetDetailCard();
-  showDetail();
-}
-
 export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
-
-/** Writes the card anew, after its close button; scroll position, focus and an unfolded note stay. `buttons` go by their ids. */
-export function renderTransitCard(markup: string, buttons: Readonly<Record<string, () => void>>): void {
-  const detail = document.getElementById('detail');
-  if (!detail) return;
-  const isUnfolded = detail.querySelector('details[open]') !== null;
-  morphHTML(detail, detailCloseButton() + (isUnfolded ? markup.replace('<details', '<details open') : markup));
-  for (const [id, press] of Object.entries(buttons)) {
-    const button = detail.querySelector<HTMLElement>(`#${id}`);
-    if (button) button.onclick = press; // the button may be last second's
-  }
-}
 
 /** A link that opens a new tab. An address that is not http or https leaves only the text. */
 export function outsideLink(url: unknown, text: string, className = ''): string {

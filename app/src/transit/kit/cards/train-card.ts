@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../../core/text';
-import { ctaIcon, setText } from '../../../runtime/page/page-utilities';
-import { detailGrid } from '../../../scene/selection/detail-card';
+import { ctaIcon } from '../../../runtime/page/page-utilities';
+import { detailGrid, followButton, locateButton } from '../../../scene/selection/detail-card';
 import { type RailSystem, railIdentity } from './identity';
 
 type Text = string | undefined;
@@ -20,15 +20,14 @@ type TrainCardFields = {
   footnote?: Text;
   /** Markup: the only value that is not escaped. */
   extra?: string;
-  following?: boolean;
   followId?: string;
   focusId?: string;
   focusText?: string;
-  disabled?: boolean;
+  /** It is nowhere to be seen, and never will be. */
+  isUndrawn?: boolean;
 };
 
 const FOLLOW_TRAIN = '跟隨列車';
-const followText = (following: boolean, offer: string) => (following ? '停止跟隨' : offer);
 
 export const cardHeading = (eyebrow: string, title: string, tag: string): string =>
   `<p class="eyebrow">${escapeHtml(eyebrow)}</p>
@@ -39,7 +38,7 @@ export const dataNote = (text: string): string =>
 
 /** Every train's card, without the close button. */
 export function metroDetailMarkup(fields: TrainCardFields): string {
-  const { destination, departure, segment, footnote, extra = '', following = false, disabled = false } = fields;
+  const { destination, departure, segment, footnote, extra = '', isUndrawn = false } = fields;
   const { followId = 'follow-metro', focusId = 'metro-focus', focusText = '移至列車' } = fields;
   const { english, title } = railIdentity(fields.system, fields.line);
   const facts: [string, Text][] = [
@@ -56,22 +55,13 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   ${segment ? `<p class="metro-segment">列車區間：${escapeHtml(segment)}</p>` : ''}
   ${footnote ? dataNote(footnote) : ''}${extra}
   <div class="actions metro-detail-actions">
-  <button type="button" id="${escapeHtml(followId)}" class="primary" aria-pressed="${following}"${disabled ? ' disabled' : ''}>${ctaIcon('train')}<span>${followText(following, FOLLOW_TRAIN)}</span></button>
-  <button type="button" id="${escapeHtml(focusId)}" class="button">${ctaIcon('plus')}<span>${escapeHtml(focusText)}</span></button></div>`;
-}
-
-/** Keeps a card's follow button, if it has one, in step with the camera. */
-export function syncFollowButton(id: string, following: boolean, offer = FOLLOW_TRAIN): void {
-  const button = document.getElementById(id);
-  const pressed = following ? 'true' : 'false';
-  if (!button || button.getAttribute('aria-pressed') === pressed) return;
-  button.setAttribute('aria-pressed', pressed);
-  setText(button.querySelector('span'), followText(following, offer));
+  ${isUndrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
+  ${locateButton(focusId, focusText, { icon: 'plus' })}</div>`;
 }
 
 /** The last row of a station's or an exit's card. `link` is markup. */
 export const placeActions = (focusId: string, text: string, link = ''): string =>
-  `<div class="actions metro-detail-actions"><button type="button" id="${focusId}" class="primary">${ctaIcon('train')}<span>${text}</span></button>${link}</div>`;
+  `<div class="actions metro-detail-actions">${locateButton(focusId, text, { icon: 'train', className: 'primary' })}${link}</div>`;
 
 /** A station's name as a heading: it ends in 站, once. */
 export const stationTitle = (name: string): string => name.replace(/站?$/, '站');

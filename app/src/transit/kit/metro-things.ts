@@ -1,0 +1,35 @@
+import { Vector3 } from 'three';
+import type { SceneThing } from '../../scene/contracts/thing';
+import { stationTitle } from './cards/train-card';
+import type { MetroTrain } from './metro-layer';
+import type { TrackPoint } from './network-data';
+
+type Told = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
+
+/** A train for as long as the layer has it. `tell` is given its latest record, also when it is gone. */
+export function trainThing<Train extends MetroTrain>(
+  trains: ReadonlyMap<string, Train>,
+  id: string,
+  tell: (latest: () => Train) => Told,
+): SceneThing | undefined {
+  let train = trains.get(id);
+  if (!train) return undefined;
+  const latest = () => (train = trains.get(id) ?? train!);
+  return {
+    kind: 'metro',
+    id,
+    name: () => latest().label?.textContent || '列車',
+    position: () => (trains.has(id) && latest().visible ? latest().position : null),
+    isGone: () => !trains.has(id),
+    ...tell(latest),
+  };
+}
+
+/** A station or an exit. One below ground is looked at from above. */
+export function placeThing([x, y, z]: TrackPoint, told: Told & Pick<SceneThing, 'kind' | 'id' | 'name'>): SceneThing {
+  const place = new Vector3(x, Math.max(0, y), z);
+  return { position: () => place, isGone: () => false, ...told };
+}
+
+export const stationThing = ({ id, name }: { id: string; name: string }, point: TrackPoint, told: Told): SceneThing =>
+  placeThing(point, { kind: 'metroStation', id, name: () => stationTitle(name), ...told });

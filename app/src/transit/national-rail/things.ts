@@ -1,0 +1,54 @@
+import type { Object3D } from 'three';
+import { escapeHtml } from '../../core/text';
+import { markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
+import { followButton, locateButton } from '../../scene/selection/detail-card';
+import type { SearchItem } from '../../scene/selection/search-dialog';
+import type { NationalTrain } from './trains/train-pool';
+
+const VIEW_M = 200;
+
+function nameOf({ serviceKey, serviceRow }: NationalTrain): string {
+  const railway = serviceKey.startsWith('THSR/') ? '高鐵' : '臺鐵';
+  return serviceRow ? `${railway} ${serviceRow.train} 次 · 往 ${serviceRow.destination}` : '列車';
+}
+
+const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(name)}</h2>
+  <p class="note">依 TDX 班次推估位置</p>
+  <div class="actions">${followButton('follow-national-train', '跟隨列車', { icon: 'train' })}
+  ${locateButton('focus-national-train', '移至列車', { icon: 'plus' })}</div>`;
+
+/** The running trains by their services. With the layer they leave the scene. */
+export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
+  const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
+
+  function find(id: string): SceneThing | undefined {
+    const train = trainOf(id);
+    if (!train) return undefined;
+    let name = nameOf(train);
+    function latestName(): string {
+      const now = trainOf(id);
+      if (now) name = nameOf(now);
+      return name;
+    }
+    return {
+      kind: 'nationalTrain',
+      id,
+      viewM: VIEW_M,
+      name: latestName,
+      position: () => trainOf(id)?.labelPosition ?? null,
+      isGone: () => !trainOf(id),
+      card: () => (trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
+    };
+  }
+
+  function searchItem([id, train]: [string, NationalTrain]): SearchItem {
+    const title = nameOf(train);
+    const keywords = `鐵路 列車 ${title.replaceAll('臺', '台')}`;
+    return { id, type: 'nationalTrain', title, code: id.split('/', 1)[0], keywords };
+  }
+
+  return {
+    things: [{ kind: 'nationalTrain', find, idOf: markedAs('nationalTrainKey') }] satisfies ThingSource[],
+    search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
+  };
+}

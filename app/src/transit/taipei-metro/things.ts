@@ -1,0 +1,135 @@
+import type { Choose, SceneThing } from '../../scene/contracts/thing';
+import { isCardShown, onRowPressed } from '../kit/cards/live-card';
+import { placeThing, stationThing, trainThing } from '../kit/metro-things';
+import { buildStationSoundRows } from '../kit/next-trains';
+import type { StationAudio } from '../kit/sound/station-audio';
+import type { A1Feed } from './a1-feed';
+import { allEstimates } from './arrivals';
+import type { TaipeiFeeds } from './feeds';
+import { exitCard, exitTitle, stationCard } from './place-cards';
+import { type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { a1ReportCard, airportLineTrainCard, demonstrationCard, estimatedTrainCard } from './train-cards';
+import type { TaipeiTrain } from './train-entries';
+
+export type StationPlayers = { airportLine: StationAudio; taipei: StationAudio };
+
+type TaipeiThingsOptions = {
+  choose: Choose;
+  stations: readonly TaipeiStation[];
+  exits: readonly TaipeiEntrance[];
+  trains: ReadonlyMap<string, TaipeiTrain>;
+  feeds: TaipeiFeeds;
+  a1: A1Feed;
+  players: StationPlayers;
+};
+
+const VIEW_M = { station: 380, stationFocus: 280, exit: 200, train: 180 };
+export const EXIT_PREFIX = 'EXIT-';
+const TERMINUS_KEY = { kind: 'metroStation', id: TERMINUS } as const;
+
+/** What can be chosen of the metro, with its cards and its sounds. */
+export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1, players }: TaipeiThingsOptions) {
+  let chosen: string | undefined;
+  let chosenStation: string | undefined;
+  /** Its train is not drawn yet, or no more. */
+  let chosenReport: string | undefined;
+  const playerAt = (id: string) => (id === TERMINUS ? players.airportLine : players.taipei);
+
+  const mark = (id: string) => (isChosen: boolean) => {
+    chosen = isChosen ? id : undefined;
+  };
+
+  function findStation(id: string): SceneThing | undefined {
+    const station = stations.find((one) => one.id === id);
+    if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
+    const player = playerAt(id);
+    return stationThing(station, station.position, {
+      viewM: VIEW_M.station,
+      locateM: VIEW_M.stationFocus,
+      card() {
+        const facts = { exits, arrivals: feeds.arrivals, now: feeds.now(), a1, soundMarkup: player.markup() };
+        return { markup: stationCard(station, facts) };
+      },
+      onChosen(isChosen) {
+        chosen = chosenStation = isChosen ? id : undefined;
+        if (isChosen) player.selectStation(id, id === TERMINUS ? {} : { lines: [station.line ?? WENHU] });
+        else player.cancel();
+      },
+    });
+  }
+
+  function findExit(key: string): SceneThing | undefined {
+    const exit = exits.find(({ id }) => id === key || EXIT_PREFIX + id === key);
+    return (
+      exit &&
+      placeThing(exit.position, {
+        kind: 'metroEntrance',
+        id: exit.id,
+        name: () => exitTitle(exit),
+        viewM: VIEW_M.exit,
+        card: () => ({ markup: exitCard(exit) }),
+        onChosen: mark(exit.id),
+      })
+    );
+  }
+
+  function trainCard(train: TaipeiTrain): string {
+    if (train.kind === 'taoyuan-a1') return airportLineTrainCard(train, a1);
+    if (train.kind === 'demonstration') return demonstrationCard(train);
+    return estimatedTrainCard(train, feeds.now(), feeds.arrivals?.timing_note ?? '');
+  }
+
+  const findTrain = (id: string) =>
+    trainThing(trains, id, (latest) => ({
+      viewM: VIEW_M.train,
+      card: () => (trains.has(id) ? { markup: trainCard(latest()) } : null),
+      onChosen: mark(id),
+      ...(latest().kind === 'taoyuan-a1' && { successor: TERMINUS_KEY }),
+    }));
+
+  /** What A1's card lists of a train that is not drawn. The camera looks at the station meanwhile. */
+  function findReport(id: string): SceneThing | undefined {
+    const reportOf = () => a1.feed?.trains.find((train) => train.id === id);
+    const terminus = reportOf() && findStation(TERMINUS);
+    return (
+      terminus && {
+        ...terminus,
+        isGone: () => !reportOf(),
+        successor: TERMINUS_KEY,
+        card() {
+          const report = reportOf();
+          return report ? { markup: a1ReportCard(report, a1) } : null;
+        },
+        onChosen(isChosen) {
+          chosen = chosenReport = isChosen ? id : undefined;
+        },
+      }
+    );
+  }
+
+  const detail = document.getElementById('detail');
+  onRowPressed(detail, 'data-a1-report', (id) => choose(trains.get(id)?.visible ? 'metro' : 'metroStation', id));
+  onRowPressed(detail, 'data-wenhu-exit', (id) => choose('metroEntrance', id));
+
+  return {
+    findStation,
+    findExit,
+    findTrain,
+    get chosen() {
+      return chosen;
+    },
+    /** Once a second. */
+    tick(visible: boolean): void {
+      if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) choose('metro', chosenReport);
+      const station = chosenStation;
+      const time = feeds.now();
+      players.airportLine.update({ station, rows: a1.feed?.arrivals[TERMINUS], time: a1.now(), visible });
+      players.taipei.update({
+        station,
+        rows: buildStationSoundRows(allEstimates(feeds.arrivals), station, time),
+        time,
+        visible,
+      });
+    },
+  };
+}
