@@ -179,7 +179,8 @@ test.each<[string, ScheduleRow, { primary: string; airport: string; iata: string
   ],
   ['code only', { other: 'NRT' }, { primary: 'NRT', airport: '', iata: 'NRT' }],
   [
-    { flight_display: 'AE1', direction: 'arrival', origin_display: '金門', destination_display: '臺中' },
+    'the far end of an arrival',
+    { direction: 'arrival', origin_display: '金門', destination_display: '臺中' },
     { primary: '金門', airport: '', iata: '' },
   ],
 ])('the place of a row: %s', (_name, row, place) => {
