@@ -59,7 +59,7 @@ test('no estimated house stands on a road, in water or on the airfield', () => {
     })),
   );
   const grounds = readGrounds('RCKH');
-  const lotOf = ([a, b, c, d]: PlanPoint[]): Lot => {
+  const lotOf = ([a, b, c, d]: readonly PlanPoint[]): Lot => {
     const width = distance(a, b);
     return {
       center: ringCentre([a, b, c, d]),

@@ -11,7 +11,14 @@ import {
 } from '../../app/src/airports/songshan/city/tables';
 import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/site-ids';
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
-import { between, nearestOnLine, pointInPolygon, pointInPolygonSet, signedArea } from '../../app/src/core/plan';
+import {
+  between,
+  nearestOnLine,
+  type PlanPoint,
+  pointInPolygon,
+  pointInPolygonSet,
+  signedArea,
+} from '../../app/src/core/plan';
 import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
 import type { RoadLampNetwork } from '../../app/src/scene/blocks/lights/road-lamps';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
@@ -159,7 +166,7 @@ test.each(taipeiRiverBridges)(
   ({ points, water, width, existing }) => {
     const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
     expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
-    const streetsAt = (place: readonly number[], reach: number) =>
+    const streetsAt = (place: PlanPoint, reach: number) =>
       data.roads.filter((road) => nearestOnLine(road.points, place).distance < reach);
     for (const end of [points[0], points.at(-1)!]) {
       expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);

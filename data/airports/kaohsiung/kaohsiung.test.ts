@@ -100,7 +100,7 @@ describe('the shipped data', () => {
     ['connector-barrel-detail', (copy) => (copy.connector_revision!.profile = 'flat')],
     ['rounded-nose-upper-body', (copy) => (copy.terminal_facade_revision!.face = 'N')],
     ['maintenance-hangar-exterior', (copy) => (featureOf(copy, 'FACILITY-350949403').height = 13)],
-    ['nasc-source-matched-complex', (copy) => featureOf(copy, 'FACILITY-1004866372').points!.pop()],
+    ['nasc-source-matched-complex', (copy) => (featureOf(copy, 'FACILITY-1004866372').points = [])],
     ['bridge-end-details', (copy) => (copy.bridge_visual_details!.model.frame_width = 1.45)],
     ['reviewed-J-H-endcap-closure', (copy) => (copy.taxiways.find(({ id }) => id === 'TWY-OSM-501300389')!.width = 34)],
   ])('loses %s, and nothing else, when its record does not match', (name, change) => {

@@ -1,6 +1,6 @@
 import { Box3, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { distance, nearestOnLine } from '../../../app/src/core/plan';
+import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import { guideMarkup } from '../../../app/src/transit/buses/taichung-guide-markup';
 import { kaohsiungLinePaths as committedPaths } from '../../../app/src/transit/kaohsiung-metro/line-paths';
 import { buildKaohsiungMetroNetwork } from '../../../app/src/transit/kaohsiung-metro/network';
@@ -18,7 +18,7 @@ import { songshanMetroNetwork } from './songshan';
 import { taipeiRegionalRail } from './taipei-lines';
 import { taoyuanMetroNetwork } from './taoyuan';
 
-const flat = ([x, , z]: readonly number[]) => [x, z];
+const flat = ([x, , z]: readonly number[]): PlanPoint => [x, z];
 
 test.each([
   ['Taoyuan', taoyuanMetroNetwork, 11],

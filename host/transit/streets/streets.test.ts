@@ -17,7 +17,7 @@ import { turnsOf } from './turns';
 
 const road = (corners: string, more: Partial<CityRoad> = {}): CityRoad => ({
   kind: 'residential',
-  points: corners.split(' ').map((corner) => corner.split(',').map(Number) as PlanPoint),
+  points: corners.split(' ').map((corner) => corner.split(',').map(Number) as unknown as PlanPoint),
   ...more,
 });
 

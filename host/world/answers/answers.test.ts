@@ -92,7 +92,9 @@ test('Taichung gets received positions as its page takes them, matched to its bo
   }
   expect(rows.length).toBeGreaterThan(20);
   for (const row of rows) expect(row['id']).toMatch(/^[0-9a-f]{6}$/);
-  const matched = rows.flatMap(({ board_match }) => (board_match as Record<string, string> | undefined) ?? []);
+  const matched = rows.flatMap<Record<string, string>>(
+    ({ board_match }) => (board_match as Record<string, string> | undefined) ?? [],
+  );
   expect(matched.length).toBeGreaterThan(0);
   for (const { status_display } of matched) expect(status_display).toMatch(/^[\u4e00-\u9fff]+$/);
 });

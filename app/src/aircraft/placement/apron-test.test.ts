@@ -30,7 +30,7 @@ const isOnApron = createApronTest({
         [250, 150],
         [250, 350],
       ],
-    } as SceneFeature,
+    } as unknown as SceneFeature,
   ],
 });
 

@@ -121,7 +121,7 @@ test('mapped guide lines end where the plan of a gate paints its own', () => {
     stop[0] - along * u[0] - across * u[1],
     stop[1] - along * u[1] + across * u[0],
   ];
-  const lengthOf = ([a, b]: PlanPoint[]) => Math.hypot(a[0] - b[0], a[1] - b[1]);
+  const lengthOf = ([a, b]: readonly PlanPoint[]) => Math.hypot(a[0] - b[0], a[1] - b[1]);
   const paint = (...points: Polyline) =>
     standGuideSegments({ ...data, stands: [{ points }] })
       .slice(0, -2)

@@ -40,7 +40,7 @@ beforeEach(() => {
 });
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
-test.each([
+test.each<readonly [fault: object, reason: string]>([
   ...[`${MEDIA}?`, `${MEDIA}#a`, `https://other.test${MEDIA}`, `https://me@api.test${MEDIA}`, MEDIA.slice(0, -1)]
     .concat(MEDIA.replace(/a$/, 'A'), MEDIA.replace('RCTP', 'RCSS'))
     .map((audio_url) => [{ tracks: [track('a', { audio_url })] }, '來源不正確'] as const),

@@ -164,7 +164,7 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const gate = featureOf('C4');
   const layout = standLayout.place('A321', gate)!;
   const entry = { ...rowOf({ gate: 'C4' }), models: ['A321'] } as StandEntry;
-  const existing = { model: 'A321', gate, layout, flight: entry } as ParkedAircraft;
+  const existing = { model: 'A321', gate, layout, flight: entry } as unknown as ParkedAircraft;
   const behind = offsetPose({ point: [...layout.center], yaw: layout.yaw }, -26);
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
     choice.targetFor(

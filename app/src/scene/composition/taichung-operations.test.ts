@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import type { SceneLayers } from '../start/scene-context';
 import { latestBoard } from './taichung-activity';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
@@ -30,7 +31,7 @@ test('observed aircraft come before those of the timetable, and each is selected
 });
 
 test('of two boards the later one counts, unless it has no rows', () => {
-  const board = (status: string, fetched_at: string) => ({ status, fetched_at });
+  const board = (status: string, fetched_at: string) => ({ status, fetched_at }) as OfficialDisplaySchedule;
   const early = board('live', '2026-10-22T08:00:00+08:00');
   const late = board('stale', '2026-10-22T00:30:00Z');
   expect(latestBoard([early, late])).toBe(late);

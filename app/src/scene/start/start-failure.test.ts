@@ -14,7 +14,7 @@ test.each([
   const failures: unknown[] = [];
   events.addEventListener('airport-scene-error', (event) => failures.push((event as CustomEvent).detail));
   const dispose = vi.fn();
-  const towerPreparation = { prepared: undefined, enabled: true, dispose };
+  const towerPreparation = { prepared: undefined, enabled: true, dispose } as never;
   const status = createSceneLoadStatus({ events, yieldControl: async () => {} });
 
   showSceneFailure(new Error(reason), { status, towerPreparation }, { events });

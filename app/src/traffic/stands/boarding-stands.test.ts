@@ -148,7 +148,7 @@ test.each([
     features: [stand('2', 100, 'international'), stand('3', 220, 'international')],
   });
   const other = testAircraft({ flight_code: 'BR9', position: [...position], modelType: 'A321' });
-  other.object.position.set(...position);
+  other.object.position.fromArray(position);
   other.object.rotation.y = Math.PI / 2;
   const row = departure(1200, { airport: 'RCSS', gate: '7', route_type: 'international', model: 'A333' });
   const board = boardAt(NOON, [row], { airport: 'RCSS' });

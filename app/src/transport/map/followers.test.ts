@@ -76,7 +76,7 @@ test('the compass is switched once for each change, and a heading lapses after 2
 
 test("the desktop's compass gives readings that the map can use", () => {
   const readings: CompassReading[] = [];
-  const options = { page: window, device: { state: { locationSource: 'browser' } } } as Parameters<
+  const options = { page: window, device: { state: { locationSource: 'browser' } } } as unknown as Parameters<
     typeof createAppHeading
   >[0];
   const { methods, events } = createAppHeading(options);

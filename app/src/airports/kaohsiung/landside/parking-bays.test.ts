@@ -16,7 +16,7 @@ test('every fifth stall of the whole layout stays empty, and stalls and trees ke
   const stalls = Array.from({ length: 10 }, (_, i) => ({ center: [i * 10, 0], points: square(i * 10, 1), yaw: 0 }));
   const islands = [{ kind: 'parking-row', points: square(66, 7).map(([x, z]) => [x, z + 7]) }]; // trees at 62.1, 66 and 69.9
   const park = { id: 'P', kind: 'parking', type: 'surface', center: [60, 0] as PlanPoint, points: square(60, 35) };
-  const layout = { stalls, islands } as KaohsiungLandsideLayout;
+  const layout = { stalls, islands } as unknown as KaohsiungLandsideLayout;
   const count = (group: Group, name: string) => (group.getObjectByName(name) as InstancedMesh).count;
   const bays = (entranceX: number) =>
     buildParkingBays(new Group(), park, createKaohsiungMaterials(), [{ position: [entranceX, 0, 0] }], layout)!;

@@ -68,7 +68,11 @@ function planOf(z: number): KaohsiungDeparturePlan {
   const stations = [...stationsOf(10, -70, 1.8, z), ...stationsOf(-69, 30, 7, z, 81)];
   const route = { stations, pushLength: 80, length: 180 };
   const estimate = { model: 'A320', standRef: '1', gate: null, atcClearance: false, positionKind: 'model_estimated' };
-  return { ...route, ...estimate, segments: buildDepartureSegments(route).segments } as KaohsiungDeparturePlan;
+  return {
+    ...route,
+    ...estimate,
+    segments: buildDepartureSegments(route).segments,
+  } as unknown as KaohsiungDeparturePlan;
 }
 
 const departuresOf = (z: number, steps = 1000) =>
