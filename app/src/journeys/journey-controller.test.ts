@@ -201,7 +201,13 @@ test('an open flight of a display board keeps its code, direction and gate when 
     fetched_at: `2026-03-09T${minute}:00+08:00`,
     rows: [{ ...published, service_date: '2026-03-09', boarding_gate_display: gate }],
   });
-  const listed: ScheduleRow = { ...published, date: '2026-03-09', code: 'UO192', kind: 'arrival' };
+  const listed: ScheduleRow = {
+    ...published,
+    date: '2026-03-09',
+    code: 'UO192',
+    kind: 'arrival',
+    direction: 'arrival',
+  };
   const ref = globalThis.airportAppRuntime!.rememberJourneyFlight!(listed, 'RCMQ', board('12:00', '4') as never);
   await page.click(`<div data-j-action="flight" data-ref="${ref}"></div>`);
   announceSchedule(new URL('https://app.invalid/api/schedule?airport=RCMQ'), {
