@@ -33,6 +33,7 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
     standLayout,
     occupancy: createOccupancyFor(icao, standLayout, now),
     buildModel: () => new Group() as AircraftModel,
+    clock: () => 0,
     onSelect() {},
     onClose() {},
     onGate() {},
