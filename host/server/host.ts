@@ -4,6 +4,7 @@ import { type AddressInfo, isIP } from 'node:net';
 import { join, resolve } from 'node:path';
 import { mountPlayers } from '../sound/players';
 import { timeZonesByAirport } from '../world/places';
+import { planAhead } from '../world/world';
 import { createApi } from './api';
 import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
@@ -16,6 +17,7 @@ import { serverPage } from './server-pages';
 import { LOCAL_TILES, streetTile } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
+const PLAN_EVERY_MS = 5000; // the host's clock may be fast, or set to another day
 const ADDRESS = '127.0.0.1';
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
@@ -114,12 +116,23 @@ export async function startHost(options: HostOptions) {
     send(response, refusal(404, `${path} does not exist`));
   }
 
+  // Nobody waits for a day to be planned: neither who asks first, nor who asks when the next one begins.
+  const plan = (daysBack?: number) =>
+    planAhead(clock.now() / 1000, daysBack).catch((error: unknown) =>
+      console.error('The simulated day has no plan:', error),
+    );
+  const firstScript = bridgeScript().catch(() => undefined); // the page that asks for it is told what is wrong
+  await plan(1);
+  await firstScript;
+  const planning = setInterval(plan, PLAN_EVERY_MS, undefined).unref();
+
   const port = await listen(server, firstPort);
   return {
     url: `http://localhost:${port}/`,
     port,
     clock,
     async close(): Promise<void> {
+      clearInterval(planning);
       server.closeAllConnections();
       await Promise.all([new Promise((done) => server.close(done)), pages.close()]);
     },

@@ -1,22 +1,53 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises';
 import type { Flight } from './flight';
-import { HOUR, midnightOf, nextDate } from './taipei';
+import { dateAt, HOUR, midnightOf, nextDate } from './taipei';
 import { planDay } from './timetable/day-plan';
 import { DAY_STARTS, trafficDateAt } from './timetable/timetable';
 
-const KEPT_DAYS = 4;
+const KEPT_DAYS = 5;
 const OVERLAP_S = 1.5 * HOUR; // a flight is in the air this long before its traffic day begins or after it ends
 
-const plans = new Map<string, Flight[]>();
+const AHEAD_S = 2 * HOUR; // a day is planned this long before anybody can ask for it
+const SLICE_MS = 30;
 
-/** Everything that flies on a traffic day. The first call for a day works it out, which takes about a second. */
+const plans = new Map<string, Flight[]>();
+const begun = new Map<string, ReturnType<typeof planDay>>();
+
+/** Everything that flies on a traffic day. One that was not planned ahead is worked out now. */
 export function flightsOf(date: string): readonly Flight[] {
-  let plan = plans.get(date);
-  if (!plan) {
-    plan = planDay(date);
-    plans.set(date, plan);
-    for (const old of plans.keys()) if (plans.size > KEPT_DAYS) plans.delete(old);
+  while (!isPlanned(date));
+  return plans.get(date)!;
+}
+
+/** Takes the plan of a day one step further, and says whether it is ready. */
+function isPlanned(date: string): boolean {
+  if (plans.has(date)) return true;
+  const work = begun.get(date) ?? planDay(date);
+  begun.delete(date); // one that fails begins anew
+  const { done, value } = work.next();
+  if (!done) {
+    begun.set(date, work);
+    return false;
   }
-  return plan;
+  plans.set(date, value);
+  for (const old of plans.keys()) if (plans.size > KEPT_DAYS) plans.delete(old);
+  return true;
+}
+
+/**
+ * Plans the days of which boards and positions tell at an instant or soon after, and lets others in meanwhile. Who looks
+ * up one of yesterday's flights needs two days back.
+ */
+export async function planAhead(seconds: number, daysBack = 2): Promise<void> {
+  const last = dateAt(seconds + AHEAD_S);
+  for (let date = nextDate(trafficDateAt(seconds), -daysBack); date <= last; date = nextDate(date)) {
+    let sliceEnd = performance.now() + SLICE_MS;
+    while (!isPlanned(date)) {
+      if (performance.now() < sliceEnd) continue;
+      await letOthersIn();
+      sliceEnd = performance.now() + SLICE_MS;
+    }
+  }
 }
 
 /** The flights that may be sending at an instant, Unix seconds: some have stood at their stands since the day before. */

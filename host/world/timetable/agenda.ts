@@ -16,8 +16,11 @@ export function createAgenda() {
       }
       items.splice(low, 0, item);
     },
-    run(): void {
-      for (let item = items.pop(); item; item = items.pop()) item.act();
+    /** Does the next thing, if there is one. */
+    next(): boolean {
+      const item = items.pop();
+      item?.act();
+      return item !== undefined;
     },
   };
 }

@@ -29,8 +29,11 @@ const HEAVY_WAKE_S = 35; // the runway stays empty for longer behind a heavy air
 const OTHER_RUNWAY_PENALTY_S = 75;
 const CANCELLED_SHARE = 0.007;
 
-/** Works out a whole traffic day: which aircraft, which stand, when it moves, so that none is in another's way. */
-export function planDay(date: string): Flight[] {
+/**
+ * Works out a whole traffic day: which aircraft, which stand, when it moves, so that none is in another's way.
+ * It takes a second or two, so it can be left after each step and taken up again.
+ */
+export function* planDay(date: string): Generator<void, Flight[]> {
   const start = midnightOf(date) + DAY_STARTS;
   const end = start + 24 * HOUR;
   const runways = createRunwayBook();
@@ -39,8 +42,10 @@ export function planDay(date: string): Flight[] {
   const legs = linkAircraft(date, servicesOf(date));
   const flights: Flight[] = [];
   const agenda = createAgenda();
+  yield;
 
   const lastNight = new Map(nightStopsBefore(date).map((stop) => [stop.departure, stop]));
+  yield;
   const tonight = new Map(nightStopsBefore(nextDate(date)).map((stop) => [stop.arrival, stop]));
   for (const { airport, stand, performance, arrival } of tonight.values())
     stands.get(airport)!.keep(stand, performance, arrival.arrives - KEPT_BEFORE_S);
@@ -64,7 +69,7 @@ export function planDay(date: string): Flight[] {
       agenda.add(leg.service.departs - standTimeBefore(leg), () => bringToStand(leg));
     agenda.add(wantedTime(leg), () => settle(leg));
   }
-  agenda.run();
+  while (agenda.next()) yield;
   listenTo(legs, date, tonight);
   return flights.sort((left, right) => left.start - right.start);
 
