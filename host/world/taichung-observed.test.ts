@@ -52,9 +52,7 @@ test.each([
       terrainHeight: createTaichungTerrain(context).height,
       roofCeiling: 40,
       viewport: () => ({ width: 412, height: 915 }),
-      onSelect() {},
-      onFollow() {},
-      isFollowing: () => false,
+      choose() {},
       fetcher: async () => {
         const now = Date.now() / 1000;
         const failing = now - start - failsAfterS;

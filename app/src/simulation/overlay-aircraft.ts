@@ -1,5 +1,6 @@
 import { MathUtils, type Mesh, type Object3D } from 'three';
 import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
+import { followButton, locateButton } from '../scene/selection/detail-card';
 
 // What the observed aircraft and the simulated one have in common.
 
@@ -7,6 +8,11 @@ import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
 export const PAVING_M = 0.055;
 /** A follow candidate that is no faster stands. */
 export const TAXIES_ABOVE_KMH = 4;
+
+/** The buttons of an aircraft's card; `name` goes into their ids and data attributes. */
+export const aircraftButtons = (name: string): string => `<div class="actions">
+  ${followButton(`${name}-follow`, '跟隨航機', { mark: `data-${name}-follow`, whileUnseen: '位置待更新' })}
+  ${locateButton(`${name}-focus`, '定位', { mark: `data-${name}-focus` })}</div>`;
 
 /** Lets a tap on any part find the aircraft. */
 export function markForPicking(model: Object3D, key: string, value: unknown): void {

@@ -26,8 +26,6 @@ export function createFollowStatus(context: FollowedScene): () => void {
 
   function syncFollowButtons(): void {
     const { target } = follow;
-    layers.observations?.syncFollow();
-    layers.simulation?.syncFollow();
     layers.apronEstimates?.syncFollow();
     layers.traffic?.syncFollow(idIfKind(target, 'flight'));
   }

@@ -82,7 +82,16 @@ const shownPosition = (object: Object3D | null | undefined, isShown: boolean | u
 
 type TabledKind = Exclude<
   ThingKind,
-  'bus' | 'metroStation' | 'metroEntrance' | 'metro' | 'apmStation' | 'apm' | 'nationalTrain' | 'feature'
+  | 'bus'
+  | 'metroStation'
+  | 'metroEntrance'
+  | 'metro'
+  | 'apmStation'
+  | 'apm'
+  | 'nationalTrain'
+  | 'feature'
+  | 'observation'
+  | 'taichung-simulation'
 >;
 
 const POSITIONS: Record<TabledKind, Finder<Vector3>> = {
@@ -92,8 +101,6 @@ const POSITIONS: Record<TabledKind, Finder<Vector3>> = {
     return shownPosition(aircraft, aircraftGroup.visible && aircraft?.parent?.visible);
   },
   'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followPosition(id),
-  observation: ({ layers }, id) => layers.observations?.followPosition(id),
-  'taichung-simulation': ({ layers }) => layers.simulation?.followPosition(),
   'runway-demo': contextAircraftPosition,
   'context-aircraft': contextAircraftPosition,
 };
@@ -102,8 +109,6 @@ const AIRCRAFT: Partial<Record<TabledKind, Finder<Object3D>>> = {
   flight: ({ layers }, id) => layers.traffic?.flights.get(id)?.object,
   parked: ({ layers }, id) => layers.traffic?.parked.get(id)?.object,
   'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.aircraft.get(id)?.object,
-  observation: ({ layers }, id) => layers.observations?.airframes?.models.get(id),
-  'taichung-simulation': ({ layers }) => layers.simulation?.model,
   'runway-demo': contextAircraft,
   'context-aircraft': contextAircraft,
 };
@@ -122,8 +127,6 @@ const NAMES: Record<TabledKind, (context: StandingScene, id: string) => string |
   'runway-demo': contextAircraftName,
   'context-aircraft': contextAircraftName,
   parked: ({ layers }, id) => `${layers.traffic?.parked.get(id)?.flight?.code || id} · 推估模型`,
-  'taichung-simulation': ({ layers }) => layers.simulation?.name(),
-  observation: ({ layers }, id) => layers.observations?.name(id),
   flight({ layers }, id) {
     const flight = layers.traffic?.flights.get(id);
     return flight && flightLabel(flight);

@@ -143,7 +143,7 @@ function operationsSimulation(context: SceneContext): OperationsSimulation | nul
   if (airport === 'RCMQ') {
     return {
       snapshot: () => combineOperationsSnapshots(layers),
-      select: (key) => selectOperationsItem(layers, key),
+      select: (key) => selectOperationsItem(context.chosen.choose, key),
     };
   }
   if (airport !== 'RCKH' || data.capabilities.observed_only || capabilities.ready.includes('ground')) return null;

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft/aircraft-model';
-import { findThing } from '../contracts/thing';
+import type { SceneThing } from '../contracts/thing';
 import { openTestScene } from '../start/scene-context.fixture';
 import { addDetailLevels } from './detail-levels';
 
@@ -13,7 +13,6 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
   model.userData['taichungSimulation'] = true;
   model.position.z = -2000;
   scene.add(model);
-  layers.simulation = { model, name: () => '', followPosition: () => model.position } as never;
   addDetailLevels(context);
   const isFar = () => {
     layers.visualLod!.settle(Infinity);
@@ -24,6 +23,6 @@ test("Taichung's simulated aircraft keeps its detail while it is selected or fol
   expect(isFar()).toBe(false);
   session.selection = null;
   expect(isFar()).toBe(true);
-  follow.start(findThing(context.things, { kind: 'taichung-simulation', id: 'RCMQ-SIM' })!);
+  follow.start({ aircraft: () => model, position: () => null } as unknown as SceneThing);
   expect(isFar()).toBe(false);
 });

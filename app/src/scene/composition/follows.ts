@@ -32,17 +32,6 @@ const RULES = {
     distanceM: 250,
     waits: true,
   },
-  observations: {
-    target: (id) => ({ kind: 'observation', id }),
-    position: (layers, id) => layers.observations?.followPosition(id),
-    distanceM: 350,
-  },
-  simulation: {
-    target: () => ({ kind: 'taichung-simulation', id: 'RCMQ-SIM' }),
-    position: (layers) => layers.simulation?.followPosition(),
-    distanceM: 350,
-    waits: true,
-  },
 } satisfies Record<string, FollowRule>;
 
 export type FollowingLayer = keyof typeof RULES;

@@ -1,7 +1,7 @@
 import { findThing, type ThingKey } from '../contracts/thing';
 import type { SceneContext } from '../start/scene-context';
 
-type SelectingLayer = 'traffic' | 'apronContext' | 'apronEstimates' | 'observations' | 'simulation' | 'deviceLocation';
+type SelectingLayer = 'traffic' | 'apronContext' | 'apronEstimates' | 'deviceLocation';
 type ClearedLayer = 'traffic' | 'apronContext';
 type SelectionRule = { clears: readonly ClearedLayer[]; hides?: readonly string[]; refreshesStatus?: boolean };
 
@@ -10,8 +10,6 @@ const RULES = {
   traffic: { clears: [], hides: ['apm-panel', 'metro-panel'] },
   apronContext: { clears: ['traffic'], hides: ['metro-panel'] },
   apronEstimates: { clears: ['traffic', 'apronContext'], refreshesStatus: true },
-  observations: { clears: ['traffic'] },
-  simulation: { clears: ['traffic'] },
   deviceLocation: { clears: ['traffic', 'apronContext'] },
 } satisfies Record<SelectingLayer, SelectionRule>;
 

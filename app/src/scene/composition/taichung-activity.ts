@@ -2,21 +2,28 @@ import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
-import { followCallbacks } from './follows';
-import { selectFromLayer } from './selections';
 
-const NEAR_M = 350;
-const LOCATE_M = 500;
 /** The first request for the board can time out while a slow device builds the scene; a minute is too long to wait then. */
 const SECOND_TRY_MS = 15_000;
 
 /** Taichung's aircraft: those observed around it and, between them, a day from the timetable. */
 export async function addTaichungActivity(context: SceneContext): Promise<void> {
-  const { capabilities, data, model, camera, layers, motion, viewport, taichung, aircraftGroup: group } = context;
+  const {
+    capabilities,
+    data,
+    model,
+    camera,
+    layers,
+    things,
+    chosen,
+    viewport,
+    taichung,
+    aircraftGroup: group,
+  } = context;
+  const { choose } = chosen;
   if (!taichung) return;
   const { surroundings } = taichung;
   const panel = document.getElementById('flight-list');
-  const onLocate = (point: readonly [number, number, number]) => motion.moveCamera(point, LOCATE_M);
   const simulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
@@ -34,7 +41,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
       ? {
           refresh: () => refreshSchedule(),
           snapshot: () => layers.simulation?.operationsSnapshot(),
-          select: (key) => layers.simulation?.select(key),
+          select: (key) => choose('taichung-simulation', key),
         }
       : undefined,
     terrainHeight: model.terrainHeight,
@@ -44,15 +51,9 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     ),
     viewport: () => viewport,
     ...lighting(context),
-    ...followCallbacks(context, 'observations'),
-    onLocate,
-    onSelect({ id }, follows) {
-      const follow = follows ? ({ kind: 'observation', id } as const) : undefined;
-      selectFromLayer(context, 'observations', { selection: { kind: 'observation', id }, follow });
-      const place = follows && layers.observations?.followPosition(id);
-      if (place) motion.moveCamera(place.toArray(), NEAR_M, true);
-    },
+    choose,
   });
+  things.unshift(...layers.observations.things);
   if (!simulated || !surroundings) return;
 
   const { registerServiceStructureSteps } = await import('../../ground/routing/static-collision');
@@ -67,20 +68,13 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     context: surroundings,
     group,
     camera,
-    panel,
     getBoard: () => latestBoard([layers.flightBoard?.snapshot(), schedule.snapshot()]),
     getObserved: () => layers.observations?.snapshot() ?? [],
     ...lighting(context),
-    ...followCallbacks(context, 'simulation'),
-    onLocate,
-    onSelect(point) {
-      const follow = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
-      selectFromLayer(context, 'simulation', { selection: follow, follow });
-      motion.moveCamera(point, NEAR_M, true);
-      motion.updateFollowStatus();
-    },
+    choose,
   });
   layers.simulation = await finishInSlices(steps);
+  things.unshift(...layers.simulation.things);
   await finishInSlices(layers.simulation.prepareSteps());
 }
 

@@ -16,18 +16,21 @@ test('observed aircraft come before those of the timetable, and each is selected
   expect(combineOperationsSnapshots({}).message).toBe('等待班表與航機位置');
 
   const layers = {
-    observations: { operationsSnapshot: () => snapshot('observed:a', '觀測'), select: vi.fn() },
-    simulation: { operationsSnapshot: () => snapshot('b', ''), select: vi.fn() },
+    observations: { operationsSnapshot: () => snapshot('observed:a', '觀測') },
+    simulation: { operationsSnapshot: () => snapshot('b', '') },
   };
   const both = layers as unknown as SceneLayers;
   const combined = combineOperationsSnapshots(both);
   expect(combined.departure.map(({ key }) => key)).toEqual(['observed:a', 'b']);
   expect(combined.message).toBe('觀測');
 
-  selectOperationsItem(both, 'observed:a');
-  selectOperationsItem(both, 'b');
-  expect(layers.observations.select).toHaveBeenCalledWith('a');
-  expect(layers.simulation.select).toHaveBeenCalledWith('b');
+  const choose = vi.fn();
+  selectOperationsItem(choose, 'observed:a');
+  selectOperationsItem(choose, 'b');
+  expect(choose.mock.calls).toEqual([
+    ['observation', 'a'],
+    ['taichung-simulation', 'b'],
+  ]);
 });
 
 test('of two boards the later one counts, unless it has no rows', () => {

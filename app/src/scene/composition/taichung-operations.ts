@@ -1,4 +1,5 @@
 import type { OperationsSnapshot } from '../../traffic/panels/operations-bar';
+import type { Choose } from '../contracts/thing';
 import type { SceneLayers } from '../start/scene-context';
 
 type TaichungLayers = Pick<SceneLayers, 'observations' | 'simulation'>;
@@ -20,7 +21,7 @@ export function combineOperationsSnapshots({ observations, simulation }: Taichun
   };
 }
 
-export function selectOperationsItem({ observations, simulation }: TaichungLayers, key: string): void {
-  if (key.startsWith(OBSERVED)) observations?.select(key.slice(OBSERVED.length));
-  else simulation?.select(key);
+export function selectOperationsItem(choose: Choose, key: string): void {
+  if (key.startsWith(OBSERVED)) choose('observation', key.slice(OBSERVED.length));
+  else choose('taichung-simulation', key);
 }

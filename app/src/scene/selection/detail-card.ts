@@ -91,23 +91,23 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
 }
 
-type FollowButton = { icon?: string; className?: string; whileUnseen?: string };
+type ButtonLook = { icon?: string; className?: string /** An attribute by which it is known, too. */; mark?: string };
 
 /** Follows the card's thing, and ends that; `createDetailCard` keeps it in step. */
 export const followButton = (
   id: string,
   offer: string,
-  { icon = '', className = 'primary', whileUnseen = offer }: FollowButton = {},
+  { icon = '', className = 'primary', mark = '', whileUnseen = offer }: ButtonLook & { whileUnseen?: string } = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${mark} data-follow="${offer}" data-while-unseen="${whileUnseen}" aria-pressed="false">${icon && ctaIcon(icon)}<span>${offer}</span></button>`;
 
 /** Takes the camera to the card's thing. */
 export const locateButton = (
   id: string,
   text: string,
-  { icon = '', className = 'button' }: { icon?: string; className?: string } = {},
+  { icon = '', className = 'button', mark = '' }: ButtonLook = {},
 ): string =>
-  `<button type="button" id="${id}" class="${className}" data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
+  `<button type="button" id="${id}" class="${className}" ${mark} data-locate>${icon && ctaIcon(icon)}<span>${text}</span></button>`;
 
 export type DetailCard = ReturnType<typeof createDetailCard>;
 
@@ -169,7 +169,7 @@ export function createDetailCard() {
 }
 
 /** Leaves nothing of the last card in the page's detail element, and answers with that element. */
-export function resetDetailCard(): HTMLElement | null {
+function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');
   if (!detail) return null;
   detail.classList.remove('flight-detail', 'is-collapsed'); // the card of a flight can be folded

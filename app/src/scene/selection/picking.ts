@@ -11,8 +11,6 @@ type PickRule = {
 };
 
 const PICK_RULES: readonly PickRule[] = [
-  { key: 'taichungSimulation', select: ({ context }) => context.layers.simulation?.select() },
-  { key: 'taichungObservationId', select: ({ context, value }) => context.layers.observations?.select(value) },
   {
     key: 'scheduledApron',
     select: ({ context, object }) => context.layers.apronEstimates?.select(object.userData['boardingKey']),
@@ -24,7 +22,7 @@ const PICK_RULES: readonly PickRule[] = [
 
 /** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
 export function bindScenePicking(context: SceneContext): void {
-  const { renderer, camera, viewport, gestures, selection, layers } = context;
+  const { renderer, camera, viewport, gestures, selection } = context;
   const raycaster = new Raycaster();
   raycaster.layers.enable(TAP_LAYER);
   const point = new Vector2();
@@ -35,7 +33,6 @@ export function bindScenePicking(context: SceneContext): void {
     raycaster.setFromCamera(point, camera);
     const hit = findHit(context, raycaster);
     if (!hit) selection.closeDetail();
-    else if (hit.object.userData['taichungObservedPoints']) layers.observations?.selectIndex(hit.index!);
     else selectOwner(context, hit);
   }
 

@@ -29,7 +29,6 @@ const busKeywords = ({ routes = [] }: SceneFeature) =>
 export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): SearchDialog {
   const selectors: Partial<Record<SearchItem['type'], (id: string) => void>> = {
     flight: (id) => layers.traffic?.select(id),
-    observation: (id) => layers.observations?.select(id),
   };
 
   return openSearchDialog(

@@ -1,26 +1,15 @@
-import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { resolveAircraftType } from '../../aircraft/types/families';
 import { describeAircraftModel } from '../../aircraft/types/model-description';
 import { escapeHtml } from '../../core/text';
 import { codeshareLine, observationTailBadge, operatorAirlineName } from '../../flights/flight-identity';
 import { routeText } from '../../flights/official-display';
-import { detailCloseButton, detailGrid, fillDetail } from '../../scene/selection/detail-card';
+import { detailGrid } from '../../scene/selection/detail-card';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { boardFacts } from '../../traffic/panels/official-board-markup';
-import { followButtonsMarkup, syncFollowButtons } from '../follow-buttons';
+import { aircraftButtons } from '../overlay-aircraft';
 import { isOnGround, isSynthetic, type ObservationEntry, type ObservationView } from './entry';
 import { clockText, displayName, isBoardMatched, isCurrentObservation, USUAL_SOURCE } from './rows';
 
-type ObservationCardOptions = {
-  doc: Document;
-  view: ObservationView;
-  selected(): string | null;
-  isFollowing(id: string): boolean;
-  onFollow(id: string): void;
-  onLocate(point: ScenePoint): void;
-};
-
-const BUTTONS = 'observation';
 const MODELLED = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
 const TRACKED =
   '與其他機場共用時間戳軌跡插值與速度濾波，逐步建立約30秒緩衝；短暫缺訊外推，過期則等待更新。模型高度及地面貼合為示意，來源座標另保留。';
@@ -62,7 +51,7 @@ function positionTexts(entry: ObservationEntry, view: ObservationView): [summary
   return [isOnGround(entry) ? '水平位置觀測 · 地面貼合為示意' : '高度示意', TRACKED];
 }
 
-function cardMarkup(entry: ObservationEntry, view: ObservationView): string {
+export function observationCard(entry: ObservationEntry, view: ObservationView): string {
   const { row } = entry;
   const [summary, explanation] = positionTexts(entry, view);
   const report = detailGrid([
@@ -74,70 +63,10 @@ function cardMarkup(entry: ObservationEntry, view: ObservationView): string {
     ['高度基準', row.reported_altitude_reference || '—'],
   ]);
   const { model, livery, source } = describeAircraftModel(row, resolveAircraftType(row.model, row));
-  return `${detailCloseButton()}<p class="eyebrow">${isSynthetic(view.feed()) ? '合成驗證資料 · 非真實航班' : '航機資訊'}</p>
+  return `<p class="eyebrow">${isSynthetic(view.feed()) ? '合成驗證資料 · 非真實航班' : '航機資訊'}</p>
   <h2 class="detail-heading" data-observation-detail>${escapeHtml(displayName(row))} <span class="tag">${isBoardMatched(row) ? '航班資訊' : '航機資訊'}</span></h2>
   ${flightBlock(row)}${paragraph(summary)}${folded('位置資料', paragraph(explanation) + report)}
   ${paragraph(`${view.hasAirframe(row.id) ? model : '位置標記'} · ${livery}`)}
   ${folded('機型資料', paragraph(`機型：${row.model || '—'} · 機身編號：${row.registration || '—'} · ${source}`))}
-  ${followButtonsMarkup(BUTTONS)}`;
-}
-
-/** The card of the selected observation. */
-export function createObservationCard({
-  doc,
-  view,
-  selected,
-  isFollowing,
-  onFollow,
-  onLocate,
-}: ObservationCardOptions) {
-  const detail = doc.getElementById('detail');
-  let written = '';
-
-  const isOpen = () => detail?.hidden === false && detail.querySelector('[data-observation-detail]') !== null;
-  const hide = () => detail?.toggleAttribute('hidden', true);
-
-  function syncFollow(): void {
-    const id = selected();
-    if (id !== null) syncFollowButtons(detail, BUTTONS, isFollowing(id), view.followPosition(id) !== null);
-  }
-
-  function write(id: string, markup: string): void {
-    written = markup;
-    fillDetail(markup, {
-      'close-detail': hide,
-      [`${BUTTONS}-follow`]() {
-        onFollow(id);
-        syncFollow();
-      },
-      [`${BUTTONS}-focus`]() {
-        const position = view.followPosition(id);
-        if (position) onLocate(position.toArray());
-      },
-    });
-    detail?.classList.add('flight-detail');
-  }
-
-  return {
-    syncFollow,
-    open(entry: ObservationEntry): void {
-      write(entry.row.id, cardMarkup(entry, view));
-      syncFollow();
-    },
-    /** Brings an open card up to date; what its reader has unfolded stays so. */
-    refresh(): void {
-      if (!detail || !isOpen()) return;
-      const entry = view.entries.get(selected() ?? '');
-      if (!entry) return void hide();
-      const markup = cardMarkup(entry, view);
-      if (markup !== written) {
-        const { scrollTop } = detail;
-        const unfolded = [...detail.querySelectorAll('details')].map(({ open }) => open);
-        write(entry.row.id, markup);
-        for (const [index, part] of [...detail.querySelectorAll('details')].entries()) part.open = unfolded[index];
-        detail.scrollTop = scrollTop;
-      }
-      syncFollow();
-    },
-  };
+  ${aircraftButtons('observation')}`;
 }

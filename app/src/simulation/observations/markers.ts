@@ -1,17 +1,27 @@
-import { BufferAttribute, BufferGeometry, DynamicDrawUsage, type Object3D, Points, PointsMaterial } from 'three';
+import {
+  BufferAttribute,
+  BufferGeometry,
+  DynamicDrawUsage,
+  type Intersection,
+  MathUtils,
+  type Object3D,
+  type PerspectiveCamera,
+  Points,
+  PointsMaterial,
+  type Raycaster,
+  Vector3,
+} from 'three';
 import { MOST_ENTRIES, type ObservationEntry } from './entry';
 
+const TAP_PX = 12; // a finger's reach on the screen, however far the point is
 const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
 
 /** A point for every observed aircraft that has a place, all in one draw. */
-export function createObservationMarkers(group: Object3D) {
+export function createObservationMarkers(group: Object3D, viewport: () => { height: number }) {
   const places = new BufferAttribute(new Float32Array(MOST_ENTRIES * 3), 3).setUsage(DynamicDrawUsage);
   const opacities = new BufferAttribute(new Float32Array(MOST_ENTRIES).fill(1), 1).setUsage(DynamicDrawUsage);
   const geometry = new BufferGeometry().setAttribute('position', places).setAttribute('markerOpacity', opacities);
   geometry.setDrawRange(0, 0);
-  // A tap is first tested against this sphere, which would otherwise stay where the first points were.
-  geometry.computeBoundingSphere();
-  geometry.boundingSphere!.radius = Infinity;
   const material = new PointsMaterial(LOOK);
   material.onBeforeCompile = (shader) => {
     shader.vertexShader =
@@ -30,6 +40,23 @@ export function createObservationMarkers(group: Object3D) {
   Object.assign(points.userData, { runtimeOverlay: true, taichungObservedPoints: true });
   group.add(points);
   const order: string[] = [];
+
+  /** Of the points within reach, the tap means the one that it came nearest to on the screen. */
+  function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
+    const pixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
+    let least = TAP_PX * pixel;
+    let nearest: Intersection | undefined;
+    for (let index = 0; index < geometry.drawRange.count; index++) {
+      const point = new Vector3().fromBufferAttribute(places, index).applyMatrix4(points.matrixWorld);
+      const distance = point.clone().sub(ray.origin).dot(ray.direction);
+      const apart = ray.distanceToPoint(point) / distance;
+      if (distance <= 0 || apart > least) continue;
+      least = apart;
+      nearest = { distance, point, index, object: points };
+    }
+    if (nearest) hits.push(nearest);
+  }
+  points.raycast = raycast;
 
   return {
     points,

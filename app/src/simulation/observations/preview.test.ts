@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 
-import { Group, PerspectiveCamera } from 'three';
+import { Group, PerspectiveCamera, Raycaster, Vector2 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createPose } from '../../aircraft/motion/aircraft-pose';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
 import { buildRunwayPaths } from '../timetable/runway-paths';
@@ -87,30 +88,31 @@ async function open(rows: Partial<ObservationRow>[], { changes = {}, surrounding
     const reports = server.rows.map((row, index) => ({ id: `${899000 + index}`, ...place, ...row }));
     return { ...usual, server_time: now, sample_kind: 'shared-observation', rows: reports, ...server.changes };
   }
+  const camera = new PerspectiveCamera(38, 412 / 915, 5, 30_000);
   const preview = createObservationPreview({
     ...(surroundings && { data, context }),
     group: new Group(),
-    camera: new PerspectiveCamera(),
+    camera,
     tools: null,
     panel: part('#flight-list'),
     terrainHeight: () => 0,
     roofCeiling: 40,
     viewport: () => ({ width: 412, height: 915 }),
-    onSelect() {},
-    onFollow() {},
-    isFollowing: () => false,
+    choose: (kind, id) => chosen.choose(kind, id),
     fetcher: async () => ({ ok: true, json: async () => answer() }) as Response,
     autoStart: true,
   });
   close = preview.dispose;
+  const chosen = openTestChoice(preview.things);
   async function play(seconds: number): Promise<void> {
     for (let frame = 0; frame < seconds * 10; frame++) {
       await vi.advanceTimersByTimeAsync(100);
       preview.update();
+      chosen.update(Date.now());
     }
   }
   await play(1);
-  return { server, preview, play };
+  return { server, preview, camera, chosen, play };
 }
 
 test('after a lying answer made-up aircraft keep their marks, fade at their last position and go', async () => {
@@ -242,20 +244,22 @@ test('without the surroundings the list works; broken rows cost only themselves;
     { id: '899000', callsign: 'TWICE' },
     { latitude: 25 },
   ];
-  const { server, preview, play } = await open(rows, { surroundings: false });
+  const { server, preview, chosen, play } = await open(rows, { surroundings: false });
   expect([preview.search().length, preview.followPosition('899000')?.y]).toEqual([1, 900]);
   expect(listed()).toContain('航行中');
   part('[data-traffic-tab="stands"]').click();
   expect(listed()).toBe('目前無地面航機資料。');
 
-  preview.select('899000');
+  chosen.choose('observation', '899000');
   server.rows = Array.from({ length: 64 }, (_, index) => ({ ...FLYING, id: `${700000 + index}` }));
   await play(16);
   expect([preview.search().length, preview.search()[0].id]).toEqual([64, '899000']);
 });
 
 test('beyond the budgets aircraft are points, but the selected one gets its model', async () => {
-  const { preview } = await open(Array(10).fill({ ...FLYING, heading: 0, model: 'A320' }), { surroundings: false });
+  const { preview, chosen } = await open(Array(10).fill({ ...FLYING, heading: 0, model: 'A320' }), {
+    surroundings: false,
+  });
   const { models } = preview.airframes;
   const meshes = [...models.values()].reduce((sum, { userData }) => sum + userData['overlayCost'].meshes, 0);
   expect([models.size > 3, meshes <= 280, models.has('899009'), preview.points.geometry.drawRange.count]).toEqual([
@@ -264,8 +268,41 @@ test('beyond the budgets aircraft are points, but the selected one gets its mode
     false,
     10,
   ]);
-  preview.selectIndex(9);
+  const [{ idOf }] = preview.things;
+  chosen.choose('observation', idOf(preview.points, { index: 9 } as never)!);
   expect(models.has('899009')).toBe(true);
+});
+
+test('an aircraft far away is tapped at its point, also a little beside it', async () => {
+  const { preview, camera } = await open([FLYING, { ...FLYING, candidate_position: [80, 900, 5000] }], {
+    surroundings: false,
+  });
+  camera.position.set(0, 900, 8000); // 3 km from both, which are 35 px apart
+  camera.updateMatrixWorld();
+  const raycaster = new Raycaster();
+  const tapped = (rightPx: number) => {
+    raycaster.setFromCamera(new Vector2((2 * rightPx) / 412, 0), camera);
+    const hits = raycaster.intersectObject(preview.points);
+    return hits.map((hit) => preview.things[0].idOf(preview.points, hit));
+  };
+  expect([-11, 11, 30, 60].map(tapped)).toEqual([['899000'], ['899000'], ['899001'], []]);
+});
+
+test('an open card keeps the focus while reports come, and closes with its aircraft, which the camera lets go', async () => {
+  const { server, chosen, play } = await open([{ ...FLYING, callsign: 'B78952', heading: 0 }], { surroundings: false });
+  chosen.choose('observation', '899000');
+  expect([chosen.followedName(), part('#observation-follow').textContent]).toEqual(['B78952', '停止跟隨']);
+  part('#detail details').setAttribute('open', '');
+  const button = part('#observation-focus');
+  button.focus();
+  const before = part('#detail').textContent;
+  await play(16);
+  expect(part('#detail').textContent).not.toBe(before);
+  expect([document.activeElement, part('#detail details').hasAttribute('open')]).toEqual([button, true]);
+
+  server.changes = { observed_only: false };
+  await play(180);
+  expect([part('#detail').hidden, chosen.followedName(), chosen.session.selection]).toEqual([true, undefined, null]);
 });
 
 test.each([

@@ -1,12 +1,12 @@
 import { type Camera, type Object3D, Vector3 } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { showDetail } from '../../runtime/page/panel-registry';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { type Feed, startFeed } from '../../runtime/requests/feed';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
+import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
 import {
   acceptObservationPayload,
   type ObservationRow,
@@ -14,7 +14,7 @@ import {
   type TaichungObservations,
 } from '../../traffic/feed/taichung-observations';
 import { createObservedAirframes } from './airframes';
-import { createObservationCard } from './card';
+import { observationCard } from './card';
 import { type FeedState, isSynthetic, MOST_ENTRIES, type ObservationEntry, type ObservationView } from './entry';
 import { createObservationLabels } from './labels';
 import { type ActivitySource, bindObservationList } from './list';
@@ -39,10 +39,7 @@ type ObservationPreviewOptions = {
   /** Nothing of the scene stands higher, metres. */
   roofCeiling: number;
   viewport(): { width: number; height: number };
-  onSelect(row: ObservationRow, hasPosition: boolean): void;
-  onFollow(id: string): void;
-  onLocate?(point: ScenePoint): void;
-  isFollowing(id: string): boolean;
+  choose: Choose;
   fetcher?: typeof fetch;
   doc?: Document;
   events?: EventTarget;
@@ -57,20 +54,12 @@ type ObservationPreviewOptions = {
 type Entry = ObservationEntry & { place: Vector3; copy: ObservationPosition; copiedPlace: ScenePoint };
 
 const LOOK_AGAIN_S = 1;
+const VIEW = { viewM: 350, locateM: 500 };
 const FEED = { url: '/api/flights?airport=RCMQ', everyMs: 15_000, limitMs: 12_000 };
 
 /** The aircraft that receivers hear around Taichung: points, models, labels, a list and a card. */
 export function createObservationPreview(options: ObservationPreviewOptions) {
-  const {
-    data,
-    context,
-    group,
-    roofCeiling,
-    terrainHeight = () => 0,
-    onSelect,
-    onLocate = () => {},
-    activity,
-  } = options;
+  const { data, context, group, roofCeiling, terrainHeight = () => 0, choose, activity } = options;
   const { fetcher, doc = document, events = window, panel = null, showTool = true } = options;
   const tracker = data && context ? createObservationTracker({ data, context, terrainHeight }) : null;
   const entries = new Map<string, Entry>();
@@ -98,19 +87,18 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     isFresh(row.observed_at, now()) || tracker?.retain(row.id, now()) === true;
 
   const airframes = createObservedAirframes(group, options);
-  const markers = createObservationMarkers(group);
+  const markers = createObservationMarkers(group, options.viewport);
   const view: ObservationView = {
     entries,
     now,
     isCurrent,
     followPosition,
-    select,
+    select: (id) => choose('observation', id),
     feed: () => feedState,
     hasAirframe: (id) => airframes.models.has(id),
   };
   let feed: Feed<TaichungObservations> | undefined;
-  const labels = createObservationLabels({ ...options, doc, onPress: select });
-  const card = createObservationCard({ ...options, doc, view, onLocate, selected: () => selected });
+  const labels = createObservationLabels({ ...options, doc, onPress: view.select });
   const tools = showTool ? options.tools : null;
   const list = bindObservationList({ doc, view, panel, tools, activity, onAsk: ask, onSwitch });
 
@@ -160,14 +148,12 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
       store(row, time);
     }
     showFeed();
-    card.refresh();
   }
 
   /** Made-up aircraft keep their mark for as long as they stay on the screen. */
   function onFailure(): void {
     feedState = { ...feedState, status: 'unavailable' };
     showFeed();
-    card.refresh();
   }
 
   function showFeed(): void {
@@ -239,10 +225,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     const time = now();
     airframes.update(time);
     const isDue = time >= visibilityDeadline;
-    if (isDue) {
-      passVisibility();
-      card.refresh();
-    }
+    if (isDue) passVisibility();
     const isListed = panel?.hidden === false;
     if (activity ? isListed && time - listedAt >= LOOK_AGAIN_S : isDue) renderList();
     labels.place(showLabels);
@@ -256,21 +239,31 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     return isThere ? entry.position : null;
   }
 
-  function select(id: string): void {
-    const entry = entries.get(id);
-    if (!entry || !isCurrent(entry)) return;
-    selected = id;
-    passVisibility();
-    list.closeDialog();
-    showDetail();
-    onSelect(entry.row, followPosition(id) !== null);
-    card.open(entry);
+  function find(id: string): SceneThing | undefined {
+    let entry = entries.get(id);
+    if (!entry || !isCurrent(entry)) return undefined;
+    const latest = () => (entry = entries.get(id) ?? entry!);
+    return {
+      kind: 'observation',
+      id,
+      ...VIEW,
+      name: () => displayName(latest().row),
+      position: () => followPosition(id),
+      isGone: () => !entries.has(id),
+      aircraft: () => airframes.models.get(id) ?? null,
+      card: () => (entries.has(id) ? { markup: observationCard(latest(), view), className: 'flight-detail' } : null),
+      onChosen(isChosen) {
+        selected = isChosen ? id : null;
+        if (!isChosen) return;
+        passVisibility(); // it gets its model now
+        list.closeDialog();
+      },
+    };
   }
 
   function onSwitch(next: boolean): void {
     enabled = next;
     passVisibility();
-    card.refresh();
     if (enabled) void feed?.refresh();
   }
 
@@ -309,20 +302,24 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   return {
-    syncFollow: card.syncFollow,
     operationsSnapshot: () => observedOperations(group.visible ? entries.values() : []),
     followCandidates: () => observedCandidates(view),
     snapshot,
     update,
     followPosition,
-    /** By the number of its point. */
-    selectIndex: (index: number) => select(markers.idAt(index) ?? ''),
+    things: [
+      {
+        kind: 'observation',
+        find,
+        idOf: ({ userData }, { index = -1 }) =>
+          userData['taichungObservedPoints'] ? markers.idAt(index) : userData['taichungObservationId'],
+      },
+    ] satisfies ThingSource[],
     name(id: string): string {
       const entry = entries.get(id);
       return entry ? displayName(entry.row) : id;
     },
     search: () => observedSearchItems(view),
-    select,
     dispose,
     points: markers.points,
     airframes,

@@ -1,27 +1,22 @@
 import type { Camera, Object3D, Vector3 } from 'three';
-import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { escapeHtml } from '../../core/text';
 import { codeshareLine, flightTailBadgeWithAirline, parseFlightDisplay } from '../../flights/flight-identity';
 import { directionName, routeText } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
 import { setText } from '../../runtime/page/page-utilities';
-import { showDetail } from '../../runtime/page/panel-registry';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
-import { detailCloseButton, detailGrid, fillDetail } from '../../scene/selection/detail-card';
+import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
+import { detailGrid } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
-import { followButtonsMarkup, syncFollowButtons } from '../follow-buttons';
-import { TAXIES_ABOVE_KMH } from '../overlay-aircraft';
+import { aircraftButtons, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { isCancelled } from './flights';
 import type { Performance } from './simulated-aircraft';
 
 export type SimulationPanelCallbacks = {
   getBoard(): OfficialDisplaySchedule | null | undefined;
-  onSelect?(position: ScenePoint): void;
-  onFollow?(): void;
-  onLocate?(position: ScenePoint): void;
-  isFollowing?(): boolean;
+  choose: Choose;
 };
 
 type SimulationPanelsOptions = SimulationPanelCallbacks & {
@@ -30,7 +25,6 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   /** The layer of all aircraft, and the simulation's own group in it. */
   group: Object3D;
   root: Object3D;
-  panel: HTMLElement | null;
   plans: FlightPlans;
   shown(): Performance | null;
   /** A flight is due, and waits for its crew. */
@@ -38,7 +32,9 @@ type SimulationPanelsOptions = SimulationPanelCallbacks & {
   now(): number;
 };
 
-const BUTTONS = 'sim';
+/** There is one at a time, whichever flight it plays. */
+const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
+const VIEW = { viewM: 350, locateM: 500 };
 const LABEL_LIFT_M = 20;
 const NOT_YET = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
@@ -48,7 +44,7 @@ const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.fli
 function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
   const { direction, flight_display: display, scheduled_clock, scene_clock, boarding_gate_display: gate } = plan.flight;
   const times = `表定 ${scheduled_clock}${scene_clock === scheduled_clock ? '' : ` · 預計 ${scene_clock}`}`;
-  return `${detailCloseButton()}<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
+  return `<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
   <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
   <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
   <p data-sim-phase>${escapeHtml(onDisplay?.phase ?? NOT_YET[direction])}</p>
@@ -56,7 +52,7 @@ function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
   <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
   ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
   <p class="note">依班表模擬動作與停靠位置；${escapeHtml(plan.equipment.basis)}；非實際機位配對。</p>
-  ${onDisplay ? followButtonsMarkup(BUTTONS) : ''}`;
+  ${onDisplay ? aircraftButtons('sim') : ''}`;
 }
 
 function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): OperationsEntry {
@@ -77,18 +73,15 @@ function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): Opera
 
 /** The simulated flight outside the scene: its label, its card, and its place in the bar and the tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
-  const { doc, camera, group, root, panel, plans, shown, now, onSelect, onFollow, onLocate, isFollowing } = options;
-  const detail = doc.getElementById('detail');
+  const { doc, camera, group, root, plans, shown, now, choose } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
-  const label = Object.assign(doc.createElement('button'), { type: 'button', onclick: () => select() });
+  const label = Object.assign(doc.createElement('button'), {
+    type: 'button',
+    onclick: () => choose(SIMULATED.kind, SIMULATED.id),
+  });
   label.className = 'map-label flight inferred-arrival';
   label.style.display = 'none';
   doc.getElementById('labels')?.append(label);
-  /** Of the card of the flight on display. Any other card takes it out of the page. */
-  let phaseLine: Element | null = null;
-  let writtenPhase = '';
-
-  const showsCard = () => phaseLine?.isConnected === true;
 
   function followPosition(): Vector3 | null {
     const model = shown()?.model;
@@ -100,44 +93,30 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
   }
 
-  function syncFollow(): void {
-    syncFollowButtons(detail, BUTTONS, isFollowing?.() ?? false, showsCard() && followPosition() !== null);
-  }
-
-  function closeCard(): void {
-    detail?.toggleAttribute('hidden', true);
-    phaseLine = null;
-  }
-
   const displayOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
 
-  function renderDetail(plan: FlightPlan): void {
-    const onDisplay = displayOf(plan);
-    fillDetail(cardMarkup(plan, onDisplay), {
-      'close-detail': closeCard,
-      [`${BUTTONS}-follow`]() {
-        onFollow?.();
-        syncFollow();
-      },
-      [`${BUTTONS}-focus`]() {
-        const position = followPosition();
-        if (position) onLocate?.(position.toArray());
-      },
-    });
-    detail?.classList.add('flight-detail');
-    phaseLine = onDisplay && detail ? detail.querySelector('[data-sim-phase]') : null;
-    syncFollow();
-  }
-
-  function select(key = shown()?.plan.flight.key): void {
-    const plan = plans.find(key) ?? (key === shown()?.plan.flight.key ? shown()?.plan : undefined);
-    if (!plan) return;
-    showDetail();
-    const model = displayOf(plan)?.model;
-    if (model?.visible) onSelect?.(model.position.toArray());
-    panel?.toggleAttribute('hidden', true);
-    detail?.removeAttribute('hidden');
-    renderDetail(plan);
+  /** By its key also a flight that is still awaited: its card tells when it comes, and from then on the camera may follow. */
+  function find(id: string): SceneThing | undefined {
+    let plan = plans.find(id) ?? shown()?.plan;
+    if (!plan || (id !== SIMULATED.id && id !== plan.flight.key)) return undefined;
+    const { key } = plan.flight;
+    let hasCome = false;
+    function latest(): FlightPlan {
+      const current = shown()?.plan;
+      hasCome ||= current?.flight.key === key;
+      return (plan = (current?.flight.key === key ? current : plans.find(key)) ?? plan!);
+    }
+    const performance = () => displayOf(latest());
+    const isGone = () => !performance() && (hasCome || !plans.find(key));
+    return {
+      ...SIMULATED,
+      ...VIEW,
+      name: () => `${codeOf(latest())} · 模擬`,
+      position: () => (performance() ? followPosition() : null),
+      isGone,
+      aircraft: () => performance()?.model ?? null,
+      card: () => (isGone() ? null : { markup: cardMarkup(latest(), performance()), className: 'flight-detail' }),
+    };
   }
 
   function message(): string {
@@ -178,8 +157,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     const available = followPosition() !== null && !finished;
     return [
       {
-        kind: 'taichung-simulation',
-        id: 'RCMQ-SIM',
+        ...SIMULATED,
         label: name(),
         available,
         state,
@@ -193,8 +171,13 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
   return {
     members: {
-      select,
-      syncFollow,
+      things: [
+        {
+          kind: SIMULATED.kind,
+          find,
+          idOf: ({ userData }) => (userData['taichungSimulation'] ? SIMULATED.id : undefined),
+        },
+      ] satisfies ThingSource[],
       operationsSnapshot,
       followCandidates,
       followPosition,
@@ -207,15 +190,6 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     },
     hideLabel: () => placer.hide(label),
     flightStarted: () => setText(label, name()),
-    flightChanged: (plan: FlightPlan) => showsCard() && renderDetail(plan),
-    showPhase(phase: string): void {
-      if (phase !== writtenPhase) setText(phaseLine, phase);
-      writtenPhase = phase;
-    },
-    flightRemoved(): void {
-      if (showsCard()) closeCard();
-      placer.hide(label);
-    },
     dispose: () => label.remove(),
   };
 }

@@ -25,12 +25,9 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   /** The layer of all aircraft. */
   group: Object3D;
   camera: Camera;
-  panel: HTMLElement | null;
   getObserved?(): readonly ObservationPosition[];
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
-  /** The simulated aircraft has been removed. */
-  onUnavailable?(): void;
   /** Unix seconds. */
   now?(): number;
   /** Limits the time that the crew's searches take in a frame. */
@@ -58,7 +55,7 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
 
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
-  const { data, context, group, getBoard, getObserved = () => NOBODY, onUnavailable, clock } = options;
+  const { data, context, group, getBoard, getObserved = () => NOBODY, clock } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
@@ -90,11 +87,10 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   function removeAircraft(): void {
     if (!shown) return;
     crew.reset();
-    panels.flightRemoved();
+    panels.hideLabel();
     shown.model.removeFromParent();
     disposeAircraftModel(shown.model);
     shown = null;
-    onUnavailable?.();
   }
 
   function startFlight(plan: FlightPlan): void {
@@ -138,7 +134,6 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     }
     // It flies on as the type that it was built as.
     shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
-    if (renewed.flight.status_display !== flight.status_display) panels.flightChanged(renewed);
   }
 
   function sample({ plan, state }: Performance, elapsed: number): void {
@@ -150,17 +145,14 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     const { position } = state;
     sample(current, current.elapsed + dt);
     const inConflict = isObservedNear(getObserved(), position[0], position[1], position[2], CONFLICT);
-    const changes = inConflict !== current.inConflict;
     current.inConflict = inConflict;
     model.visible = crew.root.visible = !inConflict;
-    if (changes) panels.members.syncFollow();
     if (inConflict) return void panels.hideLabel();
 
     current.isHeld = plan.flight.direction === 'departure' && !crew.canAdvance(state, plan.options.profile, path);
     if (current.isHeld) sample(current, current.elapsed);
     else current.elapsed += dt;
     current.phase = current.isHeld ? HELD_PHASE : state.phase;
-    panels.showPhase(current.phase);
 
     frame.dt = dt;
     frame.time = now();

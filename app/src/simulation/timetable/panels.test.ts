@@ -1,0 +1,51 @@
+// @vitest-environment happy-dom
+import { Group, PerspectiveCamera } from 'three';
+import { expect, test } from 'vitest';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
+import { openTaichungPage, part } from '../taichung-page.fixture';
+import type { FlightPlan, FlightPlans } from './flight-plans';
+import { bindSimulationPanels } from './panels';
+import type { Performance } from './simulated-aircraft';
+
+test('the card of an awaited flight tells when it comes, offers to follow it, and closes when it is over', () => {
+  openTaichungPage();
+  const flight = {
+    key: 'K',
+    direction: 'arrival',
+    flight_display: 'AE761',
+    scheduled_clock: '12:00',
+    status_display: '準時',
+  };
+  const plan = { flight, equipment: { model: 'AT76', basis: '國內線' } } as unknown as FlightPlan;
+  const root = new Group();
+  let shown: Performance | null = null;
+  const { members } = bindSimulationPanels({
+    doc: document,
+    camera: new PerspectiveCamera(),
+    group: new Group(),
+    root,
+    plans: { find: (key?: string) => (key === 'K' ? plan : undefined) } as FlightPlans,
+    shown: () => shown,
+    isAwaitingCrew: () => false,
+    now: () => 0,
+    getBoard: () => null,
+    choose: (kind, id) => chosen.choose(kind, id),
+  });
+  const chosen = openTestChoice(members.things);
+  chosen.choose('taichung-simulation', 'K');
+  expect([part('[data-sim-phase]').textContent, part('#sim-follow'), chosen.followedName()]).toEqual([
+    '等待進場',
+    null,
+    undefined,
+  ]);
+
+  shown = { plan, model: new Group(), phase: '落地減速' } as unknown as Performance;
+  chosen.update(1000);
+  expect(part('[data-sim-phase]').textContent).toBe('落地減速');
+  part('#sim-follow').click();
+  expect([part('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
+
+  shown = null; // its plan stays listed for a while
+  chosen.update(2000);
+  expect([part('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
+});
