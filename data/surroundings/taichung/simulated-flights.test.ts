@@ -10,6 +10,7 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../../app/s
 import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
 import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
+import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/preview';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
@@ -52,12 +53,14 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
     context,
     group: new Group(),
     camera: new PerspectiveCamera(),
-    panel: part('#flight-list'),
+    choose: (kind, id) => chosen.choose(kind, id),
     getBoard: () => boardOf(world.rows, world.now),
     getObserved: () => world.observed,
     now: () => world.now,
     clock: () => 0,
   });
+  const chosen = openTestChoice(simulation.things);
+  const select = (id = 'RCMQ-SIM') => chosen.choose('taichung-simulation', id);
   if (prepared) finishSteps(simulation.prepareSteps());
   /** In uneven frames, as a page has them. */
   function play(seconds: number, look = () => {}): void {
@@ -65,10 +68,11 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
       const dt = [0.1, 0.05, 0.08][frame % 3];
       world.now += dt;
       simulation.update(dt);
+      chosen.update(world.now * 1000);
       look();
     }
   }
-  return { world, simulation, play };
+  return { world, simulation, select, play };
 }
 
 test.each(['A320', 'B738', 'AT76'])(
@@ -137,9 +141,10 @@ test.each(['A320', 'B738', 'AT76'])(
 );
 
 test('a real aircraft nearby hides and stops the flight, and its own call sign ends it', () => {
-  const { world, simulation, play } = open([boardRow()], NOON + 200);
+  const { world, simulation, select, play } = open([boardRow()], NOON + 200);
   play(2);
-  simulation.select();
+  select();
+  part('[data-sim-follow]').click(); // follows it no longer
   const { elapsed } = simulation;
   const row = { id: '899001', observed_at: world.now, latitude: 24.26, longitude: 120.62 };
   world.observed = [{ row, position: [simulation.model!.position.x + 150, 0, simulation.model!.position.z] }];
@@ -157,9 +162,9 @@ test('a real aircraft nearby hides and stops the flight, and its own call sign e
 });
 
 test('who looks away during an approach finds the aircraft where the timetable has it, its card still open', () => {
-  const { world, simulation, play } = open([boardRow()], NOON - 30);
+  const { world, simulation, select, play } = open([boardRow()], NOON - 30);
   play(5);
-  simulation.select();
+  select();
   const { elapsed } = simulation;
   expect(simulation.model!.position.y).toBeGreaterThan(50);
   world.now += 300;
@@ -172,7 +177,7 @@ test('who looks away during an approach finds the aircraft where the timetable h
 test('an arrival displaces a parked departure; cards and bar name the far end of each', () => {
   const leaving = { direction: 'departure', origin_display: '臺中', destination_display: '<b>澎湖</b>' } as const;
   const rows = [boardRow(), boardRow({ ...leaving, flight_display: 'B78635', scheduled_clock: '12:30' })];
-  const { simulation, play } = open(rows, NOON - 60);
+  const { simulation, select, play } = open(rows, NOON - 60);
   play(5);
   expect(simulation.name()).toBe('B78635 · 模擬');
   play(25);
@@ -180,10 +185,10 @@ test('an arrival displaces a parked departure; cards and bar name the far end of
 
   const { arrival, departure } = simulation.operationsSnapshot();
   expect([arrival[0].route, departure[0].route]).toEqual(['來自 金門', '前往 <b>澎湖</b>']);
-  simulation.select(departure[0].key);
+  select(departure[0].key);
   expect(part('#detail').textContent).toContain('前往 <b>澎湖</b> · 表定 12:30');
   expect(part('[data-sim-follow]')).toBeNull();
-  simulation.select();
+  select();
   expect(part('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
 });
 
