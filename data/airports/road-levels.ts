@@ -17,16 +17,20 @@ import { crossing } from './taxi-network';
 const VIADUCT_M = 6.5;
 const UNDERPASS_M = -6.2;
 const SLOPE = 0.06;
+const JUNCTION_M = 7; // at both ends a ramp lies as high as the road that it meets, as far as that is wide
+const RAMP_M = VIADUCT_M / SLOPE + 2 * JUNCTION_M;
+const SHORTEST_RAMP_M = VIADUCT_M / 0.12 + 2 * JUNCTION_M; // as steep as a ramp may be that ends before a junction
 const STEP_M = 12;
+const RAMP_STEP_M = 6;
 
 /**
- * Lifts the bridges that lead over other roads and lets the roads that meet them climb towards them. Bridges over
+ * Lifts the bridges that lead over other roads and lets the roads that meet them climb towards them, the last of the
+ * way before a junction if there is room: a ramp that went on beyond it would be a hump in the road there. Bridges over
  * brooks stay level with the ground.
  */
 export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const overRoads = roadsAbove(roads);
-  const reach = new Map<string, number>(); // metres of road from the next viaduct, by junction
-  const queue: { key: string; away: number }[] = [];
+  const onViaducts: string[] = [];
   const neighbours = new Map<string, { key: string; length: number }[]>();
   for (const road of roads) {
     const keys = road.points.map(String);
@@ -36,42 +40,68 @@ export function liftBridges(roads: readonly RoadSegment[]): RoadSegment[] {
         link(neighbours, keys[index - 1], key, length);
         link(neighbours, key, keys[index - 1], length);
       }
-      if (overRoads.has(road)) queue.push({ key, away: 0 });
+      if (overRoads.has(road)) onViaducts.push(key);
     });
   }
-  const ramp = VIADUCT_M / SLOPE;
-  while (queue.length) {
-    const { key, away } = queue.shift()!;
-    if (away >= (reach.get(key) ?? ramp)) continue;
-    reach.set(key, away);
-    for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
-  }
+  const isJunction = (key: string) => new Set(neighbours.get(key)?.map((next) => next.key)).size > 2;
+  const isFoot = (key: string, away: number) => away >= SHORTEST_RAMP_M && isJunction(key);
+  const fromViaduct = measureRoads(neighbours, onViaducts, isFoot);
+  const feet = [...fromViaduct].filter(([key, away]) => isFoot(key, away)).map(([key]) => key);
+  const fromFoot = measureRoads(neighbours, feet, (key) => !fromViaduct.has(key));
 
+  const placeOf = (point: PlanPoint): RampPlace => {
+    const away = fromViaduct.get(String(point)) ?? RAMP_M;
+    return { away, length: Math.min(RAMP_M, away + (fromFoot.get(String(point)) ?? RAMP_M)) };
+  };
   return roads.map((road) => {
     if (road.tunnel) return road;
     if (overRoads.has(road)) return { ...road, elevations: road.points.map(() => VIADUCT_M) };
-    const ends = road.points.map((point) => reach.get(String(point)) ?? ramp);
-    return ends.every((away) => away >= ramp) ? road : climb(road, ends, ramp);
+    const places = road.points.map(placeOf);
+    return places.every(({ away, length }) => away >= length) ? road : climb(road, places);
   });
 }
 
+/** Metres of road from the next of some junctions to each that a ramp may reach; nothing is measured beyond an end. */
+function measureRoads(
+  neighbours: ReadonlyMap<string, readonly { key: string; length: number }[]>,
+  starts: readonly string[],
+  isEnd: (key: string, away: number) => boolean,
+): Map<string, number> {
+  const reach = new Map<string, number>();
+  const queue = starts.map((key) => ({ key, away: 0 }));
+  while (queue.length) {
+    const { key, away } = queue.shift()!;
+    if (away >= (reach.get(key) ?? RAMP_M)) continue;
+    reach.set(key, away);
+    if (away > 0 && isEnd(key, away)) continue;
+    for (const next of neighbours.get(key) ?? []) queue.push({ key: next.key, away: away + next.length });
+  }
+  return reach;
+}
+
+/** How far from its viaduct a place lies on a ramp, and how long that ramp is. */
+type RampPlace = { away: number; length: number };
+
+function levelOn({ away, length }: RampPlace, further = 0): number {
+  const toFoot = length - JUNCTION_M - away - further;
+  return VIADUCT_M * Math.min(Math.max(toFoot / (length - 2 * JUNCTION_M), 0), 1);
+}
+
 /** A road near a viaduct, with points close enough for its slope. */
-function climb(road: RoadSegment, ends: readonly number[], ramp: number): RoadSegment {
+function climb(road: RoadSegment, places: readonly RampPlace[]): RoadSegment {
   const points: PlanPoint[] = [road.points[0]];
-  const aways = [ends[0]];
+  const elevations = [round2(levelOn(places[0]))];
   for (let index = 1; index < road.points.length; index++) {
-    const from = road.points[index - 1];
-    const to = road.points[index];
+    const [from, to] = [road.points[index - 1], road.points[index]];
+    const [behind, ahead] = [places[index - 1], places[index]];
     const length = distance(from, to);
-    const steps = Math.min(ends[index - 1], ends[index]) < ramp ? Math.ceil(length / STEP_M) : 1;
+    const steps = levelOn(behind) + levelOn(ahead) > 0 ? Math.ceil(length / RAMP_STEP_M) : 1;
     for (let step = 1; step <= steps; step++) {
-      const along = (length * step) / steps;
       const share = step / steps;
       points.push(step === steps ? to : roundPoint(between(from, to, share)));
-      aways.push(Math.min(ends[index - 1] + along, ends[index] + length - along));
+      elevations.push(round2(Math.max(levelOn(behind, length * share), levelOn(ahead, length * (1 - share)))));
     }
   }
-  const elevations = aways.map((away) => round2(Math.max(VIADUCT_M - SLOPE * away, 0)));
   return { ...road, points, elevations };
 }
 

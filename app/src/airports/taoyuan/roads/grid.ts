@@ -1,5 +1,6 @@
 import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import {
   endsAt,
   heightOn,
@@ -23,6 +24,8 @@ export type RoadGrid = {
   /** Beside a road that traffic may change to; `way` is the unit direction of the asking road. */
   onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean;
   roadPassesBelow: RoadIndex['isOverOther'];
+  /** Where no barrier may stand. */
+  isLane: LaneTest;
   /** The stretches of a line along an underground road over which no open cutting runs. */
   clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[];
   /** The pieces of other roads that may meet a line beside this one. */
@@ -62,6 +65,7 @@ export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<
     coveredByOtherRoad: (road, x, z, y) => index.isOnOther(road, x, z, y, MARGIN_M.covered),
     onLaneChangeNeighbour,
     roadPassesBelow: index.isOverOther,
+    isLane: createLaneTest(index),
     clearOfSunkenCrossings,
     joiningSpansAlong: (road, a, b) => [...index.along(a, b, 0)].filter((span) => span.road !== road),
   };

@@ -13,7 +13,8 @@ const underpassRoadIds: ReadonlySet<string> = new Set(['895288469', '895288471',
 const DECK_M = 0.7;
 const RAISED_ABOVE_M = 0.15;
 const KERB_M = 0.08; // how far a deck's sides stand above its road
-const PARAPET = { leastRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1, longestPiece: 1.5 };
+const PARAPET = { leastRise: 1.2, inset: 0.15, thickness: 0.22, foot: 0.1, top: 1 };
+const LONGEST_PIECE_M = 1.5; // of a wall that stands or is left out
 const PIER = { width: 1.15, every: 24, leastRise: 2 };
 const CUTTING = { below: 0.3, top: 0.1, topUnderRoof: -0.6 };
 const ROOF = { overhang: 1.2, y: -0.65 };
@@ -36,7 +37,7 @@ export type RoadStructureTools = {
 export function buildRoadStructures(course: RoadCourse, grid: RoadGrid, tools: RoadStructureTools): void {
   const { road, elevations } = course;
   if (elevations.some((y) => y > RAISED_ABOVE_M) || road.circulation) {
-    buildDeck(course, tools);
+    buildDeck(course, grid, tools);
     buildParapets(course, grid, tools);
     buildPiers(course, grid, tools);
   }
@@ -44,7 +45,13 @@ export function buildRoadStructures(course: RoadCourse, grid: RoadGrid, tools: R
   if (road.buried) buildUndergroundRoof(course, grid, tools);
 }
 
-function buildDeck({ road, elevations, line }: RoadCourse, { decks, walls, material }: RoadStructureTools): void {
+const piecesOf = (a: PlanPoint, b: PlanPoint) => Math.max(1, Math.ceil(distance(a, b) / LONGEST_PIECE_M));
+
+function buildDeck(
+  { road, elevations, line }: RoadCourse,
+  grid: RoadGrid,
+  { decks, walls, material }: RoadStructureTools,
+): void {
   const edges = SIDES.map((side) => line(side / 2));
   for (let i = 1; i < elevations.length; i++) {
     const [ya, yb] = [elevations[i - 1], elevations[i]];
@@ -54,7 +61,13 @@ function buildDeck({ road, elevations, line }: RoadCourse, { decks, walls, mater
     if (!isRaised) continue;
     for (const side of SIDES) {
       const edge = edges[side < 0 ? 0 : 1];
-      buildFace(walls, material, edge[i - 1], edge[i], [ya - DECK_M, yb - DECK_M], [ya + KERB_M, yb + KERB_M], side);
+      const [a, b] = [edge[i - 1], edge[i]];
+      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
+      for (const [from, to] of freeStretches(piecesOf(a, b), isFree)) {
+        const [start, end] = [MathUtils.lerp(ya, yb, from), MathUtils.lerp(ya, yb, to)];
+        const [feet, tops] = [[start - DECK_M, end - DECK_M] as const, [start + KERB_M, end + KERB_M] as const];
+        buildFace(walls, material, between(a, b, from), between(a, b, to), feet, tops, side);
+      }
     }
   }
 }
@@ -69,9 +82,11 @@ function buildParapets(course: RoadCourse, grid: RoadGrid, { walls, material }: 
       const [a, b] = [middle[i - 1], middle[i]];
       const [ya, yb] = [elevations[i - 1], elevations[i]];
       if (Math.min(ya, yb) <= PARAPET.leastRise) continue;
-      const pieces = Math.max(1, Math.ceil(distance(a, b) / PARAPET.longestPiece));
-      const isFree = (t: number) => !grid.coveredByOtherRoad(road, ...between(a, b, t), MathUtils.lerp(ya, yb, t));
-      for (const stretch of freeStretches(pieces, isFree)) {
+      const isFree = (t: number) => {
+        const [[x, z], y] = [between(a, b, t), MathUtils.lerp(ya, yb, t)];
+        return !grid.coveredByOtherRoad(road, x, z, y) && !grid.isLane(x, z, y);
+      };
+      for (const stretch of freeStretches(piecesOf(a, b), isFree)) {
         walls.hexahedron((along, up, across) => {
           const t = stretch[along];
           const [x, z] = between(faces[across][i - 1], faces[across][i], t);
