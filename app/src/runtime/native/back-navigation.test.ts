@@ -6,7 +6,8 @@ beforeEach(() => {
   document.body.innerHTML = `<a class="airport-back" href="/"><b>返回</b></a>
     <dialog id="first"></dialog><dialog id="last"></dialog>
     <section id="camera-panel"><header class="panel-heading"><button aria-label="關閉視角"></button></header></section>
-    <button id="operations-toggle" aria-expanded="true"></button>`;
+    <button id="operations-toggle" aria-expanded="true"></button>
+    <aside id="detail"><button id="close-detail"></button></aside>`;
 });
 
 async function install() {
@@ -35,15 +36,19 @@ test('each press closes one layer; with nothing open the page leads home', async
   });
   const toggle = $('#operations-toggle');
   toggle.addEventListener('click', () => toggle.setAttribute('aria-expanded', 'false'));
-  const open = () =>
-    [first.open, last.open, !panel.hidden, toggle.getAttribute('aria-expanded') === 'true'].map(Number).join('');
+  const card = $('#detail');
+  card.firstElementChild!.addEventListener('click', () => {
+    card.hidden = true;
+  });
+  const isExpanded = () => toggle.getAttribute('aria-expanded') === 'true';
+  const open = () => [first.open, last.open, !panel.hidden, isExpanded(), !card.hidden].map(Number).join('');
 
   const seen = [open()];
-  for (let press = 0; press < 4; press += 1) {
+  for (let press = 0; press < 5; press += 1) {
     pressBack();
     seen.push(open());
   }
-  expect(seen).toEqual(['1111', '1011', '0011', '0001', '0000']);
+  expect(seen).toEqual(['11111', '10111', '00111', '00011', '00001', '00000']);
   expect(leave).not.toHaveBeenCalled();
   $('.airport-back b').click();
   expect(leave).toHaveBeenCalledTimes(1);

@@ -21,8 +21,15 @@ function closeTopLayer(page: Document = document): boolean {
     return true;
   }
   const operations = page.getElementById('operations-toggle');
-  if (operations?.getAttribute('aria-expanded') !== 'true') return false;
-  operations.click();
+  if (operations?.getAttribute('aria-expanded') === 'true') {
+    operations.click();
+    return true;
+  }
+  const card = page.getElementById('detail');
+  if (!card || card.hidden) return false;
+  const close = card.querySelector<HTMLElement>('#close-detail');
+  if (close) close.click();
+  else card.hidden = true;
   return true;
 }
 

@@ -27,14 +27,15 @@ export type PlanningTime = {
 
 /** The time set by hand, else the flight's with its buffer, else now. */
 export function resolvePlanningTime(
-  state: TimeInputs & Pick<TabState, 'mode' | 'item'>,
+  state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
   now = Date.now(),
 ): PlanningTime {
-  const { mode, item, travelDate, travelTime, manualTravelTime } = state;
+  const { mode, item, airport, travelDate, travelTime, manualTravelTime } = state;
   const isLeaving = mode === 'from';
-  const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!)
-    ? state.bufferMinutes!
-    : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
+  // Whoever picks somebody up is there when the aircraft lands.
+  const isPickUp = !isLeaving && item?.flight.kind === 'arrival' && item.flight.airport === airport;
+  const usualMinutes = isPickUp ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
+  const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : usualMinutes;
   const byFlight = (parseTaipeiTime(item?.flight.scheduled) + (isLeaving ? 60 : -60) * bufferMinutes) * 1000;
   const hasFlightTime = Number.isFinite(byFlight);
   const usual = hasFlightTime ? byFlight : now;

@@ -181,6 +181,22 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
 });
 
+test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
+  const { openAt } = await startTransportPage();
+  searchPlaces.mockResolvedValue({
+    places: [{ ...shifted(100, 0, station('TYMC:A8')), id: 'p', name: '家', address: '桃園' }],
+  });
+  await openAt('RCTP', 'T1', 'to');
+  await enter('[data-rail-origin-query]', '桃園的家');
+  await act('search-origin');
+  await act('choose-origin');
+  await openAt('RCTP', 'T2', 'to');
+  expect(find<HTMLInputElement>('[data-rail-origin-query]').value).toBe('家');
+  await openAt('RCTP', '', 'to');
+  await act('plan');
+  expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
+});
+
 test('the nearby airport finder names the terminal, or says why it cannot', async () => {
   const { runtime, device, server } = await startTransportPage();
   const heard: unknown[] = [];

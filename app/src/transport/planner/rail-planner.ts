@@ -241,11 +241,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   async function plan(trip: RailPlannerContext): Promise<void> {
     state.validation = obstacleOf(trip, state);
-    const field = state.validation?.field;
-    if (field) {
+    if (state.validation) {
+      const { field } = state.validation;
       state.boardingExpanded ||= field === 'boarding';
       render();
-      return card.focus(field);
+      return field && card.focus(field);
     }
     if (currentRuntime()?.centralTransitReady !== true) {
       state.message = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';
@@ -344,16 +344,18 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       render();
       return;
     }
-    startAfresh();
+    // The start that was typed holds for the other terminal, too.
+    const isOtherTerminal = previous !== undefined && contextKeyOf({ ...previous, terminal: next.terminal }) === key;
+    startAfresh(isOtherTerminal && origin.value?.kind === 'place');
     context = next;
     contextKey = key;
     void loadCatalog(context);
   }
 
-  function startAfresh(): void {
+  function startAfresh(keepsOrigin = false): void {
     stopWork();
     stopCatalog();
-    origin.reset();
+    if (!keepsOrigin) origin.reset();
     board.clear();
     journeys?.reset();
     Object.assign(state, freshPlannerState());

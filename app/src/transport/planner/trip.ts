@@ -52,6 +52,7 @@ export const stationForOrigin = (state: PlannerState, origin: JourneyOrigin | nu
 export function obstacleOf(context: RailPlannerContext, state: PlannerState): PlannerState['validation'] {
   const destination = destinationOf(context, state);
   if (!state.boarding) return { message: '請使用目前位置，或搜尋出發車站。', field: 'boarding' };
+  if (!destination && context.mode === 'to' && !context.terminal) return { message: '請先選擇航廈。' };
   if (!destination) return { message: '請選擇目的站。', field: 'destination' };
   if (destination === state.boarding) return { message: '上車站與目的站請選擇不同車站。', field: 'destination' };
   if (canPlanFromHere(context, state)) return null;
