@@ -1,4 +1,5 @@
 import { parseTaipeiTime, taipeiDateFormat, taipeiTimeFormat } from '../core/taipei-time';
+import { pageNow } from '../runtime/requests/page-clock';
 import { flightKind } from './flight-codes';
 import { flightStatusLabel, flightStatusOf, isCalledOff } from './flight-status-text';
 import type { SchedulePayload, ScheduleRow } from './schedule-payload';
@@ -30,7 +31,7 @@ const fetchedAtMs = ({ payload, fetchedAt }: FreshnessOptions): number => instan
 
 const OLD_SOURCES: readonly (string | undefined)[] = ['stale', 'unavailable', 'loading', 'error'];
 
-export function dataFreshness(options: FreshnessOptions, now = Date.now()): DataFreshness {
+export function dataFreshness(options: FreshnessOptions, now = pageNow()): DataFreshness {
   const age = now - fetchedAtMs(options);
   const source = options.state || options.payload?.status;
   const isRecent = age >= -CLOCK_TOLERANCE_MS && age < FRESH_MS; // no when the age is not a number
@@ -38,7 +39,7 @@ export function dataFreshness(options: FreshnessOptions, now = Date.now()): Data
 }
 
 /** The Taipei clock of an update, with its date when that is not today; empty without a readable time. */
-export function formatUpdateTime(value: string | number | null | undefined, now = Date.now()): string {
+export function formatUpdateTime(value: string | number | null | undefined, now = pageNow()): string {
   const at = instantMs(value);
   if (!Number.isFinite(at)) return '';
   const date = taipeiDateFormat.format(at);
@@ -115,7 +116,7 @@ export function actualDepartureMs(row: ScheduleRow, now: number): number {
 export function estimateArrival(
   row: ScheduleRow,
   options: FreshnessOptions = {},
-  now = Date.now(),
+  now = pageNow(),
 ): ArrivalEstimate | undefined {
   const planned = destinationScheduledArrival(row);
   if (!planned || !dataFreshness(options, now).fresh) return;

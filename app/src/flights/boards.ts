@@ -1,5 +1,6 @@
 import { fields } from '../core/shape';
 import { parseTaipeiTime } from '../core/taipei-time';
+import { pageNow } from '../runtime/requests/page-clock';
 import { airlineBrands } from './brand-table';
 import { comparableCode } from './flight-codes';
 import { isLookupOnlySchedule, type SchedulePayload, type ScheduleRow } from './schedule-payload';
@@ -68,7 +69,7 @@ export type ScheduleFreshness = 'live' | 'stale' | 'unavailable';
 export function scheduleFreshness(
   payload: SchedulePayload | undefined,
   failed = false,
-  now = Date.now(),
+  now = pageNow(),
 ): ScheduleFreshness {
   if (!isFresh(payload, 'shown', now / 1000)) return 'unavailable';
   return !failed && isFresh(payload, 'current', now / 1000) ? 'live' : 'stale';
@@ -148,7 +149,7 @@ export const flightsOfBoard = ({
   (services ?? flights ?? rows ?? []).map((row) => ({ ...row, airport: row.airport || airport }));
 
 /** The state after a refresh that failed: a board that is still usable stays, marked as old. */
-export function markScheduleFailed(state: ScheduleState | undefined, now = Date.now()): ScheduleState {
+export function markScheduleFailed(state: ScheduleState | undefined, now = pageNow()): ScheduleState {
   const failed: ScheduleState = { ...state, failed: true, loading: false };
   if (failed.payload && scheduleFreshness(failed.payload, true, now) !== 'unavailable')
     failed.payload = { ...failed.payload, status: 'stale', identity_eligible: false, boarding_eligible: false };
@@ -163,7 +164,7 @@ export function acceptSchedulePayload(
   state: ScheduleState | undefined,
   payload: unknown,
   airport: string,
-  now = Date.now(),
+  now = pageNow(),
 ): ScheduleState {
   const board = readSchedulePayload(payload);
   const { rows, services, flights } = fields(payload);
@@ -182,7 +183,7 @@ export function acceptSchedulePayload(
 
 export function scheduleStatus(
   state: ScheduleState | undefined,
-  now = Date.now(),
+  now = pageNow(),
 ): { status: 'updated' | 'stale' | 'failed' | 'unavailable' } {
   const freshness = scheduleFreshness(state?.payload, state?.failed, now);
   if (freshness === 'live') return { status: 'updated' };

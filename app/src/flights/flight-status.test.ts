@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { pageClock } from '../runtime/requests/page-clock';
 import { flightStatusMarkup, savedFlightFreshness, startArrivalEstimateTicker } from './flight-status';
 import { cargoEventText, flightStatusLabel } from './flight-status-text';
 import type { ScheduleRow } from './schedule-payload';
@@ -99,6 +100,16 @@ describe('the arrival of a departure', () => {
     vi.advanceTimersByTime(5 * MINUTE);
     expect(shown()).toEqual(['已起飛', 'completed', 'departed']);
     expect(document.querySelector('[title], [data-app-arrival-estimate-at]')).toBeNull();
+  });
+
+  test('says the same whether it is drawn or follows the clock, on a device that is five minutes slow', () => {
+    pageClock.follow((NOW + 5 * MINUTE) / 1000);
+    startArrivalEstimateTicker();
+    document.body.innerHTML = flightStatusMarkup(departure, { fetchedAt: NOW + 4 * MINUTE }, NOW + 5 * MINUTE);
+    expect(shown()[0]).toBe('預計抵達 15:25');
+    vi.advanceTimersByTime(2000);
+    expect(shown()[0]).toBe('預計抵達 15:25');
+    pageClock.follow(Date.now() / 1000);
   });
 
   test('rests while nobody looks', () => {

@@ -1,4 +1,4 @@
-import { currentRuntime } from '../runtime/runtime-object';
+import { isSeen, onSight } from '../runtime/page/sight';
 import {
   type ArrivalEstimate,
   actualDepartureMs,
@@ -21,6 +21,7 @@ import {
 } from './flight-status-text';
 import './flight-status.css';
 import { escapeHtml } from '../core/text';
+import { pageNow } from '../runtime/requests/page-clock';
 import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
@@ -82,7 +83,7 @@ const estimateAttributes = ({ at, validUntil, label }: ArrivalEstimate, readyAt:
  * The status of a flight as one coloured word, with a warning when its data are old. A departure that took off
  * ten minutes ago shows when it is expected at its destination; the ticker keeps that right between two polls.
  */
-export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = Date.now()): string {
+export function flightStatusMarkup(row: ScheduleRow, options: FlightStatusOptions = {}, now = pageNow()): string {
   const { label, payload, showFreshness = !payload, showArrivalEstimate = true } = options;
   const arrived = hasArrived(row);
   let text = arrived ? '已抵達' : flightStatusLabel(row, label);
@@ -135,16 +136,16 @@ export function startArrivalEstimateTicker(): void {
   ticking = true;
 
   const tick = () => {
-    if (document.hidden || currentRuntime()?.foreground === false) return;
+    if (!isSeen()) return;
     for (const pill of document.querySelectorAll('[data-app-arrival-estimate-at]'))
-      if (!pill.closest(OUT_OF_SIGHT)) updatePill(pill, Date.now());
+      if (!pill.closest(OUT_OF_SIGHT)) updatePill(pill, pageNow());
   };
   const timer = setInterval(tick, 1000);
-  const returns = ['visibilitychange', 'airport-app-visibility'];
-  for (const name of returns) document.addEventListener(name, tick);
+  const leaving = new AbortController();
+  onSight(tick, leaving.signal);
   const stop = () => {
     clearInterval(timer);
-    for (const name of returns) document.removeEventListener(name, tick);
+    leaving.abort();
     ticking = false;
   };
   window.addEventListener('pagehide', stop, { once: true });
@@ -169,7 +170,7 @@ function savedState({ fetched_at, flight, refresh_status, fresh }: SavedFlight, 
 }
 
 /** How old a saved flight's record is, in words. */
-export function savedFlightFreshness(item: SavedFlight, now = Date.now()): string {
+export function savedFlightFreshness(item: SavedFlight, now = pageNow()): string {
   const updated = formatUpdateTime(item.fetched_at, now);
   return [savedState(item, now), updated && `最後更新 ${updated}`].filter(Boolean).join(' · ');
 }

@@ -1,6 +1,7 @@
 import { OUTSIDE_PAGES } from '../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
+import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { flightKind } from './flight-codes';
 
@@ -288,7 +289,7 @@ const eventMs = (row: ScheduleRow): number => parseTaipeiTime(serviceEventTime(r
 /** The Taipei day that a row belongs to. */
 export const serviceDate = (row: ScheduleRow): string | undefined => row.date || row.scheduled?.slice(0, 10);
 
-export function todaysServices(payload: SchedulePayload | undefined, now = Date.now()): ScheduleRow[] {
+export function todaysServices(payload: SchedulePayload | undefined, now = pageNow()): ScheduleRow[] {
   if (payload?.service_date_verified === false) return [];
   const today = taipeiDate(now);
   return uniqueServices(payload).filter((row) => serviceDate(row) === today);
@@ -317,7 +318,7 @@ export const nextFlights = (
 export const upcomingServices = (
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
-  now = Date.now(),
+  now = pageNow(),
 ): ScheduleRow[] => nextFlights(todaysServices(payload, now), kind, (row) => eventMs(row) - now);
 
 // ── Where it comes from ──

@@ -1,5 +1,6 @@
 import { watchLaunchContext } from '../runtime/native/launch';
 import { registerPlugin } from '../runtime/native/native-bridge';
+import { reloadWhenRestored, rememberReturnFromHistory } from '../runtime/page/navigation-memory';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
 import { announcePlaceSearch } from './shell/place-search';
@@ -10,6 +11,12 @@ void announcePlaceSearch();
 registerPlugin('AppHeading');
 registerPlugin('NativeTransportMap');
 
+reloadWhenRestored({
+  reload() {
+    rememberReturnFromHistory(() => window.sessionStorage);
+    location.reload();
+  },
+});
 patchDialogFocus();
 bindTouchBlur();
 bindPageZoom();

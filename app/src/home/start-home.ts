@@ -9,6 +9,7 @@ import { syncSystemBars } from '../runtime/native/system-bars';
 import { MapPackages } from '../runtime/packages/map-packages';
 import { markLoadingStatuses } from '../runtime/page/loading-placeholder';
 import { openAirportScene } from '../runtime/page/navigation-memory';
+import { pageClock } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-status';
 import { installSelectSheets } from '../runtime/sheets/select-sheets';
@@ -43,6 +44,8 @@ export async function startHome(): Promise<void> {
   const outline = drawLandOutline();
   const atPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
 
+  // Until a server answers, the page goes by what the last one said.
+  if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
   const config = await loadAppConfig();
   insertPackageMarkup();
@@ -127,7 +130,6 @@ export async function startHome(): Promise<void> {
   const { refreshHomeSchedule } = bindHomeBoard();
 
   bindFlightAirportDirectory({
-    runtime,
     registry: flightDirectory,
     codes: flightAirportCodes,
     airports,

@@ -4,6 +4,7 @@ import type { MemberClient } from '../runtime/member/client';
 import { readMemberProfile } from '../runtime/member/profile';
 import { loadingPlaceholder } from '../runtime/page/loading-placeholder';
 import { morphHTML } from '../runtime/page/morph-html';
+import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { upcomingTracks } from './flight-keys';
 import { drawControls } from './journey-markup';
@@ -70,7 +71,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
       dashboardMarkup({
         airports,
         ready,
-        next: upcomingTracks(state.tracks, Date.now())[0],
+        next: upcomingTracks(state.tracks, pageNow())[0],
         mapUpdates,
         greetingName: greetingName(),
         presentAirport: presentAirport(),
@@ -97,7 +98,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
 
   return {
     render() {
-      const now = Date.now();
+      const now = pageNow();
       renderDashboard();
       renderTrips(now);
       renderReminders(now);

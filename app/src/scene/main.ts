@@ -9,7 +9,7 @@ import { MapPackages } from '../runtime/packages/map-packages';
 import { bindJourneyButtons, forwardRunwayFocus } from '../runtime/page/handoffs';
 import { waitForLoadingArt } from '../runtime/page/loading-overlay';
 import { markLoadingStatuses } from '../runtime/page/loading-placeholder';
-import { returnToHome } from '../runtime/page/navigation-memory';
+import { reloadWhenRestored, returnToHome } from '../runtime/page/navigation-memory';
 import { bindTouchBlur, patchDialogFocus } from '../runtime/page/page-utilities';
 import { bindPageZoom } from '../runtime/page/page-zoom';
 import { installSceneRuntime } from '../runtime/scene-runtime';
@@ -18,7 +18,7 @@ import { installSelectSheets } from '../runtime/sheets/select-sheets';
 import { placeSettingsButton, wrapDetailShell } from './page/page-shell';
 import { layoutToolPanels } from './panels/tool-panels';
 import { bindLoadingBackground } from './start/loading-screen';
-import { bootAirportPage, reloadWhenRestored } from './start/page-bootstrap';
+import { bootAirportPage } from './start/page-bootstrap';
 
 patchDialogFocus();
 bindTouchBlur();

@@ -7,11 +7,9 @@ import {
   scheduleStatus,
 } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
-import { DEPARTURE_KEY, rememberAirportReturn } from '../../runtime/page/navigation-memory';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { readStoredJson } from '../../runtime/settings/storage';
-import { homeNow } from '../shell/clock';
 import { createFlightBoardView } from './board-view';
 import { requestSchedule, type ScheduleRequest } from './schedule-request';
 
@@ -62,8 +60,8 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   let tickDay = '';
   let disposed = false;
 
-  const today = () => taipeiDate(homeNow());
-  const render = () => draw({ airport, kind, state: records.get(airport)?.state }, homeNow());
+  const today = () => taipeiDate(pageNow());
+  const render = () => draw({ airport, kind, state: records.get(airport)?.state }, pageNow());
 
   function recordOf(icao: string): AirportRecord {
     const record = records.get(icao) ?? { failures: 0, nextAllowed: 0, lastLoad: 0 };
@@ -83,7 +81,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
       payloadDay !== today() ||
       !state ||
       state.failed ||
-      scheduleFreshness(state.payload, state.failed, homeNow()) !== 'live' ||
+      scheduleFreshness(state.payload, state.failed, pageNow()) !== 'live' ||
       Date.now() - lastLoad >= REFRESH_MS
     );
   }
@@ -120,17 +118,17 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
         checkSoon();
         return CANCELLED;
       }
-      record.state = acceptSchedulePayload(record.state, payload, icao, homeNow());
+      record.state = acceptSchedulePayload(record.state, payload, icao, pageNow());
       record.payloadDay = day;
     } catch (cause) {
       if (current !== generation) return CANCELLED;
       console.warn(`The board of ${icao} stays as it was`, cause);
-      record.state = markScheduleFailed(record.state, homeNow());
+      record.state = markScheduleFailed(record.state, pageNow());
     } finally {
       if (current === generation) refreshButton.disabled = false;
     }
 
-    const outcome = scheduleStatus(record.state, homeNow());
+    const outcome = scheduleStatus(record.state, pageNow());
     if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextAllowed: 0 });
     else retryLater(icao, record);
     render();
@@ -176,7 +174,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function tick(): void {
-    const now = homeNow();
+    const now = pageNow();
     clock.textContent = taipeiTimeFormat.format(now);
     clock.dateTime = new Date(now).toISOString();
     render();
@@ -228,17 +226,8 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     cancel();
   }
   window.addEventListener('pagehide', dispose, { once: true });
-  window.addEventListener('pageshow', (event) => event.persisted && reopen());
 
   tick();
   void refresh();
   return { refreshHomeSchedule: refresh };
-}
-
-/** A page that the browser kept has ended its features: it starts again, and remembers the airport that it went to. */
-function reopen(): void {
-  const session = () => window.sessionStorage;
-  const departure = readStoredJson(DEPARTURE_KEY, session) as { airport?: unknown } | null;
-  if (typeof departure?.airport === 'string') rememberAirportReturn(session, departure.airport, 'history');
-  location.reload();
 }

@@ -8,6 +8,7 @@ import {
   serviceEventTime,
   uniqueServices,
 } from '../../flights/schedule-payload';
+import { pageNow } from '../../runtime/requests/page-clock';
 
 const MINUTE_MS = 60_000;
 const AHEAD_MS = 180 * MINUTE_MS;
@@ -22,7 +23,7 @@ function clockMs(clock: string | undefined): number {
 export function currentHomeScheduleRows(
   payload: SchedulePayload | undefined,
   kind: ScheduleKind,
-  now: number = Date.now(),
+  now = pageNow(),
 ): ScheduleRow[] {
   const official = isOfficialDisplaySchedule(payload);
   const rows: ScheduleRow[] = official ? payload.rows : uniqueServices(payload);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from 'vitest';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { bindDailyFlights } from './daily-flights';
 import {
   type Answer,
@@ -82,4 +83,16 @@ test('at midnight the page empties and loads the new day', async () => {
     board(icao, [flight('CI2', '06:00', { date: '2026-03-10' })], { service_date: '2026-03-10' });
   await pass(30);
   expect([codes(), byId('daily-date').textContent]).toEqual([['CI2'], '2026年3月10日']);
+});
+
+test('on a device whose clock is two minutes slow the flights of the day are there', async () => {
+  const serverNow = () => Date.now() + 120_000;
+  const { show } = await open((icao) =>
+    board(icao, [flight('CI1', '06:00')], { fetched_at: new Date(serverNow()).toISOString() }),
+  );
+  pageClock.follow(serverNow() / 1000);
+  show();
+  await pass(1);
+  expect([codes(), state()]).toEqual([['CI1'], '官方班表']);
+  pageClock.follow(Date.now() / 1000);
 });

@@ -12,6 +12,7 @@ import {
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { HomeNavigation } from '../shell/navigation';
 import { dailyFlightsMarkup } from './daily-flights-markup';
@@ -82,7 +83,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   }
 
   function render(): void {
-    const now = Date.now();
+    const now = pageNow();
     startDay(now);
     const state = schedules.get(airport);
     const board = readBoard(state, {
@@ -125,19 +126,19 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     cancel();
     const current = generation;
     const icao = airport;
-    startDay(Date.now());
+    startDay(pageNow());
     const loadDay = day;
     lastLoad = Date.now();
     schedules.set(icao, { failed: false, ...schedules.get(icao), loading: true });
     request = requestSchedule(icao, ANSWER_WITHIN_MS);
     render();
 
-    const isCurrent = () => current === generation && taipeiDate(Date.now()) === loadDay;
+    const isCurrent = () => current === generation && taipeiDate(pageNow()) === loadDay;
     try {
       const payload = (await request.answer) as SchedulePayload;
       const kept = schedules.get(icao);
       if (isCurrent()) {
-        checkDay(payload, kept?.payload, loadDay, Date.now());
+        checkDay(payload, kept?.payload, loadDay, pageNow());
         schedules.set(icao, acceptSchedulePayload(kept, payload, icao));
       }
     } catch (cause) {

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportInfo } from '../../runtime/app-config';
+import { look } from '../../runtime/page/sight.fixture';
 import { renderFlightBoard } from '../page/flight-board-markup';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './directory';
 
@@ -10,6 +11,7 @@ let answers: unknown[];
 let asked: number;
 
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   vi.useFakeTimers();
   localStorage.clear();
   document.body.innerHTML = renderFlightBoard();
@@ -33,9 +35,8 @@ function bind() {
     asked += 1;
     return Response.json(answers.shift());
   };
-  const runtime = { foreground: true };
-  const directory = bindFlightAirportDirectory({ runtime, registry, codes, airports, select: select(), fetcher });
-  return { ...directory, runtime, registry, airports, codes };
+  bindFlightAirportDirectory({ registry, codes, airports, select: select(), fetcher });
+  return { registry, airports, codes };
 }
 
 test.each<[string, unknown]>([
@@ -59,23 +60,29 @@ test.each<[string, unknown]>([
 });
 
 test('the first airport that opens is known everywhere, and nothing more is asked', async () => {
-  answers = [{ airports: 'soon' }, { airports: [] }, { airports: [tainan] }];
-  const { registry, airports, codes, runtime } = bind();
+  answers = [{ airports: [] }, { airports: [] }, { airports: [tainan] }];
+  const { registry, airports, codes } = bind();
   const changes = vi.fn();
   document.addEventListener('airport-flight-directory-change', changes);
   await vi.advanceTimersByTimeAsync(30_000);
-  document.dispatchEvent(new Event('airport-app-visibility')); // too soon after the last attempt
-  expect(asked).toBe(1);
-  runtime.foreground = false;
+  look(false);
   await vi.advanceTimersByTimeAsync(240_000);
   expect(asked).toBe(1);
-  runtime.foreground = true;
+  look(true);
   await vi.advanceTimersByTimeAsync(600_000);
   expect([asked, changes.mock.calls.length]).toEqual([3, 1]);
   const opened = { icao: 'RCNN', iata: 'TNN', short_name: '臺南機場' };
   expect([registry['RCNN'], airports[1], codes]).toEqual([opened, opened, ['RCTP', 'RCNN']]);
   const option = select().querySelector<HTMLOptionElement>('[value="RCNN"]')!;
   expect([option.disabled, option.textContent, option.dataset['name']]).toEqual([false, '臺南機場 · TNN', '臺南機場']);
+});
+
+test('airports that could not be asked for at the start open soon after the server is back', async () => {
+  const { codes } = bind(); // nothing but failures
+  await vi.advanceTimersByTimeAsync(245_000);
+  answers = [{ airports: [tainan] }];
+  await vi.advanceTimersByTimeAsync(75_000);
+  expect(codes).toEqual(['RCTP', 'RCNN']);
 });
 
 test.each([

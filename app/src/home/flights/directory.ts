@@ -1,10 +1,9 @@
+import { fields } from '../../core/shape';
 import type { AirportInfo } from '../../runtime/app-config';
-import type { AirportAppRuntime } from '../../runtime/runtime-object';
+import { startFeed } from '../../runtime/requests/feed';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
-const POLL_MS = 120_000;
-const QUIET_MS = 60_000; // between two attempts, whatever asks for one
-const ANSWER_WITHIN_MS = 12_000;
+const POLL = { everyMs: 120_000, limitMs: 12_000 };
 const LONGEST_NAME = 30;
 const FIRST_CHOICE = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
@@ -31,7 +30,6 @@ type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
 export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
-  runtime: Pick<AirportAppRuntime, 'foreground'>;
   /** These three are rewritten in place: others hold them. */
   registry: Record<string, Partial<AirportInfo>>;
   codes: string[];
@@ -48,7 +46,7 @@ function groupOf(select: HTMLSelectElement, label: string): HTMLOptGroupElement 
 }
 
 function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | undefined {
-  const { icao, iata, short_name, available } = (entry ?? {}) as Record<string, unknown>;
+  const { icao, iata, short_name, available } = fields(entry);
   const valid =
     available === true &&
     typeof icao === 'string' &&
@@ -67,40 +65,29 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
  * flight list of the page, for as long as the page lives; then it asks no more.
  */
 export function bindFlightAirportDirectory({
-  runtime,
   registry,
   codes,
   airports,
   select,
   fetcher,
-}: FlightDirectoryOptions): { refresh(): Promise<void> } {
-  let finished = false; // opened, or the page was left
-  let request: AbortController | undefined;
-  let lastAttempt = Number.NEGATIVE_INFINITY;
-
-  async function refresh(): Promise<void> {
-    const now = Date.now();
-    if (finished || request || document.hidden || runtime.foreground === false || now - lastAttempt < QUIET_MS) return;
-    lastAttempt = now;
-    const attempt = new AbortController();
-    request = attempt;
-    const timer = setTimeout(() => attempt.abort(), ANSWER_WITHIN_MS);
-    try {
-      const response = await fetcher('/api/flight-airports', { cache: 'no-store', signal: attempt.signal });
-      const answer = response.ok ? ((await response.json()) as Partial<FlightAirportDirectory> | null) : null;
-      const entries: unknown[] = Array.isArray(answer?.airports) ? answer.airports : [];
-      const opened = entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
-      if (opened.length && !attempt.signal.aborted) open(opened);
-    } catch {
-      // asked again in a minute or two; the airports that are open stay open
-    } finally {
-      clearTimeout(timer);
-      request = undefined;
-    }
-  }
+}: FlightDirectoryOptions): void {
+  const feed = startFeed({
+    ...POLL,
+    url: '/api/flight-airports',
+    fetcher,
+    read(answer) {
+      const entries: unknown = (fields(answer) as Partial<FlightAirportDirectory>).airports;
+      if (!Array.isArray(entries)) throw new Error('no airports in the answer');
+      return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
+    },
+    onChange({ answer }) {
+      if (answer?.length) open(answer);
+    },
+  });
+  window.addEventListener('pagehide', feed.dispose, { once: true });
 
   function open(opened: readonly OpenedAirport[]): void {
-    stop();
+    feed.dispose();
     for (const airport of opened) {
       registry[airport.icao] = airport;
       openOption(airport);
@@ -122,28 +109,6 @@ export function bindFlightAirportDirectory({
     option.textContent = `${short_name} · ${iata}`;
     groupOf(select, '已開放')?.append(option);
   }
-
-  const poll = () => void refresh();
-  const timer = setInterval(poll, POLL_MS);
-  const returns = ['airport-app-network-change', 'airport-app-visibility', 'visibilitychange'];
-  for (const name of returns) document.addEventListener(name, poll);
-  window.addEventListener('online', poll);
-  function stop(): void {
-    finished = true;
-    clearInterval(timer);
-    for (const name of returns) document.removeEventListener(name, poll);
-    window.removeEventListener('online', poll);
-  }
-  window.addEventListener(
-    'pagehide',
-    () => {
-      stop();
-      request?.abort();
-    },
-    { once: true },
-  );
-  poll();
-  return { refresh };
 }
 
 /** Selects the airport that the board showed last, at once or when the directory opens it, and remembers each choice. */

@@ -2,7 +2,7 @@ import { taipeiDate } from '../../core/taipei-time';
 import { acceptSchedulePayload, markScheduleFailed, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
-import { homeNow } from '../shell/clock';
+import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
 import { requestSchedule, type ScheduleRequest } from './schedule-request';
 import { createFlightFinder, type SearchDirection } from './search-matches';
@@ -41,7 +41,7 @@ export function bindNationalFlightSearch(
   let next = { day: '', due: 0 };
   let degradedPasses = 0;
 
-  const today = () => taipeiDate(homeNow());
+  const today = () => taipeiDate(pageNow());
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
@@ -49,7 +49,7 @@ export function bindNationalFlightSearch(
 
   function render(): void {
     const active = query !== '' && isMainView();
-    const now = homeNow();
+    const now = pageNow();
     const found = active ? finder.find({ airports, schedules, query, direction, now }) : undefined;
     draw({
       found,
@@ -65,11 +65,11 @@ export function bindNationalFlightSearch(
     requests.add(request);
     try {
       const payload = await request.answer;
-      if (isCurrent()) schedules.set(icao, acceptSchedulePayload(schedules.get(icao), payload, icao, homeNow()));
+      if (isCurrent()) schedules.set(icao, acceptSchedulePayload(schedules.get(icao), payload, icao, pageNow()));
     } catch (cause) {
       if (!isCurrent()) return;
       console.warn(`The flights of ${icao} are missing in the search`, cause);
-      schedules.set(icao, markScheduleFailed(schedules.get(icao), homeNow()));
+      schedules.set(icao, markScheduleFailed(schedules.get(icao), pageNow()));
     } finally {
       requests.delete(request);
       if (isCurrent()) render();
@@ -94,7 +94,7 @@ export function bindNationalFlightSearch(
   function conclude(day: string): RefreshOutcome {
     const states = airports.map(({ icao }) => {
       const state = schedules.get(icao!);
-      return scheduleFreshness(state?.payload, state?.failed, homeNow());
+      return scheduleFreshness(state?.payload, state?.failed, pageNow());
     });
     const unavailable = states.filter((state) => state === 'unavailable').length;
     const degraded = unavailable > 0 || states.includes('stale');

@@ -1,5 +1,6 @@
 import { isRecord } from '../../core/shape';
 import { taipeiDate } from '../../core/taipei-time';
+import { pageClock } from '../../runtime/requests/page-clock';
 
 export type RunwayAircraftModel = { model: string; model_source: string };
 
@@ -37,7 +38,7 @@ export function resolveRunwayAircraftModel(
   aircraft: Record<string, unknown>,
   icao: string,
   kind?: string,
-  now = Date.now() / 1000,
+  now = pageClock.now(),
 ): RunwayAircraftModel {
   const { model_source: source, schedule_candidates: candidates } = aircraft;
   const reported = normalizeModelDesignator(aircraft['model']) || normalizeModelDesignator(aircraft['source_model']);

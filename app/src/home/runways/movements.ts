@@ -2,6 +2,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
 import { isRecord } from '../../core/shape';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
 import { type RunwayGeometry, runwayGeometry } from './geometry';
 
@@ -273,11 +274,7 @@ function describe(report: Report, { runway, cross: _, ...found }: Candidate, ica
 }
 
 /** What moves on each runway of an airport, judged by one answer of the position feed. `now` in Unix seconds. */
-export function classifyRunwayMovements(
-  icao: string,
-  snapshot: unknown,
-  now = Date.now() / 1000,
-): RunwayMovementState[] {
+export function classifyRunwayMovements(icao: string, snapshot: unknown, now = pageClock.now()): RunwayMovementState[] {
   if (!Object.hasOwn(runwayGeometry, icao)) return [];
   const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];
   const reports = readSnapshot(snapshot, icao, now);

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPageClock } from '../../runtime/requests/page-clock';
 import { installSceneTheme } from '../../scene/environment/scene-theme';
 import { mapAppearance } from '../map/appearance';
 import { bindHomeEnvironment } from './environment';
@@ -16,6 +17,7 @@ const startTheme = (place: DOMStringMap = { airport: 'RCTP' }) =>
   createHomeEnvironment({ theme: installSceneTheme(), place, clock: () => now });
 
 beforeEach(() => {
+  vi.spyOn(console, 'warn').mockReturnValue();
   now = NOON;
   vi.useFakeTimers({ now: NOON });
   sessionStorage.clear();
@@ -67,7 +69,7 @@ function bind(answer: (url: string) => Promise<Answer>) {
     asked.push({ url, signal: init.signal! });
     return Response.json(await answer(url));
   }) as typeof fetch;
-  bindHomeEnvironment({ environment, fetcher, clock: () => now });
+  bindHomeEnvironment({ environment, fetcher, clock: createPageClock(undefined, Infinity) });
   return { environment, asked };
 }
 const choose = (icao: string) => {
@@ -117,4 +119,18 @@ test('another airport moves the sun at once, and what the last one answers late 
   answers.get('RCKH')!({ weather: { status: 'live', cloud_cover: 0.4 } });
   await pass(0);
   expect(environment.state.weather).toMatchObject({ status: 'live', cloud_cover: 0.4 });
+});
+
+test('weather that was not there at the start comes soon after the server is back', async () => {
+  let online = false;
+  const { environment, asked } = bind(async () => {
+    if (!online) throw new Error('away');
+    return { weather: { status: 'live', cloud_cover: 0.4 } };
+  });
+  await pass(200_000);
+  expect(environment.state.weather.status).toBe('unavailable');
+  expect(asked.length).toBeLessThan(12);
+  online = true;
+  await pass(75_000);
+  expect(environment.state.weather.status).toBe('live');
 });

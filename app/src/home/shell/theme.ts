@@ -1,3 +1,4 @@
+import { createForegroundInterval, onSight } from '../../runtime/page/sight';
 import type { LightWeather, SceneTheme } from '../../scene/environment/scene-theme';
 import { type MapAppearance, type MapPhase, mapAppearance } from '../map/appearance';
 
@@ -104,11 +105,9 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
   globalThis.airportHomeEnvironment = environment;
   environment.update();
 
-  const updateIfSeen = () => {
-    if (!document.hidden) environment.update();
-  };
-  const timer = setInterval(updateIfSeen, REFRESH_MS);
-  document.addEventListener('visibilitychange', updateIfSeen);
-  events.addEventListener('pagehide', () => clearInterval(timer), { once: true });
+  createForegroundInterval(environment.update, REFRESH_MS, { document, events });
+  const leaving = new AbortController();
+  onSight((seen) => seen && environment.update(), leaving.signal, document);
+  events.addEventListener('pagehide', () => leaving.abort(), { once: true });
   return environment;
 }

@@ -12,6 +12,7 @@ import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
 import { journeyClock } from '../flight-keys';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
@@ -226,7 +227,7 @@ function footer(item: JourneyFlightItem, { sceneAvailable }: FlightDetailContext
 /** Everything about one flight, from who flies it to the reminder of the trip. */
 export function flightDetailMarkup(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight } = item;
-  const recent = isRecent(item, Date.now());
+  const recent = isRecent(item, pageNow());
   const airportName = context.airports[flight.airport]?.short_name || flight.airport;
   return [
     summary(item, context),

@@ -1,17 +1,18 @@
 import { taipeiTimeFormat } from '../../core/taipei-time';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
 /** The picture at the head of the trips page, and the slot in which a running guidance shows itself. */
 
 export type TripsHeroPhase = 'day' | 'sunset' | 'night';
 
-export function tripsHeroPhase(now: Date | number = Date.now()): TripsHeroPhase {
+export function tripsHeroPhase(now: Date | number = pageNow()): TripsHeroPhase {
   const hour = Number(taipeiTimeFormat.format(now).slice(0, 2));
   if (hour >= 6 && hour < 16) return 'day';
   return hour === 16 || hour === 17 ? 'sunset' : 'night';
 }
 
-export const tripsHeroImage = (now: Date | number = Date.now()): string =>
+export const tripsHeroImage = (now: Date | number = pageNow()): string =>
   `<img class="app-trips-hero-image" src="/static/app-trips-hero/${tripsHeroPhase(now)}.webp" width="1179" height="768" alt="" aria-hidden="true" loading="eager" decoding="async">`;
 
 const PADDING_PX = 16;

@@ -3,6 +3,7 @@ import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored } from '../../runtime/settings/storage';
 import type { JourneyFlight } from '../journey-state';
@@ -66,7 +67,7 @@ export function createFlightRouteCard(
 
   function render(): void {
     if (life.signal.aborted) return;
-    const now = Date.now();
+    const now = pageNow();
     const seen = matched && isRecent(matched, now) ? matched : null;
     const trackable = isTrackable(subject, now);
     state = routeCardState(subject, seen !== null, now);
@@ -90,7 +91,7 @@ export function createFlightRouteCard(
   async function poll(): Promise<void> {
     if (isActive() && isOnline()) {
       if (request) return;
-      if (!isTrackable(subject, Date.now())) matched = null;
+      if (!isTrackable(subject, pageNow())) matched = null;
       else if (!(await ask())) return;
     }
     loading = false;
@@ -104,7 +105,7 @@ export function createFlightRouteCard(
     try {
       const response = await fetcher('/api/island-flights', { signal });
       if (!response.ok) throw new Error(`status ${response.status}`);
-      const matches = matchObservedAircraft(subject.flight, readSeenAircraft(await response.json()), Date.now());
+      const matches = matchObservedAircraft(subject.flight, readSeenAircraft(await response.json()), pageNow());
       if (signal.aborted) return false;
       if (isActive()) {
         matched = matches.length === 1 ? matches[0] : null;
@@ -171,7 +172,7 @@ export function createFlightRouteCard(
   return {
     setFlight(flight, { verified = subject.verified, fetchedAt = subject.fetchedAt } = {}) {
       subject = { flight, verified, fetchedAt };
-      if (!isTrackable(subject, Date.now())) matched = null;
+      if (!isTrackable(subject, pageNow())) matched = null;
       render();
     },
     dispose() {

@@ -4,6 +4,7 @@ import {
   createNavigationMemory,
   homeUrlFor,
   normalizeNavigationState,
+  reloadWhenRestored,
   rememberAirportReturn,
   rememberHomeDeparture,
   takeHomeReturn,
@@ -111,4 +112,15 @@ test.each([
 test('a departure without a size never counts', () => {
   rememberHomeDeparture(sessionStorage, { ...DEPARTURE, box: { ...BOX, width: 0 } });
   expect(takeHomeReturn(sessionStorage, 'back_forward')).toBeNull();
+});
+
+test('only a page that the browser had kept loads again', () => {
+  const events = new EventTarget();
+  const reload = vi.fn();
+  reloadWhenRestored({ events, reload });
+  const show = (persisted: boolean) => events.dispatchEvent(Object.assign(new Event('pageshow'), { persisted }));
+  show(false);
+  expect(reload).not.toHaveBeenCalled();
+  show(true);
+  expect(reload).toHaveBeenCalledTimes(1);
 });

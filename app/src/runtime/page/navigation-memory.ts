@@ -3,7 +3,7 @@ import { currentRuntime } from '../runtime-object';
 import { readStored, readStoredJson, removeStored, writeStored } from '../settings/storage';
 
 const SCENE_RETURN_KEY = 'airport-app-scene-return-v1';
-export const DEPARTURE_KEY = 'airport-home-departure-v1';
+const DEPARTURE_KEY = 'airport-home-departure-v1';
 const RETURN_INTENT_KEY = 'airport-home-return-v1';
 const DAY_MS = 86_400_000;
 const INTENT_MS = 120_000;
@@ -177,4 +177,23 @@ export function takeHomeReturn(
   if (!returns) return navigationType === 'back_forward' ? departure : null;
   if (departure?.airport === intent!.airport) return departure;
   return { airport: intent!.airport, box: null, width: 0, height: 0 };
+}
+
+/** A page that comes back out of the browser's memory has lost its timers and listeners: it starts afresh. */
+export function reloadWhenRestored({
+  events = window,
+  reload = () => location.reload(),
+}: {
+  events?: EventTarget;
+  reload?: () => void;
+} = {}): void {
+  events.addEventListener('pageshow', (event) => {
+    if ((event as PageTransitionEvent).persisted) reload();
+  });
+}
+
+/** For a home page that starts afresh: it goes on where the user left it for an airport. */
+export function rememberReturnFromHistory(storage: SessionSource): void {
+  const departure = readStoredJson(DEPARTURE_KEY, storage) as { airport?: unknown } | null;
+  if (typeof departure?.airport === 'string') rememberAirportReturn(storage, departure.airport, 'history');
 }

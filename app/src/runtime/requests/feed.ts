@@ -3,8 +3,8 @@ import { appFetch } from './app-fetch';
 import { type PageClock, pageClock } from './page-clock';
 
 const LONGEST_WAIT_MS = 30_000;
-/** What failed is asked again soon, then ever later, up to the feed's own period. */
-const FIRST_RETRY_MS = 2000;
+/** What failed is asked again soon, then ever later, up to the feed's own period or a minute. */
+const RETRY_MS = { first: 2000, longest: 60_000 };
 
 export type FeedOptions<Answer> = {
   url: string | (() => string);
@@ -38,12 +38,12 @@ export type Feed<Answer> = {
    * `onChange` takes the first answer, which may put everything somewhere else.
    */
   readonly isCatchingUp: boolean;
-  /** Asks now, unless a request is under way. Never rejects. */
+  /** Asks now, unless a request for the same address is under way. Never rejects. */
   refresh(): Promise<void>;
   dispose(): void;
 };
 
-type Request = { control: AbortController; isDropped: boolean; ended: Promise<void> };
+type Request = { address: string; control: AbortController; isDropped: boolean; ended: Promise<void> };
 
 /**
  * Asks for an address at once, then regularly, whenever somebody looks again and when the network is back: one request
@@ -72,16 +72,18 @@ export function startFeed<Answer>({
 
   function refresh(): Promise<void> {
     if (signal.aborted || !isWanted()) return Promise.resolve();
-    if (!request) {
-      clearTimeout(soon);
-      const own: Request = (request = { control: new AbortController(), isDropped: false, ended: Promise.resolve() });
+    const address = typeof url === 'string' ? url : url();
+    if (request?.address !== address) {
+      drop();
+      const control = new AbortController();
+      const own: Request = (request = { address, control, isDropped: false, ended: Promise.resolve() });
       own.ended = ask(own);
     }
     return request.ended;
   }
 
   async function ask(own: Request): Promise<void> {
-    const address = typeof url === 'string' ? url : url();
+    const { address } = own;
     const askedAt = clock.now();
     const limit = setTimeout(() => own.control.abort(), limitMs);
     try {
@@ -102,7 +104,7 @@ export function startFeed<Answer>({
       clearTimeout(limit);
     }
     request = undefined;
-    const delay = failures ? FIRST_RETRY_MS * 2 ** (failures - 1) : againMs?.();
+    const delay = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.longest) : againMs?.();
     if (delay !== undefined && delay < everyMs) soon = setTimeout(refresh, delay);
     onChange(feed);
     isCatchingUp = false;

@@ -25,3 +25,6 @@ export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS 
 
 /** The page's one clock: each feed that tells its server's time keeps it right. The device's may be wrong by minutes. */
 export const pageClock = createPageClock(undefined, Infinity);
+
+/** Its time in milliseconds, in place of `Date.now()` wherever that is compared with what a server says. */
+export const pageNow = (): number => Math.round(pageClock.now() * 1000);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { EntryLoadingAction, MapPackageStatus } from '../../runtime/packages/map-packages';
-import { type AirportPageSteps, bootAirportPage, reloadWhenRestored } from './page-bootstrap';
+import { type AirportPageSteps, bootAirportPage } from './page-bootstrap';
 
 const INSTALLED: MapPackageStatus = {
   status: 'ready',
@@ -130,15 +130,4 @@ test('back on the native layer leads home, but only on the layer of this page', 
   act({ cancelled: true, token });
   act({ cancelled: true, token });
   expect(steps.returnToHome).toHaveBeenCalledTimes(1);
-});
-
-test('only a page that the browser had kept loads again', () => {
-  const events = new EventTarget();
-  const reload = vi.fn();
-  reloadWhenRestored({ events, reload });
-  const show = (persisted: boolean) => events.dispatchEvent(Object.assign(new Event('pageshow'), { persisted }));
-  show(false);
-  expect(reload).not.toHaveBeenCalled();
-  show(true);
-  expect(reload).toHaveBeenCalledTimes(1);
 });

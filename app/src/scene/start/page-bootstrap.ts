@@ -231,16 +231,3 @@ function bindEntryLoadingOverlay({ maps, onBack, token = `scene-loading-${Date.n
 
   return { ready, dispose };
 }
-
-/** A page that comes back out of the browser's memory has lost its timers and listeners: it starts afresh. */
-export function reloadWhenRestored({
-  events = window,
-  reload = () => location.reload(),
-}: {
-  events?: EventTarget;
-  reload?: () => void;
-} = {}): void {
-  events.addEventListener('pageshow', (event) => {
-    if ((event as PageTransitionEvent).persisted) reload();
-  });
-}

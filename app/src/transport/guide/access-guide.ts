@@ -3,6 +3,7 @@ import { routePlaceOf } from '../../flights/flight-identity';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/answers';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { airportTransportGuide } from './guide-texts';
 import type {
   TransportCategory,
@@ -62,7 +63,7 @@ export const transportModeForFlight = (item: FlightItem, icao: string): TravelMo
   item?.flight.kind === 'arrival' && item.flight.airport === icao ? 'from' : 'to';
 
 /** The terminal that a fresh schedule announces; empty when it is old or names none. */
-export function liveTerminalId(item: FlightItem, icao: string, now = Date.now()): string {
+export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {
   if (item?.flight.airport !== icao || (item.payloadStatus && item.payloadStatus !== 'live')) return '';
   const age = now - parseTaipeiTime(item.fetched_at) * 1000;
   if (!(age >= TERMINAL_AGE_MS.least && age <= TERMINAL_AGE_MS.most)) return '';

@@ -1,0 +1,14 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+
+vi.mock('./start-home', () => ({ startHome: () => Promise.reject(new Error('a step failed')) }));
+
+test('a page whose start has failed still loads again when the browser shows it from its memory', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const reload = vi.spyOn(location, 'reload').mockReturnValue();
+  sessionStorage.setItem('airport-home-departure-v1', JSON.stringify({ airport: 'RCKH' }));
+  await import('./main');
+  window.dispatchEvent(Object.assign(new Event('pageshow'), { persisted: true }));
+  expect(reload).toHaveBeenCalledOnce();
+  expect(sessionStorage.getItem('airport-home-return-v1')).toContain('RCKH');
+});
