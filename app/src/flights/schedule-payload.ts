@@ -295,25 +295,28 @@ export function todaysServices(payload: SchedulePayload | undefined, now = pageN
   return uniqueServices(payload).filter((row) => serviceDate(row) === today);
 }
 
-const UPCOMING = { rows: 10, keepCompletedMs: 15 * 60_000, keepOthersMs: 30 * 60_000 };
+const UPCOMING = { rows: 10, leastPast: 3, keepCompletedMs: 15 * 60_000, keepOthersMs: 30 * 60_000 };
 
 /** The next flights of a direction, earliest first. `leftMs` is the time until a flight; a row without a time has none. */
-export const nextFlights = (
+export function nextFlights(
   rows: readonly ScheduleRow[],
   kind: ScheduleKind,
   leftMs: (row: ScheduleRow) => number,
   aheadMs = Infinity,
-): ScheduleRow[] =>
-  rows
+): ScheduleRow[] {
+  const found = rows
     .filter((row) => flightKind(row) === kind)
     .map((row) => ({ row, left: leftMs(row) }))
     .filter(({ row, left }) => {
       const kept = row.completed ? UPCOMING.keepCompletedMs : UPCOMING.keepOthersMs;
       return left >= -kept && left <= aheadMs;
     })
-    .sort((a, b) => a.left - b.left)
-    .slice(0, UPCOMING.rows)
-    .map(({ row }) => row);
+    .sort((a, b) => a.left - b.left);
+  // At a busy hour the past half hour alone would fill the list: its oldest flights give way to the next ones.
+  const past = found.filter(({ left }) => left < 0).length;
+  const from = Math.max(0, Math.min(past - UPCOMING.leastPast, found.length - UPCOMING.rows));
+  return found.slice(from, from + UPCOMING.rows).map(({ row }) => row);
+}
 
 export const upcomingServices = (
   payload: SchedulePayload | undefined,

@@ -30,6 +30,18 @@ test.each<[string, ScheduleRow, string, boolean]>([
   expect(codes(payload, clock)).toEqual(shown ? ['CI1'] : []);
 });
 
+test.each([
+  [20, 8, 'CI17 CI18 CI19 CI20 CI21 CI22 CI23 CI24 CI25 CI26'], // the latest three that have left, then the next
+  [12, 2, 'CI04 CI05 CI06 CI07 CI08 CI09 CI10 CI11 CI12 CI13'],
+  [2, 12, 'CI00 CI01 CI02 CI03 CI04 CI05 CI06 CI07 CI08 CI09'],
+])('of %i flights in the past half hour and %i to come, those to come have the room', (past, coming, shown) => {
+  const services = Array.from({ length: past + coming }, (_, index): ScheduleRow => {
+    const scheduled = new Date(at('12:00') + (index - past) * 60_000).toISOString();
+    return { code: `CI${String(index).padStart(2, '0')}`, kind: 'departure', scheduled };
+  });
+  expect(codes({ services }, '12:00').join(' ')).toBe(shown);
+});
+
 test('ten flights at most, the earliest first', () => {
   const services = Array.from({ length: 12 }, (_, index): ScheduleRow => {
     const minute = String(59 - index * 2).padStart(2, '0');
