@@ -71,7 +71,7 @@ export function* buildSongshanSteps(
   yield;
 
   const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks);
-  const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, height);
+  const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, roads, height);
   const { asphalt, white } = mats;
   const road = yield* buildTaipeiRoadSurfacesSteps({
     group: groups.roads,

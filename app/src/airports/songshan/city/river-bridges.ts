@@ -4,7 +4,9 @@ import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
-import type { RoadLine } from '../../../scene/blocks/roads/road-index';
+import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
+import { indexRoadSteps, type RoadLine } from '../../../scene/blocks/roads/road-index';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
@@ -50,6 +52,7 @@ type Site = BridgeMembers &
     materials: Record<keyof typeof COLOURS, MeshStandardMaterial>;
     kind: typeof ROAD_BRIDGE;
     deck: DeckLine;
+    isLane: LaneTest;
     banks: [near: number, far: number];
     start: number;
     end: number;
@@ -58,8 +61,23 @@ type Site = BridgeMembers &
   };
 
 /** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
-export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeight): BuildSteps<RiverBridges> {
-  const root = addGroup(roads, '臺北跨河橋梁');
+export function* buildTaipeiRiverBridgesSteps(
+  parent: Object3D,
+  roads: readonly RoadSegment[],
+  height: BasinHeight,
+): BuildSteps<RiverBridges> {
+  const root = addGroup(parent, '臺北跨河橋梁');
+  const flyovers = roads.filter(({ bridge }) => bridge);
+  const isLane = createLaneTest(
+    yield* indexRoadSteps(
+      flyovers.map((road) => ({
+        road,
+        points: road.points,
+        heights: road.points.map(([x, z]) => height(x, z) + ROAD_BRIDGE.deckY),
+        width: road.width ?? USUAL_ROAD_WIDTH_M,
+      })),
+    ),
+  );
   const materials = createMaterials(COLOURS, { roughness: 0.77, side: DoubleSide });
   const shapes = createMergedShapes(root);
   const members = createBridgeMembers(shapes);
@@ -86,6 +104,7 @@ export function* buildTaipeiRiverBridgesSteps(roads: Object3D, height: BasinHeig
     const site: Site = {
       ...bridge,
       ...members,
+      isLane,
       materials,
       kind,
       deck,
@@ -150,7 +169,7 @@ function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['ki
 }
 
 /** The underside, and along both edges girder and railing. Tells along which line. */
-function addGirders({ deck, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site) {
+function addGirders({ deck, isLane, start, end, width, edge, style, existing, kind, materials, beam, surface }: Site) {
   const { concrete, steel, road } = materials;
   const pieces = Math.max(1, Math.ceil((end - start) / 10));
   const stations = Array.from({ length: pieces + 1 }, (_, i) => start + ((end - start) * i) / pieces);
@@ -172,9 +191,11 @@ function addGirders({ deck, start, end, width, edge, style, existing, kind, mate
       const from = (lift: number) => deck.at(stations[i - 1], side * edge, lift);
       const to = (lift: number) => deck.at(stations[i], side * edge, lift);
       beam(from(-kind.girderM / 2), to(-kind.girderM / 2), kind.girderM, 0.46, concrete);
+      if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
+      const [x, y, z] = deck.at((stations[i - 1] + stations[i]) / 2, side * edge);
+      if (isLane(x, z, y)) continue; // the mapped carriageways are wider than this bridge
       beam(from(0.6), to(0.6), 0.15, 0.18, steel);
       beam(from(0.05), from(0.6), 0.15, 0.18, steel);
-      if (style === 'double-arch') beam(from(-4), to(-4), 1, 0.72, concrete);
     }
   }
   return { points, heights };

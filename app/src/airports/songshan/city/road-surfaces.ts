@@ -31,7 +31,7 @@ export type TaipeiRoadOptions = {
 };
 
 const CENTRE_LINE = { widthM: 0.35, liftM: 0.04 };
-const RAILED_ASIDE_M = 4; // a mapped road may be a little wider than the structure that carries it
+const RAILED_ASIDE_M = 1.5; // a bridge's railing also serves a road whose edge lies within half of this
 const RAILING_TILE_M = 1200;
 const RAILING_STRETCH = 64; // cross-sections: about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
