@@ -1,4 +1,8 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { AirportCode } from '../../app/src/core/capabilities';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
 import { planPerimeter } from './perimeter';
@@ -6,11 +10,13 @@ import { planPerimeter } from './perimeter';
 const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 // The builder of Taichung's scene brings its own wall.
 const WALLED: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
+const dataOf = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
 
 /** Small files about the edge of each airport: its wall and what is known of the buildings around it. */
 export const airportFilesStep: DataStep = {
   name: 'airport-files',
   inputs: [
+    ...WALLED.map(dataOf),
     'data/surroundings',
     'data/airports/grounds.ts',
     'data/airports/mapped-buildings.ts',
@@ -26,7 +32,8 @@ export const airportFilesStep: DataStep = {
       output.staticFile(`data/context-facade-tags-${name}.json`, buildFacadeTags(icao));
     }
     for (const icao of WALLED) {
-      const plan = JSON.stringify(planPerimeter(icao));
+      const { roads }: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, dataOf(icao)), 'utf8'));
+      const plan = JSON.stringify(planPerimeter(icao, roads));
       output.staticFile(`data/perimeter-${icao}.js`, `export const perimeterPlan = ${plan};\n`);
     }
   },

@@ -47,7 +47,7 @@ test('roads and buildings begin where the airport ends, and every bridge has its
 });
 
 test.each(['RCTP', 'RCSS', 'RCKH'] as const)('the wall of %s leaves every road open', (icao) => {
-  const { lines } = planPerimeter(icao);
+  const { lines } = planPerimeter(icao, []);
   expect(lines.length).toBeGreaterThan(5);
   const lengths = lines.flatMap((line) => line.slice(1).map((point, index) => distance(line[index], point)));
   expect(Math.min(...lengths)).toBeGreaterThan(0.01);

@@ -30,7 +30,6 @@ const LEFT: Record<string, readonly number[]> = {
   'tree in a building': [0, 24, 0, 2],
   'tree in a lane': [1, 0, 0, 4],
   'tree in the air': [0, 1065, 0, 0],
-  'wall in a lane': [1, 6, 3, 15],
 };
 const SHOWN = 10;
 

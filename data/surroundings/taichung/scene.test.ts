@@ -117,7 +117,7 @@ test('the tables in the code are those of the map as it is now', () => {
   const roads = readSurroundingRoads(grounds);
   const fresh = [
     outlineGolfCourse(),
-    planWall(grounds),
+    planWall(grounds, roads),
     patchRoads(roads),
     planFrontage(prepareStreet(roads)).geometry,
   ];

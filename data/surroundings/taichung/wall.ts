@@ -1,8 +1,10 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
 import { distance, nearestOnLine, type PlanPoint, type Polyline, signedArea } from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
+import { wallLines } from '../wall-lines';
 import { MAP_SNAPSHOT } from './extent';
 import { digestOf, MAP_LICENCE, wayUrl } from './provenance';
+import type { MappedRoad } from './roads';
 
 const BOUNDARY_WAY = 307469261;
 /** Where each stretch begins and ends. Between them lie both lines of the runway and the front of the terminals. */
@@ -15,19 +17,17 @@ const STRETCHES: [PlanPoint, PlanPoint][] = [
 ];
 const SHORTEST_M = 2;
 
-/** The mapped boundary, cut at the ends of the stretches. */
-export function planWall(grounds: Polyline): PerimeterPlan {
+/** The mapped boundary, cut at the ends of the stretches and clear of the roads. */
+export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
-  const edgeAt = (place: PlanPoint) => nearestOnLine([...ring, ring[0]], place).segment;
-  const lines = STRETCHES.map(([from, to]) => {
+  const edgeAt = (place: PlanPoint) => nearestOnLine(place, [...ring, ring[0]]).segment;
+  const onGround = roads.filter(({ tunnel }) => !tunnel);
+  const lines = STRETCHES.flatMap(([from, to]) => {
     const first = edgeAt(from) + 1;
     const count = (edgeAt(to) + 1 - first + ring.length) % ring.length;
     const corners = Array.from({ length: count }, (_, i) => ring[(first + i) % ring.length]);
-    return [
-      from,
-      ...corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > SHORTEST_M),
-      to,
-    ];
+    const inner = corners.filter((corner) => Math.min(distance(corner, from), distance(corner, to)) > SHORTEST_M);
+    return wallLines([from, ...inner, to], onGround);
   });
   return {
     airport: 'RCMQ',

@@ -23,7 +23,7 @@ write(
   'taichungPerimeterPlan',
   'PerimeterPlan',
   `${SCENE}/airfield/perimeter-wall`,
-  planWall(grounds),
+  planWall(grounds, roads),
 );
 write('surroundings/road-patch.ts', 'taichungRoadPatch', 'RoadPatch', `${SCENE}/roads/surfaces`, patchRoads(roads));
 write(

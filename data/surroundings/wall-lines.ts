@@ -1,0 +1,96 @@
+import Flatbush from 'flatbush';
+import {
+  between,
+  boundsOf,
+  distance,
+  lineLength,
+  nearestOnSegment,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+  stepsOf,
+} from '../../app/src/core/plan';
+import { roundPoint, simplifyLine } from '../lib/plan';
+
+type Strip = { points: Polyline; width: number };
+
+const STEP_M = 1;
+const BESIDE_M = 0.6; // from the kerb to a wall that runs along it
+const GATE_POST_M = 3; // from the kerb to the end of a wall that a road crosses
+const SHORTEST_WALL_M = 30;
+const ALONG = 0.9; // the cosine of the angle up to which a road runs along the wall and doesn't cross it
+const EXACT_M = 0.15;
+
+/**
+ * The one rule for where a wall stands on its line: it keeps beside a road that runs along it, and is open where a road
+ * crosses. `clearings` are strips over which it never stands, such as the lines of runways.
+ */
+export function wallLines(line: Polyline, roads: readonly Strip[], clearings: readonly Strip[] = []): Polyline[] {
+  const roadsNear = createStripSearch(roads);
+  const places = stepsOf(line).flatMap(([from, to]) => {
+    const steps = Math.ceil(distance(from, to) / STEP_M);
+    const { ux, uz } = planLine(from, to);
+    return Array.from({ length: steps }, (_, i) => ({ point: between(from, to, i / steps), ux, uz }));
+  });
+
+  // Beside a road the wall stays on one side, the one on which most of the line lies.
+  const runs: { strip: Strip; places: { at: number; across: number }[] }[] = [];
+  places.forEach(({ point, ux, uz }, at) => {
+    const [beside] = roadsNear(point, BESIDE_M)
+      .filter((road) => Math.abs(road.ux * ux + road.uz * uz) > ALONG)
+      .sort((a, b) => b.strip.width - a.strip.width);
+    if (!beside) return;
+    const known = runs.at(-1);
+    const run = known?.strip === beside.strip ? known : { strip: beside.strip, places: [] };
+    if (run !== known) runs.push(run);
+    run.places.push({ at, across: beside.across });
+  });
+  const moved = places.map(({ point }) => point);
+  for (const { strip, places: beside } of runs) {
+    const side = Math.sign(beside.reduce((sum, { across }) => sum + across, 0)) || 1;
+    for (const { at, across } of beside) {
+      const road = roadsNear(moved[at], BESIDE_M).find((one) => one.strip === strip);
+      if (!road) continue;
+      const aside = side * (strip.width / 2 + BESIDE_M) - across;
+      moved[at] = [moved[at][0] - road.uz * aside, moved[at][1] + road.ux * aside];
+    }
+  }
+
+  const clearingsNear = createStripSearch(clearings);
+  const isOnRoad = (point: PlanPoint) => roadsNear(point, BESIDE_M / 2).length > 0;
+  const isOpen = moved.map((point, at) => {
+    const changesSide = at > 0 && isOnRoad(between(moved[at - 1], point, 0.5));
+    return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
+  });
+  const reach = GATE_POST_M / STEP_M;
+  const walls: PlanPoint[][] = [[]];
+  moved.forEach((point, at) => {
+    if (isOpen.slice(Math.max(0, at - reach), at + reach + 1).includes(true)) walls.push([]);
+    else walls.at(-1)!.push(point);
+  });
+  return walls
+    .filter((wall) => lineLength(wall) >= SHORTEST_WALL_M)
+    .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
+}
+
+/** Finds the pieces of strips that a place lies on or `margin` beside, with how far it is to their right. */
+function createStripSearch(strips: readonly Strip[]) {
+  const pieces = strips.flatMap((strip) => stepsOf(strip.points).map(([from, to]) => ({ strip, from, to })));
+  if (!pieces.length) return () => [];
+  const index = new Flatbush(pieces.length);
+  for (const { strip, from, to } of pieces) {
+    const [minX, maxX, minZ, maxZ] = boundsOf([from, to], strip.width / 2);
+    index.add(minX, minZ, maxX, maxZ);
+  }
+  index.finish();
+  return (point: PlanPoint, margin: number) => {
+    const [x, z] = point;
+    return index.search(x - margin, z - margin, x + margin, z + margin).flatMap((found) => {
+      const { strip, from, to } = pieces[found];
+      const away = distance(point, between(from, to, nearestOnSegment(from, to, x, z)));
+      if (away >= strip.width / 2 + margin) return [];
+      const { ux, uz, toLocal } = planLine(from, to);
+      return [{ strip, ux, uz, across: toLocal(point)[1] }];
+    });
+  };
+}
