@@ -8,10 +8,12 @@ import { chance } from './hash';
 import { createLandLookup, readLand } from './land-use';
 
 const NEIGHBOUR_M = 120;
+const PARAPET_M = 0.8;
+const LIKE_NEIGHBOURS = ['house', 'apartments', 'office', 'commercial'];
 
 /**
  * Mapped buildings with what the map leaves out, by rule: the type from name, land use and footprint, the height from
- * measured neighbours of the same size, else from the type.
+ * measured neighbours of the same size as far as the type allows it, else from the type.
  */
 export function describeBuildings(
   icao: AirportCode,
@@ -21,7 +23,9 @@ export function describeBuildings(
   const heightNear = createNeighbourHeights(buildings);
   return buildings.map((building) => {
     const type = guessType(building, landAt(building.center));
-    const height = building.height ?? heightNear(building) ?? heightByRule(type, building.area, building.id);
+    const neighbours = heightNear(building);
+    const byRule = neighbours ? heightLike(neighbours, type) : heightByRule(type, building.area, building.id);
+    const height = building.height ?? byRule;
     const hours = WINDOW_HOURS[type] ?? 0;
     return {
       id: building.id,
@@ -62,7 +66,14 @@ export function heightByRule(type: string, area: number, id: string): number {
   const { fewest, most, height } = STOREYS[type] ?? STOREYS.house;
   // Large footprints carry the taller houses of their kind.
   const share = Math.min(chance(id) * 0.7 + Math.min(area / 1500, 0.35), 0.999);
-  return (fewest + Math.floor(share * (most - fewest + 1))) * height + 0.8;
+  return (fewest + Math.floor(share * (most - fewest + 1))) * height + PARAPET_M;
+}
+
+/** A temple is not as high as the bank beside it: only homes and offices follow their neighbours beyond their kind. */
+function heightLike(neighbours: number, type: string): number {
+  if (LIKE_NEIGHBOURS.includes(type)) return neighbours;
+  const { fewest, most, height } = STOREYS[type] ?? STOREYS.house;
+  return Math.min(Math.max(neighbours, fewest * height), most * height + PARAPET_M);
 }
 
 /** The mean of the measured heights of similar buildings near by, or null where there are fewer than two. */
