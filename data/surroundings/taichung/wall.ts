@@ -20,7 +20,7 @@ const SHORTEST_M = 2;
 /** The mapped boundary, cut at the ends of the stretches and clear of the roads. */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
-  const edgeAt = (place: PlanPoint) => nearestOnLine(place, [...ring, ring[0]]).segment;
+  const edgeAt = (place: PlanPoint) => nearestOnLine([...ring, ring[0]], place).segment;
   const onGround = roads.filter(({ tunnel }) => !tunnel);
   const lines = STRETCHES.flatMap(([from, to]) => {
     const first = edgeAt(from) + 1;
