@@ -34,10 +34,8 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
     occupancy: createOccupancyFor(icao, standLayout, now),
     buildModel: () => new Group() as AircraftModel,
     clock: () => 0,
-    onSelect() {},
-    onClose() {},
+    choose() {},
     onGate() {},
-    moveCamera() {},
   });
 }
 

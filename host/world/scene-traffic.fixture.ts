@@ -77,10 +77,8 @@ export function openTraffic(
     wallClock: clock,
     pause: async () => {},
     moveCamera() {},
-    onClose() {},
     onGate() {},
-    onSelect() {},
-    onFollow() {},
+    choose() {},
   });
 
   async function answered(): Promise<void> {

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { parseTrafficSnapshot } from '../aircraft/motion/track/position-snapshot';
+import type { Choose } from '../scene/contracts/thing';
+import { openTestChoice } from '../scene/selection/chosen.fixture';
 import { freshBoardingNotices } from './boarding/notices';
 import { createFlightList } from './panels/flight-list';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './panels/flight-page.fixture';
@@ -43,9 +45,13 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
     'RCTP',
   );
   const nothing = () => {};
-  const callbacks = { onSelect: nothing, onClose: nothing, onFollow: nothing, onGate: nothing, moveCamera: nothing };
-  const panel = createFlightPanel({ traffic, ...callbacks });
-  const list = createFlightList({ traffic, panel, pollSchedule: async () => {} });
+  const choose: Choose = (kind, id) => chosen.choose(kind, id);
+  const panel = createFlightPanel({ traffic, choose, onGate: nothing });
+  const chosen = openTestChoice([
+    { kind: 'flight', find: panel.findFlight },
+    { kind: 'service', find: panel.findService },
+  ]);
+  const list = createFlightList({ traffic, panel, choose, pollSchedule: async () => {} });
   const bar = createOperationsBar({ data: traffic.data, onFlight: nothing, onSchedule: nothing, onBoarding: nothing });
   const look = () => {
     expect(document.body.textContent).toContain(MARKUP);
@@ -57,7 +63,7 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
 
   bar.draw([aircraft], schedule, NOON);
   look();
-  panel.select(aircraft.id);
+  choose('flight', aircraft.id);
   look();
   panel.selectScheduleService('S2');
   look();

@@ -8,6 +8,7 @@ import { type AirportCode, SCENE_CAPABILITIES } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import { look } from '../runtime/page/sight.fixture';
 import type { AirportSceneData } from '../scene/contracts/scene-data';
+import { findThing } from '../scene/contracts/thing';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 import { createTrafficLayer, type TrafficLayerOptions } from './traffic-layer';
 
@@ -86,10 +87,8 @@ function open({ icao = 'RCTP', ...change }: Open = {}) {
     wallClock: () => clocks.wall,
     pause: async () => {},
     moveCamera() {},
-    onClose() {},
     onGate() {},
-    onSelect() {},
-    onFollow() {},
+    choose() {},
     ...change,
   });
 
@@ -178,11 +177,11 @@ test('frames filter no track again and build no model; only another family repla
 });
 
 test('when the feed goes silent, an aircraft coasts on, stands still, fades, and is forgotten', async () => {
-  const onGone = vi.fn();
-  const { layer, poll, play, only } = open({ onGone });
+  const { layer, poll, play, only } = open();
   await poll([flying(START - 5), parked(START, { id: '899002' })]);
   await poll([flying(START)]);
   const [moving, standing] = [...layer.flights.values()];
+  const thing = findThing(layer.things, { kind: 'flight', id: '899001' })!;
   await poll();
   play(45);
   expect(opacityOf(moving!)).toBe(1);
@@ -199,10 +198,9 @@ test('when the feed goes silent, an aircraft coasts on, stands still, fades, and
   expect(moving!.object.visible).toBe(false);
   expect(moving!.object.position.x).toBeCloseTo(14 * 90, 0);
   play(152, 1);
-  expect(layer.flights.size).toBe(2);
+  expect([layer.flights.size, thing.isGone()]).toEqual([2, false]);
   play(2, 1);
-  expect(layer.flights.size).toBe(0);
-  expect(onGone.mock.calls).toEqual([['899001'], ['899002']]); // a camera that follows one lets go
+  expect([layer.flights.size, thing.isGone()]).toEqual([0, true]); // a camera that follows it lets go
   expect(document.getElementById('labels')!.children).toHaveLength(0);
   await poll([flying(START + 303)]);
   only();

@@ -5,13 +5,14 @@ import { createLandingAirflow } from '../aircraft/motion/runway/landing-airflow'
 import { createApronTest } from '../aircraft/placement/apron-test';
 import type { StandPlacer } from '../aircraft/placement/stand-placement';
 import { matchScheduleRows } from '../flights/flight-identity';
-import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { SchedulePayload } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { GroundServices } from '../ground/services/ground-services';
 import { isAppForeground } from '../runtime/page/sight';
 import { createPageClock } from '../runtime/requests/page-clock';
 import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
+import { type Choose, markedAs, type SceneThing, type ThingSource } from '../scene/contracts/thing';
 import type { SearchItem } from '../scene/selection/search-dialog';
 import { drawBarUnseen } from './feed/listening';
 import { dropOutdatedPositions } from './feed/outdated-positions';
@@ -27,7 +28,7 @@ import { createPositionMarkers } from './fleet/position-markers';
 import { createShownAircraft } from './fleet/shown-aircraft';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 import { createFlightList } from './panels/flight-list';
-import { createFlightPanel, type FlightSelectOptions } from './panels/flight-panel';
+import { createFlightPanel } from './panels/flight-panel';
 import { flightSearchItems } from './panels/flight-search-items';
 import { createOperationsBar, type OperationsSimulation } from './panels/operations-bar';
 import type { BoardingStands, ParkedAircraft } from './stands/boarding-stands';
@@ -45,9 +46,7 @@ export type TrafficLayer = TrafficFollowing & {
   /** Null at an airport without ground operations. */
   services: GroundServices | null;
   getSchedule(): SchedulePayload | undefined;
-  select(id: string, options?: FlightSelectOptions): void;
-  selectBoarding(key: string, row?: ScheduleRow): void;
-  clearSelection(): void;
+  things: readonly ThingSource[];
   search(): SearchItem[];
   /** One frame; seconds. */
   update(dt: number): void;
@@ -70,12 +69,8 @@ export type TrafficLayerOptions = {
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
-  onClose(): void;
+  choose: Choose;
   onGate(gate: string): void;
-  onSelect(id: string, options?: { trackable?: boolean }): void;
-  onFollow(id: string): void;
-  /** An aircraft has left the scene for good; a parked one is named "PARKED-" and its key. */
-  onGone?(id: string): void;
 
   fetcher?: typeof fetch;
   /** The device's clock, Unix seconds. */
@@ -115,6 +110,8 @@ export function createTrafficLayer({
   const clock = createPageClock(deviceNow);
   const { now } = clock;
 
+  const { choose } = callbacks;
+
   // ── Partners ──
 
   const light = { isNight, isLightingEnabled };
@@ -129,7 +126,6 @@ export function createTrafficLayer({
     standLayout,
     now,
     clock: wallClock,
-    panel: () => panel,
     onSync: () => dropOutdatedPositions([...flights.values()], [...parking.parked.values()], shown),
   });
   const { lifecycle, arrivals, parking, occupancy, services } = partners;
@@ -147,7 +143,7 @@ export function createTrafficLayer({
     labels: document.getElementById('labels'),
     now,
     isShown: shown.isShown,
-    onSelect: (id) => panel.select(id),
+    onSelect: (id) => choose('flight', id),
     onRemove: forget,
     build: buildModel,
     pause,
@@ -193,16 +189,11 @@ export function createTrafficLayer({
     parking.sync(board, [...flights.values()], now());
     drawBar();
     list.render();
-    panel.refresh();
   }
 
   function forget(aircraft: TrafficAircraft): void {
     lifecycle.forget(aircraft);
     continuation?.reset(aircraft.id);
-    callbacks.onGone?.(aircraft.id);
-    if (panel.selectedAircraft !== aircraft.id) return;
-    panel.clearSelection();
-    callbacks.onClose();
   }
 
   // ── Panels ──
@@ -220,18 +211,24 @@ export function createTrafficLayer({
     hasContinuation: continuation !== null,
   };
   const panel = createFlightPanel({ ...callbacks, traffic });
-  const list = createFlightList({ traffic, panel, pollSchedule: schedule.refresh });
-  const following = createTrafficFollowing({ traffic, panel });
+  const list = createFlightList({ traffic, panel, choose, pollSchedule: schedule.refresh });
+  const following = createTrafficFollowing(traffic);
   const bar = createOperationsBar({
     data,
     scheduleReady: capabilities.schedule,
     announcementsReady: capabilities.announcements,
-    onFlight: panel.select,
+    onFlight: (id) => choose('flight', id),
     onSchedule: panel.selectScheduleService,
     onBoarding: panel.selectBoarding,
     simulation: observedOnly ? null : operationsSimulation,
   });
   const drawBar = () => bar.draw([...flights.values()], schedule.current(), now());
+
+  /** Whoever stood there by the schedule may have been heard meanwhile. */
+  function findAtStand(key: string): SceneThing | undefined {
+    const { flightId } = parking.states.get(key) ?? {};
+    return flightId ? panel.findFlight(flightId) : parking.find(key);
+  }
 
   // ── Frames ──
 
@@ -279,7 +276,6 @@ export function createTrafficLayer({
       for (const aircraft of flights.values()) markers.refreshPositionMarker(aircraft);
       parking.sync(schedule.current(), [...flights.values()], now());
       list.refreshStatus();
-      panel.refresh();
       list.renderStands();
       drawBar();
     },
@@ -315,9 +311,12 @@ export function createTrafficLayer({
     parkingStates: parking.states,
     services: partners.groundServices,
     getSchedule: schedule.current,
-    select: panel.select,
-    selectBoarding: panel.selectBoarding,
-    clearSelection: panel.clearSelection,
+    things: [
+      { kind: 'parked', find: findAtStand, idOf: markedAs('boardingKey') },
+      { kind: 'flight', find: panel.findFlight, idOf: markedAs('flightId') },
+      { kind: 'service', find: panel.findService },
+      ...(partners.groundServices?.things ?? []),
+    ],
     search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
     update,
     resume(): void {

@@ -9,6 +9,8 @@ import { createKaohsiungApronContext } from '../../../app/src/ground/kaohsiung/c
 import type { ObservedFlight } from '../../../app/src/ground/kaohsiung/context/context-options';
 import { groundCycleStageNames } from '../../../app/src/ground/kaohsiung/cycle/stages';
 import { createKaohsiungParkingPreview } from '../../../app/src/ground/kaohsiung/parking-preview';
+import type { ThingSource } from '../../../app/src/scene/contracts/thing';
+import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
 import { createScheduleApronEstimates } from '../../../app/src/traffic/stands/schedule-apron-estimates';
 import { buildKaohsiungApron, type KaohsiungApron } from './apron';
 import { planGroundCycle } from './ground-cycle';
@@ -46,7 +48,9 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
   const window = new Window({ width: 1200, height: 800 });
   for (const [name, value] of Object.entries({ window, document: window.document })) vi.stubGlobal(name, value);
   document.body.innerHTML = '<div id="labels"></div><div id="list"></div><div id="detail" hidden></div>';
-  const world = { now: TEN, observed: [] as ObservedFlight[], occupied: [] as Footprint[], followed: '' };
+  const world = { now: TEN, observed: [] as ObservedFlight[], occupied: [] as Footprint[] };
+  const things: ThingSource[] = [];
+  const chosen = openTestChoice(things);
   const shared = {
     ...apron,
     group: new Group(),
@@ -58,29 +62,26 @@ function openPage({ schedule, groundCycle = cycleFile }: { schedule?: SchedulePa
     getObserved: () => world.observed,
     getOccupied: () => world.occupied,
     moveCamera() {},
-    isFollowing: (key: string) => world.followed === key,
-    onFollow: (key: string) => void (world.followed = world.followed === key ? '' : key),
-    onSelect: () => void (world.followed = ''),
-    onClose: () => void (document.getElementById('detail')!.hidden = true),
+    choose: chosen.choose,
   };
   const context = createKaohsiungApronContext({
     ...shared,
     groundCycle,
     isNight: () => false,
     isLightingEnabled: () => true,
-    onDemoFollow: () => void (world.followed = 'RUNWAY-DEMO'),
-    onDemoStop: () => void (world.followed === 'RUNWAY-DEMO' && (world.followed = '')),
   });
+  things.push(...context.things);
   /** Frames until `isDone`; false when that takes longer than `seconds`. */
   function play(seconds: number, isDone = () => false, update = context.update): boolean {
     for (let frame = 0; frame < seconds / STEP_S; frame++) {
       world.now += STEP_S;
       update(STEP_S);
+      chosen.update(world.now * 1000);
       if (isDone()) return true;
     }
     return false;
   }
-  return { world, shared, context, play };
+  return { world, shared, context, things, chosen, play };
 }
 
 const element = (selector: string) => document.querySelector<HTMLInputElement>(selector)!;
@@ -172,7 +173,7 @@ describe('the context aircraft', () => {
 
 describe('the runway demonstration', () => {
   test('alternates, keeps its follow, and leaves no geometry behind', () => {
-    const { world, context, play } = openPage({ groundCycle: null });
+    const { context, chosen, play } = openPage({ groundCycle: null });
     expect(textOf('#khh-demo-status')).toBe('中性 A320 · 起飛滑跑模擬（非即時位置）');
     element('#khh-demo-locate').click();
     const alive = new Set<unknown>();
@@ -186,16 +187,14 @@ describe('the runway demonstration', () => {
       });
       play(100, () => !context.demo);
       sizes.push(alive.size);
+      play(1);
       expect(textOf('#khh-presence-follow')).toBe('等待下一架');
-      expect([play(2.8, () => context.demo !== null), play(0.4, () => context.demo !== null)]).toEqual([false, true]);
+      expect([play(1.8, () => context.demo !== null), play(0.4, () => context.demo !== null)]).toEqual([false, true]);
     }
-    expect([world.followed, sizes.at(-1)]).toEqual(['RUNWAY-DEMO', sizes[0]]);
+    expect([chosen.followedName(), sizes.at(-1)]).toEqual(['A320 · 起降模擬', sizes[0]]);
     element('#khh-demo-stop').click();
-    expect([world.followed, element('#khh-auto-flights').checked, play(9, () => context.demo !== null)]).toEqual([
-      '',
-      false,
-      false,
-    ]);
+    expect([element('#khh-auto-flights').checked, play(9, () => context.demo !== null)]).toEqual([false, false]);
+    expect([chosen.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
   });
 
   test('waits for an observed aircraft nearby, and gives up a code that is observed', () => {
@@ -224,16 +223,19 @@ test('six flights at most get an estimate, with a card, until the schedule is ol
     gate: '26',
   });
   const leaving = [1, 2, 3, 4, 5, 6].map((n) => departure(`CI${n}`, `10:2${n}`));
-  const { world, shared } = openPage({ schedule: boardOf([...leaving, landed]) });
+  const { world, shared, things, chosen } = openPage({ schedule: boardOf([...leaving, landed]) });
   const estimates = createScheduleApronEstimates(shared);
+  things.push(...estimates.things);
   estimates.update();
   const [first] = estimates.aircraft.values();
   expect([estimates.aircraft.size, first.label.textContent]).toEqual([6, 'BR9 · 機坪推估']);
   first.label.click();
   expect(textOf('#detail')).toContain('抵達後停靠推估公告登機門26模型機位（推估）21');
+  expect(chosen.followedName()).toBe('BR9');
   world.now += 301;
   estimates.update();
-  expect([estimates.aircraft.size, element('#detail').hidden]).toEqual([0, true]);
+  chosen.update(0);
+  expect([estimates.aircraft.size, element('#detail').hidden, chosen.followedName()]).toEqual([0, true, undefined]);
 });
 
 test.each([

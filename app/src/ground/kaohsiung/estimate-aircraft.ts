@@ -5,8 +5,6 @@ import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-
 import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import type { PlanPoint } from '../../core/plan';
 
-export type MoveCamera = (point: readonly [number, number, number], distance?: number, keepFollow?: boolean) => void;
-
 const FIN_COLOR = 0x64879c;
 /** Kaohsiung's apron lies this high, give or take a hand. */
 export const FLOOR_M = 0.05;

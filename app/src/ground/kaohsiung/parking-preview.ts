@@ -18,7 +18,7 @@ import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import { buildEstimateAircraft, type MoveCamera, removeEstimate, standAircraft } from './estimate-aircraft';
+import { buildEstimateAircraft, removeEstimate, standAircraft } from './estimate-aircraft';
 import type { GroundMotionSample } from './hand-over/continuation-planning';
 import { createDockingMotion, runInPoints } from './layout/docking-motion';
 import { type KaohsiungStandLayout, NOBODY } from './layout/stand-layout';
@@ -42,7 +42,7 @@ type KaohsiungParkingPreviewOptions = {
   group: Object3D;
   container: HTMLElement | null;
   camera: Pick<PerspectiveCamera, 'aspect'>;
-  moveCamera: MoveCamera;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
   getOccupied?(): readonly Footprint[];
 };
 

@@ -3,6 +3,7 @@ import { Group, type Line, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import type { ScheduleRow } from '../../flights/schedule-payload';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
 import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
@@ -34,18 +35,23 @@ function open(options: Partial<GroundServicesOptions> = {}) {
     data,
     standLayout,
     clock: () => 0,
+    choose: (kind, id) => chosen.choose(kind, id),
+    moveCamera() {},
+    onGate() {},
     ...options,
   });
+  const chosen = openTestChoice(services.things);
   let now = NOON;
   /** Whether it came to that in time. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
     for (const end = now + seconds; now < end; now += 0.1) {
       services.update(everyone, now);
+      chosen.update(now * 1000);
       if (isDone()) return true;
     }
     return false;
   }
-  return { services, playUntil };
+  return { services, chosen, playUntil };
 }
 
 test.each(['tug', 'fuel', 'baggage'] as const)(
@@ -106,7 +112,7 @@ test('an aircraft is held until its tug has driven up; the entry follows its fli
 test('a departure of Terminal 2 on a remote stand is served, and its bus drives a lap with both stops', () => {
   document.body.innerHTML = '<div id="labels"></div><aside id="detail"></aside>';
   const [moveCamera, onGate] = [vi.fn(), vi.fn()];
-  const { services, playUntil } = open({ moveCamera, onGate });
+  const { services, chosen, playUntil } = open({ moveCamera, onGate });
   const everyone: ServicedAircraft[] = ['604', '602', '605', 'C9'].map((ref) => ({
     object: parkAt(featureOf(ref), 'A333'),
     id: ref,
@@ -135,10 +141,12 @@ test('a departure of Terminal 2 on a remote stand is served, and its bus drives 
   playUntil(everyone, () => true);
   expect((services.layer.getObjectByName('接駁路徑（模型模擬）') as Line).visible).toBe(true);
   for (const id of ['focus-apron-shuttle', 'shuttle-aircraft', 'shuttle-lounge']) document.getElementById(id)!.click();
-  expect([moveCamera.mock.calls.map(([, distance]) => distance), onGate.mock.calls]).toEqual([
-    [100, 100, 180],
-    [['C10R']],
-  ]);
+  expect([moveCamera.mock.calls.map(([, distance]) => distance), onGate.mock.calls]).toEqual([[180], [['C10R']]]);
+  expect(chosen.followedName()).toBeUndefined();
+
+  everyone[0].matchedService = rowOf({ code: 'CI152', terminal: 'T2', gate: 'C10R' }); // the next flight of its lounge
+  playUntil(everyone, () => false, 2);
+  expect(document.getElementById('detail')!.textContent).toContain('CI152 · 候機室 → 遠端機位');
 });
 
 test('the bus of the next flight drives while the stairs of the last one are still leaving', () => {

@@ -24,7 +24,7 @@ export type GroundServices = ReturnType<typeof createGroundServices>;
 
 export type GroundServicesOptions = Pick<
   ApronShuttlesOptions,
-  'nightLights' | 'standLayout' | 'moveCamera' | 'onSelect' | 'onGate' | 'onClose' | 'isNight' | 'isLightingEnabled'
+  'nightLights' | 'standLayout' | 'moveCamera' | 'choose' | 'onGate' | 'isNight' | 'isLightingEnabled'
 > & {
   group: Object3D;
   camera: Camera;
@@ -249,6 +249,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       shuttles.retirement.finishAll();
     },
     updateLabels: shuttles.updateLabels,
+    things: shuttles.things,
     obstaclesFor,
     dispose(): void {
       if (disposed) return;

@@ -19,8 +19,7 @@ export function createNullGroundOperations(): NullGroundOperations {
       sync() {},
       update() {},
       updateLabels() {},
-      select() {},
-      clearSelection() {},
+      find: () => undefined,
     },
   };
 }

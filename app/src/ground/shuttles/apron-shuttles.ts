@@ -18,6 +18,8 @@ import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
+import { isCardShown } from '../../scene/selection/detail-card';
 import { createFlightLabels } from '../../traffic/fleet/flight-labels';
 import { APRON_BUS } from '../../transit/buses/apron-bus';
 import { createCoachNightLights, type LitCoach } from '../../transit/buses/coach-night-lights';
@@ -51,7 +53,7 @@ import {
   isShuttlePoseClear,
   shuttleEnvelope,
 } from './drivable-area';
-import { bindShuttleCard, type ShuttleCardOptions } from './shuttle-card';
+import { createShuttleLabel, shuttleCard, shuttleLabelText } from './shuttle-card';
 import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
 import {
   type ApronShuttleRoute,
@@ -85,7 +87,11 @@ export type ApronShuttleEntry = ShuttleLap &
     lamps: LitCoach;
   };
 
-export type ApronShuttlesOptions = ShuttleCardOptions & {
+export type ApronShuttlesOptions = {
+  choose: Choose;
+  /** To a bus lounge. */
+  onGate(gate: string): void;
+  moveCamera(point: readonly [number, number, number], distance?: number): void;
   group: Object3D;
   /** Takes the real lights of the buses. */
   nightLights: Object3D;
@@ -123,6 +129,7 @@ const STOPS = { aheads: [0.05, 0.4, -0.25], besideM: 32 };
 const STAIRS = { besideM: 3.4, heightM: 3.8, leastScale: 0.55, roomM: 6, usualDoor: { ahead: 0.3, y: 0, height: 1.8 } };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
 const LABEL_LIFT_M = 6;
+const SEEN_FROM_M = { bus: 100, lounge: 150, aircraft: 180 };
 const NOBODY: readonly Footprint[] = [];
 
 const rowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
@@ -136,7 +143,8 @@ function workAreaOf({ point, yaw }: GroundPose, profile: AircraftProfile): Footp
 
 /** Runs a bus between each bus lounge and the remote stand of its departure. */
 export function createApronShuttles(options: ApronShuttlesOptions) {
-  const { group, nightLights, camera, data, pavement, standLayout, createModel, canMoveExternal, clock } = options;
+  const { group, nightLights, camera, data, pavement, standLayout, createModel, canMoveExternal, clock, choose } =
+    options;
   const { isNight = () => false, isLightingEnabled = () => true, addOtherActors, getObstacleVersion } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
@@ -172,7 +180,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       capacity: lounges.size,
     });
   const pools = { bus: pool('bus'), stairs: pool('stairs') };
-  const card = bindShuttleCard(options);
+  let chosen: string | null = null;
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = newPose();
   const busPose = newPose();
@@ -245,7 +253,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       key,
       root: new Group().add(line),
       line,
-      label: card.createLabel(lounge.ref!, () => card.select(entry)),
+      label: createShuttleLabel(lounge.ref!, () => choose('shuttle', key)),
       lounge,
       flight,
       flightKey: serviceKeyOf(flight),
@@ -283,7 +291,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
   function remove(entry: ApronShuttleEntry): void {
     restart(entry);
-    card.forget(entry);
+    entry.label.remove();
     entry.line.geometry.dispose();
     entry.line.material.dispose();
     entry.root.removeFromParent();
@@ -405,7 +413,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (stairs) placeStairs(stairs, aircraft);
     }
     entry.line.visible = view.selected === entry.key;
-    if (entry.written !== entry.phase) card.writePhase(entry);
+    if (entry.written !== entry.phase) entry.label.textContent = shuttleLabelText(entry);
     entry.written = entry.phase;
   }
 
@@ -430,6 +438,38 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     lights.update(lit, view);
   }
 
+  function find(id: string): SceneThing | undefined {
+    const entry = entries.get(id);
+    if (!entry) return undefined;
+    const { lounge } = entry;
+    const gate = new Vector3(lounge.center[0], 0, lounge.center[1]);
+    return {
+      kind: 'shuttle',
+      id,
+      isFollowed: false,
+      get viewM() {
+        return entry.bus?.visible ? SEEN_FROM_M.bus : SEEN_FROM_M.lounge;
+      },
+      name: () => `${lounge.ref} 接駁車`,
+      position: () => (entry.bus?.visible ? entry.bus.position : gate),
+      isGone: () => entries.get(id) !== entry,
+      card: () =>
+        entries.get(id) === entry
+          ? {
+              markup: shuttleCard(entry),
+              actions: {
+                'shuttle-aircraft': () =>
+                  options.moveCamera(entry.flight.object.position.toArray(), SEEN_FROM_M.aircraft),
+                'shuttle-lounge': () => options.onGate(lounge.ref!),
+              },
+            }
+          : null,
+      onChosen(isChosen) {
+        chosen = isChosen ? id : null;
+      },
+    };
+  }
+
   return {
     root,
     entries,
@@ -444,7 +484,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       if (lounges.size === 0 || !standLayout) return;
       jobs.advance();
       frame++;
-      view.selected = card.selected();
+      view.selected = chosen !== null && isCardShown() ? chosen : null;
       for (const aircraft of distinct) {
         const lounge = lounges.get(rowOf(aircraft)?.gate);
         if (!lounge || byLounge.get(lounge)?.takenAt === frame || !needsBus(aircraft, lounge, time)) continue;
@@ -462,10 +502,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
         else labels.hide(label);
       }
     },
-    select(key: string): void {
-      const entry = entries.get(key);
-      if (entry) card.select(entry);
-    },
+    things: [{ kind: 'shuttle', find }] satisfies ThingSource[],
     dispose(): void {
       if (disposed) return;
       disposed = true;

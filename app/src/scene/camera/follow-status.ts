@@ -1,7 +1,4 @@
-import type { ThingKey, ThingKind } from '../contracts/thing';
 import type { FollowedScene } from '../start/scene-context';
-
-const idIfKind = (target: ThingKey | null, kind: ThingKind) => (target?.kind === kind ? target.id : null);
 
 /**
  * Returns `updateFollowStatus`: the bar that names what the camera follows, and the follow buttons of all layers.
@@ -24,12 +21,6 @@ export function createFollowStatus(context: FollowedScene): () => void {
     line.textContent = text;
   }
 
-  function syncFollowButtons(): void {
-    const { target } = follow;
-    layers.apronEstimates?.syncFollow();
-    layers.traffic?.syncFollow(idIfKind(target, 'flight'));
-  }
-
   return function updateFollowStatus() {
     const { target } = follow;
     const overview = layers.flightCarousel?.overviewTarget ?? null;
@@ -40,7 +31,6 @@ export function createFollowStatus(context: FollowedScene): () => void {
     write('followId', shown?.id);
     write('presentationKind', presentation?.kind);
     write('presentationPhase', presentation?.phase);
-    syncFollowButtons();
 
     if (bar && bar.hidden !== !shown) bar.hidden = !shown;
     if (stop && stop.hidden !== !shown) stop.hidden = !shown;

@@ -1,7 +1,5 @@
-import { type Object3D, type PerspectiveCamera, Vector3 } from 'three';
-import { flightLabel } from '../../flights/flight-identity';
-import type { SceneThing, ThingKind, ThingSource } from '../contracts/thing';
-import type { StandingScene } from '../start/scene-context';
+import { type PerspectiveCamera, Vector3 } from 'three';
+import type { SceneThing } from '../contracts/thing';
 import type { SceneControls } from './orbit-controls';
 
 export type RememberedView = { position: Vector3; target: Vector3; topView: boolean };
@@ -74,81 +72,3 @@ export function createFollowController({ camera, controls, onChange }: FollowCon
     update,
   };
 }
-
-type Finder<Found> = (context: StandingScene, id: string) => Found | null | undefined;
-
-const shownPosition = (object: Object3D | null | undefined, isShown: boolean | undefined) =>
-  object && isShown ? object.position : null;
-
-type TabledKind = Exclude<
-  ThingKind,
-  | 'bus'
-  | 'metroStation'
-  | 'metroEntrance'
-  | 'metro'
-  | 'apmStation'
-  | 'apm'
-  | 'nationalTrain'
-  | 'feature'
-  | 'observation'
-  | 'taichung-simulation'
->;
-
-const POSITIONS: Record<TabledKind, Finder<Vector3>> = {
-  flight: ({ layers, aircraftGroup }, id) => (aircraftGroup.visible ? layers.traffic?.followPosition(id) : null),
-  parked({ layers, aircraftGroup }, id) {
-    const aircraft = layers.traffic?.parked.get(id)?.object;
-    return shownPosition(aircraft, aircraftGroup.visible && aircraft?.parent?.visible);
-  },
-  'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followPosition(id),
-  'runway-demo': contextAircraftPosition,
-  'context-aircraft': contextAircraftPosition,
-};
-
-const AIRCRAFT: Partial<Record<TabledKind, Finder<Object3D>>> = {
-  flight: ({ layers }, id) => layers.traffic?.flights.get(id)?.object,
-  parked: ({ layers }, id) => layers.traffic?.parked.get(id)?.object,
-  'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.aircraft.get(id)?.object,
-  'runway-demo': contextAircraft,
-  'context-aircraft': contextAircraft,
-};
-
-function contextAircraft({ layers }: StandingScene, id: string): Object3D | null | undefined {
-  return layers.apronContext?.followPosition?.(id);
-}
-
-function contextAircraftPosition(context: StandingScene, id: string): Vector3 | null {
-  const aircraft = contextAircraft(context, id);
-  return shownPosition(aircraft, context.aircraftGroup.visible && aircraft?.visible);
-}
-
-const NAMES: Record<TabledKind, (context: StandingScene, id: string) => string | null | undefined> = {
-  'scheduled-apron': ({ layers }, id) => layers.apronEstimates?.followName(id),
-  'runway-demo': contextAircraftName,
-  'context-aircraft': contextAircraftName,
-  parked: ({ layers }, id) => `${layers.traffic?.parked.get(id)?.flight?.code || id} · 推估模型`,
-  flight({ layers }, id) {
-    const flight = layers.traffic?.flights.get(id);
-    return flight && flightLabel(flight);
-  },
-};
-
-function contextAircraftName({ layers }: StandingScene, id: string): string | undefined {
-  return layers.apronContext?.followName?.(id);
-}
-
-/** The things of layers that have not named theirs yet. */
-export const tabledThings = (context: StandingScene): ThingSource[] =>
-  (Object.keys(POSITIONS) as TabledKind[]).map((kind) => ({
-    kind,
-    find: (id) => ({
-      kind,
-      id,
-      name: () => NAMES[kind](context, id) || id,
-      position: () => POSITIONS[kind](context, id) ?? null,
-      aircraft: () => AIRCRAFT[kind]?.(context, id) ?? null,
-      isGone: () => false,
-      card: () => null,
-      viewM: 350,
-    }),
-  }));

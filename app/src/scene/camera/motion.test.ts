@@ -74,12 +74,25 @@ beforeEach(() => {
   context.layers.traffic = {
     flights,
     parked: new Map(),
-    followPosition: (id: string) => flights.get(id)?.object.position ?? null,
     followCandidates: () => [{ kind: 'flight', id: 'A', label: 'CI100', available: true }],
     presentationForTarget: () => ({ kind: 'taxi' }),
-    clearSelection() {},
-    syncFollow() {},
   } as never;
+  context.things.push({
+    kind: 'flight',
+    find: (id) =>
+      flights.has(id)
+        ? {
+            kind: 'flight',
+            id,
+            viewM: 500,
+            name: () => 'CI100',
+            position: () => flights.get(id)?.object.position ?? null,
+            isGone: () => !flights.has(id),
+            aircraft: () => aircraft,
+            card: () => null,
+          }
+        : undefined,
+  });
 });
 
 test('the intro swoops in from 1.8 times the distance, exactly onto the view that it started from', () => {
@@ -158,7 +171,7 @@ test('a selected aircraft is carried to half of the view, also while it moves on
 
   context.layers.traffic!.flights.clear();
   frame(16);
-  expect(text('follow-target')).toBe('跟隨中 · A · 暫無畫面位置');
+  expect(text('follow-target')).toBe('跟隨中 · CI100 · 暫無畫面位置');
   motion.moveCamera([0, 0, 0]);
   expect(follow.target).toBeNull();
   expect(document.getElementById('follow-status')!.hidden).toBe(true);

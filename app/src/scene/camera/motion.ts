@@ -244,34 +244,14 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
       ...(layers.observations?.followCandidates() ?? []),
       ...(layers.simulation?.followCandidates() ?? []),
       ...(layers.apronContext?.followCandidates?.() ?? []),
-      ...listApronEstimates(),
+      ...(layers.apronEstimates?.followCandidates() ?? []),
       ...AIRPORT_OVERVIEW_CANDIDATES,
     ];
   }
 
-  function listApronEstimates(): FollowCandidate[] {
-    const estimates = layers.apronEstimates;
-    return [...(estimates?.aircraft ?? [])].map(([id, { object, row }]) => ({
-      kind: 'scheduled-apron',
-      id,
-      label: `${row.code || '航機'} · 機坪推估`,
-      available: estimates!.followPosition(id) !== null,
-      state: 'parked',
-      ground: true,
-      speed: 0,
-      order: Math.hypot(object.position.x, object.position.z),
-    }));
-  }
-
-  function clearSelections(): void {
-    choosing().chosen.leave();
-    layers.traffic?.clearSelection();
-    layers.apronContext?.clearSelection();
-  }
-
   function selectCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
-      clearSelections();
+      choosing().chosen.leave();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
@@ -281,7 +261,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     const position = camera.position.clone();
     const target = controls.target.clone();
     beginFollow(thing);
-    clearSelections();
+    choosing().chosen.leave();
     closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);

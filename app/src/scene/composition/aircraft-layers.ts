@@ -3,13 +3,10 @@ import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
 import { joinFixedBridges } from '../blocks/airfield/joined-bridges';
-import { findThing } from '../contracts/thing';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
-import { followCallbacks } from './follows';
 import { contextFootprints, dockableAircraft, previewFootprints, trafficFootprints } from './ground-footprints';
 import { releaseOnLeave } from './leaving';
-import { selectFromLayer, trafficFollowTarget } from './selections';
 import { combineOperationsSnapshots, selectOperationsItem } from './taichung-operations';
 
 export function addBoardingBridges({ data, model, layers }: SceneContext): void {
@@ -23,9 +20,9 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 
 /** Live and parked aircraft; at Kaohsiung also those that the models add between observations. */
 export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout | null): void {
-  const { capabilities, data, model, camera, layers, motion, selection, aircraftGroup: group, kaohsiung } = context;
-  const { moveCamera } = motion;
-  const onClose = selection.closeDetail;
+  const { capabilities, data, model, camera, layers, things, aircraftGroup: group, kaohsiung } = context;
+  const { moveCamera } = context.motion;
+  const { choose } = context.chosen;
   const apron = kaohsiung?.apron;
   const observedGround = layout && apron?.isKaohsiungObservedGroundEnabled(data, capabilities.preview);
   const approaches =
@@ -50,7 +47,7 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
     nightLights: context.nightLights,
     camera,
     moveCamera,
-    onClose,
+    choose,
     ...lighting(context),
     standLayout: layout,
     groundContinuation: apron?.createGroundContinuation({
@@ -62,20 +59,9 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
     }),
     operationsSimulation: operationsSimulation(context),
     onGate: (gate) => selectGate(context, gate),
-    onSelect(id, { trackable = true } = {}) {
-      selectFromLayer(context, 'traffic', {
-        selection: trafficFollowTarget(id) ?? { kind: 'flight', id },
-        follow: trafficFollowTarget(id, trackable),
-      });
-    },
-    onFollow: followCallbacks(context, 'traffic').onFollow,
-    onGone(id) {
-      const target = trafficFollowTarget(id);
-      if (target && context.follow.isFollowing(target.kind, target.id)) motion.asRuntimeChange(motion.stopFollow);
-    },
   });
+  things.unshift(...layers.traffic.things);
 
-  const { isFollowing, onFollow } = followCallbacks(context, 'apronContext');
   layers.apronContext = apron?.createKaohsiungApronContext({
     data,
     layout,
@@ -84,50 +70,35 @@ export function addAircraft(context: SceneContext, layout: KaohsiungStandLayout 
     groundCycle: kaohsiung?.files?.groundCycle,
     group,
     camera,
-    moveCamera,
-    onClose,
+    choose,
     ...lighting(context),
     container: document.getElementById('flight-list'),
     getSchedule: () => layers.traffic?.getSchedule(),
     getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
     getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
-    isFollowing,
-    onFollow,
-    onSelect: () => selectFromLayer(context, 'apronContext', { selection: { kind: 'context-aircraft', id: '' } }),
-    onDemoFollow() {
-      motion.beginFollow(findThing(context.things, { kind: 'runway-demo', id: 'RUNWAY-DEMO' }));
-      motion.updateFollowStatus();
-    },
-    onDemoStop() {
-      if (isFollowing('RUNWAY-DEMO')) motion.stopFollow();
-    },
   });
+  things.unshift(...(layers.apronContext?.things ?? []));
   if (apron) releaseOnLeave({ dispose: () => layers.apronContext?.destroy() });
 }
 
 /** Kaohsiung without its ground services: aircraft at the stands that the timetable suggests. */
 export function addApronEstimates(context: SceneContext, layout: KaohsiungStandLayout | null): void {
-  const { airport, capabilities, data, camera, layers, motion, selection, aircraftGroup: group } = context;
+  const { airport, capabilities, data, camera, layers, things, chosen, aircraftGroup: group } = context;
   if (airport !== 'RCKH' || capabilities.ready.includes('ground')) return;
   layers.apronEstimates = context.kaohsiung?.apron.createScheduleApronEstimates({
     data,
     group,
     camera,
     layout,
-    moveCamera: motion.moveCamera,
     getSchedule: () => layers.traffic?.getSchedule(),
     getObserved: () => [
       ...(layers.traffic?.flights.values() ?? []),
       ...[...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row }) => row),
     ],
     getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
-    ...followCallbacks(context, 'apronEstimates'),
-    onSelect(id) {
-      const selection = { kind: 'scheduled-apron', id } as const;
-      selectFromLayer(context, 'apronEstimates', { selection, follow: selection });
-    },
-    onClose: selection.closeDetail,
+    choose: chosen.choose,
   });
+  things.unshift(...(layers.apronEstimates?.things ?? []));
   releaseOnLeave({ dispose: () => layers.apronEstimates?.dispose() });
 }
 
@@ -149,7 +120,7 @@ function operationsSimulation(context: SceneContext): OperationsSimulation | nul
   if (airport !== 'RCKH' || data.capabilities.observed_only || capabilities.ready.includes('ground')) return null;
   return {
     snapshot: () => layers.apronContext?.operationsSnapshot?.(),
-    select: (key) => layers.apronContext?.select(key),
+    select: (key) => context.chosen.choose('context-aircraft', key),
   };
 }
 

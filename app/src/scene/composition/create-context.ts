@@ -1,7 +1,7 @@
 import { Group } from 'three';
 import { busStopDetailMarkup } from '../../transit/buses/stop-card';
 import { createCameraChangeDetector } from '../camera/change';
-import { createFollowController, tabledThings } from '../camera/follow';
+import { createFollowController } from '../camera/follow';
 import { createGestureAdapter } from '../camera/gestures';
 import { createIntroCamera } from '../camera/intro';
 import { createCameraMotion } from '../camera/motion';
@@ -70,7 +70,6 @@ export function createSceneContext(foundation: Foundation): SceneContext {
   };
 
   // One record grows step by step, so that every operation also sees what later steps of the start put into it.
-  shared.things.push(...tabledThings(shared));
   const follow = createFollowController({
     camera,
     controls,
@@ -88,10 +87,6 @@ export function createSceneContext(foundation: Foundation): SceneContext {
       card: createDetailCard(),
       session,
       onClose: () => context.selection.closeDetail(),
-      onTake() {
-        layers.traffic?.clearSelection();
-        layers.apronContext?.clearSelection();
-      },
     }),
   });
   const context: SceneContext = Object.assign(steered, {

@@ -11,7 +11,6 @@ import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { terrainOf } from './attachments';
 import { followedAircraft } from './detail-levels';
-import { selectFromLayer } from './selections';
 
 const AIRPORT_VIEW_MS = 1200;
 
@@ -43,7 +42,8 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     toast: showToast,
     onOpen: selection.closeDetail,
     onFocus(point, distance) {
-      selectFromLayer(context, 'deviceLocation', { selection: null });
+      motion.stopFollow();
+      context.chosen.leave();
       motion.moveCamera(point, distance, false, true);
       const name = document.getElementById('view-name');
       if (name) name.textContent = '目前位置';

@@ -15,7 +15,9 @@ export type ThingKind =
   | 'apmStation'
   | 'apm'
   | 'metro'
-  | 'nationalTrain';
+  | 'nationalTrain'
+  | 'shuttle'
+  | 'service';
 
 export type ThingKey = { readonly kind: ThingKind; readonly id: string };
 /** Opens a thing's card, and takes the camera there. */
@@ -39,6 +41,8 @@ export type SceneThing = ThingKey & {
   title?(): string;
   /** Valid until the next question; null while it is not drawn. */
   position(): Vector3 | null;
+  /** False: the camera goes there, and does not stay with it. */
+  readonly isFollowed?: false;
   /** For good. The camera lets go of it, and its card says so or closes. */
   isGone(): boolean;
   /** Null if there is nothing to tell, or nothing any more. */
@@ -82,4 +86,4 @@ export const isSameThing = (one: ThingKey | null, other: ThingKey | null): boole
 export const markedAs =
   (mark: string) =>
   ({ userData }: Object3D): string | undefined =>
-    userData[mark];
+    userData[mark] ?? undefined;

@@ -23,8 +23,6 @@ export type ChosenMotion = {
 
 export type Chosen = {
   choose(kind: ThingKey['kind'], id: string): void;
-  /** Takes the camera there and keeps it with the thing; the card stays as it is. */
-  follow(kind: ThingKey['kind'], id: string): void;
   /** Nothing is chosen any more. Card and camera stay as they are. */
   leave(): void;
   /** Every frame; milliseconds. */
@@ -38,14 +36,12 @@ type ChosenOptions = {
   card: DetailCard;
   session: { selection: ThingKey | null };
   onClose(): void;
-  /** For the layers that still keep a selection of their own. */
-  onTake?(): void;
 };
 
 const REFRESH_MS = 1000;
 
 /** The one thing that the user has chosen: its card, and the camera that goes there and stays with it until it is gone. */
-export function createChosen({ sources, motion, card, session, onClose, onTake }: ChosenOptions): Chosen {
+export function createChosen({ sources, motion, card, session, onClose }: ChosenOptions): Chosen {
   let chosen: SceneThing | null = null;
   let actions: Readonly<Record<string, () => void>> = {};
   let refreshedAt = -Infinity;
@@ -71,7 +67,6 @@ export function createChosen({ sources, motion, card, session, onClose, onTake }
 
   function take(thing: SceneThing): void {
     leave();
-    onTake?.();
     chosen = thing;
     session.selection = { kind: thing.kind, id: thing.id };
     thing.onChosen?.(true);
@@ -104,7 +99,7 @@ export function createChosen({ sources, motion, card, session, onClose, onTake }
   function choose(kind: ThingKey['kind'], id: string): void {
     const thing = findThing(sources, { kind, id });
     if (!thing) return;
-    motion.beginFollow(thing.position() ? thing : undefined);
+    motion.beginFollow(thing.isFollowed !== false && thing.position() ? thing : undefined);
     const isAgain = isSameThing(chosen, thing) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !chosen?.goesOn?.()) take(thing);
@@ -134,10 +129,6 @@ export function createChosen({ sources, motion, card, session, onClose, onTake }
 
   return {
     choose,
-    follow(kind, id) {
-      const thing = findThing(sources, { kind, id });
-      if (thing) begin(thing);
-    },
     leave,
     update(now) {
       if (motion.followed?.isGone()) motion.stopFollow();

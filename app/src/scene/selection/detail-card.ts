@@ -168,6 +168,8 @@ export function createDetailCard() {
   };
 }
 
+export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
+
 /** Leaves nothing of the last card in the page's detail element, and answers with that element. */
 function resetDetailCard(): HTMLElement | null {
   const detail = document.getElementById('detail');

@@ -99,16 +99,19 @@ test('trains in tunnels come first, then the metro of the underground view, then
 
 test('what holds the thing that was hit may tell whose it is', () => {
   const context = openPickableScene();
-  const select = vi.fn();
-  context.layers.apronEstimates = { select } as never;
+  const choose = vi.spyOn(context.chosen, 'choose');
+  const find = () => undefined;
+  context.things.unshift(
+    { kind: 'parked', find, idOf: markedAs('boardingKey') },
+    { kind: 'flight', find, idOf: markedAs('flightId') },
+  );
   const aircraft = new Group();
-  aircraft.userData = { scheduledApron: true, boardingKey: 'BR 871', flightId: 'NOT-ASKED' };
+  aircraft.userData = { boardingKey: 'BR 871', flightId: 'NOT-ASKED' };
   aircraft.add(boxAt(400, { note: 'fuselage' }));
   context.aircraftGroup.add(aircraft);
   tap(context);
-  expect(select).toHaveBeenCalledWith('BR 871');
+  expect(choose).toHaveBeenLastCalledWith('parked', 'BR 871');
 
-  const find = vi.fn();
   context.things.unshift({
     kind: 'bus',
     find,
@@ -116,5 +119,5 @@ test('what holds the thing that was hit may tell whose it is', () => {
   });
   context.layers.coaches = { pickables: [boxAt(500, { busVehicle: true, featureId: 'T1' })] } as never;
   tap(context);
-  expect(find).toHaveBeenCalledWith('one');
+  expect(choose).toHaveBeenLastCalledWith('bus', 'one');
 });

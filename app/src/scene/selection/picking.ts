@@ -3,23 +3,6 @@ import { TAP_LAYER } from '../blocks/geometry/drawn-together';
 import type { SceneContext } from '../start/scene-context';
 import { isShown } from './highlight';
 
-type Tapped = { context: SceneContext; value: string; object: Object3D };
-type PickRule = {
-  /** Found in the user data of what was hit, or of something that holds it. */
-  key: string;
-  select(tapped: Tapped): void;
-};
-
-const PICK_RULES: readonly PickRule[] = [
-  {
-    key: 'scheduledApron',
-    select: ({ context, object }) => context.layers.apronEstimates?.select(object.userData['boardingKey']),
-  },
-  { key: 'boardingKey', select: ({ context, value }) => context.layers.traffic?.selectBoarding(value) },
-  { key: 'khhAircraftEstimate', select: ({ context, value }) => context.layers.apronContext?.select(value) },
-  { key: 'flightId', select: ({ context, value }) => context.layers.traffic?.select(value) },
-];
-
 /** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
 export function bindScenePicking(context: SceneContext): void {
   const { renderer, camera, viewport, gestures, selection } = context;
@@ -71,12 +54,6 @@ function selectOwner(context: SceneContext, hit: Intersection): void {
     for (const { kind, idOf } of context.things) {
       const id = idOf?.(object, hit);
       if (id !== undefined) return void context.chosen.choose(kind, id);
-    }
-    for (const { key, select } of PICK_RULES) {
-      const value: unknown = object.userData[key];
-      if (value === undefined || value === null) continue;
-      select({ context, value: value as string, object });
-      return;
     }
   }
 }

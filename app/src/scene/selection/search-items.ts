@@ -27,10 +27,6 @@ const busKeywords = ({ routes = [] }: SceneFeature) =>
 
 /** The page's search dialog over the features and over what every layer shows at that moment. */
 export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): SearchDialog {
-  const selectors: Partial<Record<SearchItem['type'], (id: string) => void>> = {
-    flight: (id) => layers.traffic?.select(id),
-  };
-
   return openSearchDialog(
     () => [
       ...(layers.nationalRail?.search() ?? []),
@@ -40,6 +36,6 @@ export function bindSceneSearch({ layers, searchItems, chosen }: SceneContext): 
       ...(layers.traffic?.search() ?? []),
       ...(layers.observations?.search() ?? []),
     ],
-    ({ type, id }) => (selectors[type] ? selectors[type](id) : chosen.choose(type, id)),
+    ({ type, id }) => chosen.choose(type, id),
   );
 }

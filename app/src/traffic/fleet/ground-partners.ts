@@ -7,7 +7,7 @@ import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { createGroundServices } from '../../ground/services/ground-services';
 import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { FlightPanel } from '../panels/flight-panel';
+import type { Choose } from '../../scene/contracts/thing';
 import { createBoardingStands } from '../stands/boarding-stands';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import { createOccupancyFor } from './ground-traffic';
@@ -24,15 +24,11 @@ type GroundPartnersOptions = {
   now(): number;
   /** A steady clock for time budgets, milliseconds. */
   clock?(): number;
-  /** Created later; asked when something on the ground is selected. */
-  panel(): FlightPanel;
   /** The schedule's aircraft have been put at their stands. */
   onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
-  onSelect(id: string, options?: { trackable?: boolean }): void;
-  onClose(): void;
-  onGone?: ((id: string) => void) | undefined;
+  choose: Choose;
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;
 };
@@ -45,11 +41,9 @@ export function createGroundPartners({
   standLayout: given,
   now,
   clock,
-  panel,
   onSync,
   isNight,
   isLightingEnabled,
-  onSelect,
   ...place
 }: GroundPartnersOptions) {
   const standLayout = given ?? createStandPlacer(data);
@@ -76,10 +70,6 @@ export function createGroundPartners({
         clock,
         isNight,
         isLightingEnabled,
-        onSelect(id) {
-          panel().clearSelection();
-          onSelect(`APRON-SHUTTLE-${id}`, { trackable: false });
-        },
       })
     : null;
   const parking = capabilities.ground
@@ -92,10 +82,6 @@ export function createGroundPartners({
         clock,
         onSync,
         serviceObstacles: (owner) => services?.obstaclesFor(owner) ?? [],
-        onSelect(id) {
-          panel().clearFlight();
-          onSelect(id);
-        },
       })
     : nobody.parking;
 

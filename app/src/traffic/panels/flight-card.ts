@@ -4,7 +4,7 @@ import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { setText } from '../../runtime/page/page-utilities';
-import { detailCloseButton } from '../../scene/selection/detail-card';
+import { followButton, locateButton } from '../../scene/selection/detail-card';
 import './flight-card.css';
 import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
@@ -18,7 +18,7 @@ export const gridCell = (label: string, value: string): string =>
   `<div><small>${label}</small><strong>${value}</strong></div>`;
 
 export const cardHeader = (code: string, tag: string): string =>
-  `${detailCloseButton()}<p class="eyebrow">航班資訊</p>
+  `<p class="eyebrow">航班資訊</p>
   <h2 class="detail-heading"><span id="selected-code">${escapeHtml(code)}</span> <span class="tag" id="selected-location-kind">${escapeHtml(tag)}</span></h2>`;
 
 // ── Aircraft ──
@@ -61,8 +61,8 @@ export const flightCardMarkup = (id: string, hasGroundServices: boolean): string
     <p>六碼是航機的電子識別位址；塔臺通話使用呼號，Squawk 則是另一組四位應答碼。</p>
   </details>
   <div class="actions">
-    <button type="button" id="follow-flight" class="primary" aria-pressed="false">跟隨航機</button>
-    <button type="button" id="focus-flight" class="button">定位</button>
+    ${followButton('follow-flight', '跟隨航機')}
+    ${locateButton('focus-flight', '定位')}
   </div>`;
 
 /** The pieces of markup as they were written: what pictures and tickers made of them since is no difference. */

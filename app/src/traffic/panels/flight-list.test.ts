@@ -7,10 +7,11 @@ import { NOON, openFlightPage, testAircraft, testSchedule, testService } from '.
 
 function open(page: Parameters<typeof openFlightPage>[0]) {
   const traffic = openFlightPage(page);
-  const panel = { select: vi.fn(), selectScheduleService: vi.fn() };
+  const panel = { selectScheduleService: vi.fn() };
+  const choose = vi.fn();
   const pollSchedule = vi.fn(async () => {});
-  const list = createFlightList({ traffic, panel: panel as never, pollSchedule });
-  return { traffic, panel, list, pollSchedule };
+  const list = createFlightList({ traffic, panel, choose, pollSchedule });
+  return { traffic, panel, choose, list, pollSchedule };
 }
 const byId = (id: string) => document.getElementById(id)!;
 const rows = () => [...document.querySelectorAll('.flight-row strong')].map(({ textContent }) => textContent);
@@ -35,7 +36,7 @@ test('the list is drawn when it opens: the ground first, then by flight; a row s
     testAircraft({ id: 'c', flight_code: 'AE3' }),
     testAircraft({ id: 'd', observed_at: NOON - 400 }),
   ];
-  const { panel, list } = open({ aircraft, parked: [parked] });
+  const { choose, list } = open({ aircraft, parked: [parked] });
   list.render();
   expect(rows()).toEqual([]);
   await show();
@@ -45,7 +46,7 @@ test('the list is drawn when it opens: the ground first, then by flight; a row s
   openTab('stands');
   expect(rows()).toEqual(['AE3', 'EVA9', 'BR10 · C3']);
   document.querySelector<HTMLElement>('[data-arrived-flight="c"] strong')!.click();
-  expect(panel.select).toHaveBeenCalledWith('c');
+  expect(choose).toHaveBeenCalledWith('flight', 'c');
   expect(byId('flight-list').hidden).toBe(true);
 });
 

@@ -5,6 +5,7 @@ import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import './flight-list.css';
 import { POSITION_SOURCES } from '../../core/sources';
+import type { Choose } from '../../scene/contracts/thing';
 import { writeTrafficStatus } from '../feed/status';
 import type { TrafficView } from '../traffic-view';
 import { TAB_CONTENTS, type TrafficTab } from './flight-list-rows';
@@ -22,14 +23,15 @@ type FlightList = {
 
 type FlightListOptions = {
   traffic: TrafficView;
-  panel: FlightPanel;
+  panel: Pick<FlightPanel, 'selectScheduleService'>;
+  choose: Choose;
   pollSchedule(): Promise<void>;
 };
 
 const byId = (id: string) => document.getElementById(id);
 
 /** The panel of flights: a tab for positions, one for the ground and the stands, one for the schedule. */
-export function createFlightList({ traffic, panel, pollSchedule }: FlightListOptions): FlightList {
+export function createFlightList({ traffic, panel, choose, pollSchedule }: FlightListOptions): FlightList {
   const { capabilities, data, flights, getSchedule, getSnapshot } = traffic;
   const frame = byId('flight-list');
   const content = byId('flights-content');
@@ -121,8 +123,8 @@ export function createFlightList({ traffic, panel, pollSchedule }: FlightListOpt
     if (frame) frame.hidden = true;
     const { flight, arrivedFlight, parkedKey, schedule } = row.dataset;
     const id = flight ?? arrivedFlight;
-    if (id !== undefined) panel.select(id);
-    else if (parkedKey !== undefined) traffic.parking.select(parkedKey);
+    if (id !== undefined) choose('flight', id);
+    else if (parkedKey !== undefined) choose('parked', parkedKey);
     else if (schedule !== undefined) panel.selectScheduleService(schedule);
   });
   if (frame) new MutationObserver(render).observe(frame, { attributeFilter: ['hidden'] });

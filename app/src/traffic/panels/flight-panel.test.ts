@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './flight-page.fixture';
 import { createFlightPanel } from './flight-panel';
 
@@ -7,8 +8,14 @@ type Page = Parameters<typeof openFlightPage>[0];
 
 function open(page: Page) {
   const traffic = openFlightPage(page);
-  const calls = { onSelect: vi.fn(), onClose: vi.fn(), onFollow: vi.fn(), onGate: vi.fn(), moveCamera: vi.fn() };
-  return { traffic, panel: createFlightPanel({ traffic, ...calls }), ...calls };
+  const panel = createFlightPanel({ traffic, choose: (kind, id) => chosen.choose(kind, id), onGate() {} });
+  const chosen = openTestChoice([
+    { kind: 'flight', find: panel.findFlight },
+    { kind: 'service', find: panel.findService },
+  ]);
+  let now = 0;
+  const refresh = () => chosen.update((now += 1000));
+  return { traffic, panel, chosen, refresh };
 }
 const card = () => document.getElementById('detail')!;
 const press = (id: string) => card().querySelector<HTMLElement>(`#${id}`)!.click();
@@ -17,26 +24,29 @@ beforeEach(() => {
   document.body.innerHTML = '';
 });
 
-test('the card of an aircraft opens, follows, and keeps itself up to date', () => {
+test('the card of an aircraft opens, follows, keeps itself up to date, and closes with the aircraft', () => {
   const aircraft = testAircraft();
-  const { panel, onSelect, onFollow, moveCamera } = open({ aircraft: [aircraft] });
-  panel.select('899001');
-  expect(onSelect).toHaveBeenCalledWith('899001', { trackable: true });
-  expect(moveCamera).toHaveBeenCalledWith([900, 5.2, 500], 500);
+  const { traffic, chosen, refresh } = open({ aircraft: [aircraft] });
+  chosen.choose('flight', '899001');
   expect([card().hidden, card().className]).toEqual([false, 'detail glass flight-detail']);
+  expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual(['CI100', '停止跟隨']);
   press('follow-flight');
-  expect(onFollow).toHaveBeenCalledWith('899001');
+  expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual([undefined, '跟隨航機']);
 
   aircraft.speed_kmh = 12;
-  panel.refresh();
+  refresh();
   expect(card().querySelector('#selected-speed')!.textContent).toBe('12 km/h');
   expect(card().querySelector('#selected-phase')!.textContent).toBe('地面移動');
+  press('follow-flight');
+  traffic.flights.clear();
+  refresh();
+  expect([card().hidden, chosen.followedName(), chosen.session.selection]).toEqual([true, undefined, null]);
 });
 
-test('an aircraft that has faded out cannot be selected', () => {
-  const { panel, onSelect } = open({ aircraft: [testAircraft({ observed_at: NOON - 300 })] });
-  panel.select('899001');
-  expect([panel.selectedAircraft, onSelect.mock.calls.length, card().hidden]).toEqual([null, 0, true]);
+test('an aircraft that has faded out cannot be chosen', () => {
+  const { chosen } = open({ aircraft: [testAircraft({ observed_at: NOON - 300 })] });
+  chosen.choose('flight', '899001');
+  expect([chosen.session.selection, card().hidden]).toEqual([null, true]);
 });
 
 test('a service opens the one aircraft that flies it; of two it cannot choose', () => {
@@ -45,14 +55,17 @@ test('a service opens the one aircraft that flies it; of two it cannot choose', 
   const second = testAircraft({ id: '899002', matchedRows: [row] });
   const page = open({ aircraft: [first, second], schedule: testSchedule([row]) });
   page.panel.selectScheduleService('S1');
-  expect(page.onSelect.mock.calls).toEqual([['SCHEDULE-S1']]);
-  expect([page.panel.selectedAircraft, card().querySelector('#selected-code')!.textContent]).toEqual([null, 'CI100']);
+  expect(page.chosen.session.selection).toEqual({ kind: 'service', id: 'S1' });
+  expect([page.chosen.followedName(), card().querySelector('#selected-code')!.textContent]).toEqual([
+    undefined,
+    'CI100',
+  ]);
 
   page.traffic.flights.delete('899002');
   page.panel.selectScheduleService('S1');
-  expect(page.panel.selectedAircraft).toBe('899001');
+  expect(page.chosen.session.selection).toEqual({ kind: 'flight', id: '899001' });
   page.traffic.known.schedule = testSchedule([testService({ gate: 'B7' })]);
-  page.panel.refresh();
+  page.refresh();
   expect(card().querySelector('#selected-phase')).not.toBeNull(); // still the aircraft's card
 });
 
@@ -64,28 +77,28 @@ test('the card of a service leaves out what is not known, and follows the schedu
     check_in_counter: '12',
     model: 'unknown',
   });
-  const { panel, traffic } = open({ schedule: testSchedule([row]) });
+  const { panel, traffic, refresh } = open({ schedule: testSchedule([row]) });
   panel.selectScheduleService('S1');
   const labels = () => [...card().querySelectorAll('.detail-grid small')].map(({ textContent }) => textContent);
   expect(labels()).toEqual(['表訂起飛', '報到櫃檯（非登機門）', '服務日期', '更新時間']);
 
   traffic.known.schedule = testSchedule([{ ...row, gate: 'B7', remark: '延誤' }]);
-  panel.refresh();
+  refresh();
   expect(labels()).toContain('登機門（班表）');
   expect(card().textContent).toContain('延誤');
   traffic.known.schedule = testSchedule([]);
-  panel.refresh();
+  refresh();
   expect(labels()).toContain('登機門（班表）');
 });
 
 test('a flight of a board without dates says how old its feed is, and when it is gone', () => {
   const row: Parameters<typeof testService>[0] = { date: '', scheduled_clock: '12:20', source_feed: 'INTDEP' };
   const clocks = { service_date_verified: false, feeds: [{ feed: 'INTDEP', status: 'stale', age_seconds: 90 }] };
-  const { panel, traffic } = open({ schedule: testSchedule([testService(row)], clocks) });
+  const { panel, traffic, refresh } = open({ schedule: testSchedule([testService(row)], clocks) });
   panel.selectScheduleService('S1');
   const status = () => card().querySelector('#schedule-detail-status')!.textContent;
   expect(status()).toBe('國際線出發：更新延遲 · 90 秒前');
   traffic.known.schedule = testSchedule([], clocks);
-  panel.refresh();
+  refresh();
   expect(status()).toBe('這筆航班已更新，請從班表重新選取。');
 });

@@ -2,7 +2,7 @@ import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup, routePlaceOf } from '../../flights/flight-identity';
-import { detailGrid } from '../../scene/selection/detail-card';
+import { detailGrid, followButton, locateButton } from '../../scene/selection/detail-card';
 import { cardHeader } from '../panels/flight-card';
 import { directionPrefix } from '../panels/row-markup';
 import type { ApronEstimateRow } from './apron-estimate-rows';
@@ -32,7 +32,7 @@ export function apronEstimateCard(row: ApronEstimateRow, model: string, standRef
   ${detailGrid(cells.flatMap(([label, value]) => (value ? [[label, value] as const] : [])))}
   <p class="note">依當日班表配置機坪模型；公告登機門與模型機位分別顯示，實際停靠請以現場資訊為準。</p>
   <div class="actions">
-    <button type="button" id="follow-apron" class="primary" aria-pressed="false">跟隨航機</button>
-    <button type="button" id="focus-apron" class="button">定位航機</button>
+    ${followButton('follow-apron', '跟隨航機')}
+    ${locateButton('focus-apron', '定位航機')}
   </div>`;
 }

@@ -9,6 +9,7 @@ import { aircraftFamilyOf } from '../../aircraft/types/families';
 import type { AirportCode } from '../../core/capabilities';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import { createOccupancyFor } from '../fleet/ground-traffic';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
 import { type BoardingStandsOptions, createBoardingStands } from './boarding-stands';
@@ -65,7 +66,7 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       return ref !== full && clear(fit, occupied) && accept(fit) ? fit : null;
     },
   };
-  const calls = { onSelect: vi.fn(), onClose: vi.fn(), onGate: vi.fn(), moveCamera: vi.fn() };
+  const onGate = vi.fn();
   const group = new Group();
   const camera = new PerspectiveCamera();
   const stands = createBoardingStands({
@@ -87,9 +88,12 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       return object;
     },
     clock: () => 0,
-    ...calls,
+    choose: (kind, id) => chosen.choose(kind, id),
+    onGate,
     ...options,
   });
+
+  const chosen = openTestChoice([{ kind: 'parked', find: stands.find }]);
 
   let now = NOON;
   /** Goes on to so many seconds after noon, second by second, as the page does. */
@@ -99,7 +103,8 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       traffic.known.now = now;
       stands.update(now, blockers);
       stands.sync(boardAt(now, services, { airport: icao }), [], now);
+      chosen.update(now * 1000);
     }
   }
-  return { ...stands, ...calls, data, group, camera, traffic, play };
+  return { ...stands, onGate, chosen, data, group, camera, traffic, play };
 }

@@ -173,7 +173,7 @@ test('the card tells what is estimated, escapes what the source sends, and keeps
     expect.stringContaining(' · A5 · 依班表登機門推定；地勤時序依預計離站時間推估'),
   ]);
   label.click();
-  expect(stands.onSelect).toHaveBeenCalledWith(`PARKED-${key}`);
+  expect([stands.chosen.session.selection?.id, stands.chosen.followedName()]).toEqual([key, 'CI100 · 推估模型']);
   const card = document.getElementById('detail')!;
   expect(card.textContent).toContain('班表地面作業推估');
   expect(card.textContent).toContain('<img src=x');
@@ -186,12 +186,13 @@ test('the card tells what is estimated, escapes what the source sends, and keeps
     '牽引準備推估 · 車輛與人員依班表模擬',
   ]);
   document.getElementById('parked-gate')!.click();
-  document.getElementById('focus-parked')!.click();
   expect(stands.onGate).toHaveBeenCalledWith('A5');
-  expect(stands.moveCamera).toHaveBeenLastCalledWith(expect.any(Array), 180);
 
-  stands.play(21, []);
-  expect(stands.onClose).toHaveBeenCalledOnce();
+  stands.play(21, [{ ...row, model: 'B738' }]); // only its model is another
+  expect([card.hidden, stands.chosen.followedName()]).toEqual([false, 'CI100 · 推估模型']);
+  expect(card.textContent).toContain('B738');
+  stands.play(22, []);
+  expect([card.hidden, stands.chosen.followedName()]).toEqual([true, undefined]);
 });
 
 test('the switch hides aircraft and labels, which stay planned', () => {

@@ -19,13 +19,12 @@ import { pushbackRoom } from '../../ground/services/pushback-room';
 import { plannedTimeOf, type ServicePlan } from '../../ground/services/turnaround';
 import type { MaterialFade } from '../../ground/vehicles/material-fade';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { showDetail } from '../../runtime/page/panel-registry';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { fillDetail } from '../../scene/selection/detail-card';
+import type { Choose, SceneThing } from '../../scene/contracts/thing';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
-import { parkedCardMarkup, parkedLabelMarkup, refreshParkedCard } from './parked-card';
+import { parkedCardMarkup, parkedLabelMarkup } from './parked-card';
 import { createParkedDepartures, type EstimateEnd, ownerOf } from './parked-departure';
 import {
   createStandChoice,
@@ -108,22 +107,18 @@ export type BoardingStands = {
   /** Removes whoever stands in the way of these. */
   reconcile?(blockers: readonly Footprint[]): void;
   updateLabels(show: boolean): void;
-  select(key: string, options?: { focus?: boolean; showDetails?: boolean }): void;
-  clearSelection(): void;
+  /** One of `parked`, by its key. */
+  find(key: string): SceneThing | undefined;
 };
 
 export type BoardingStandsOptions = {
   data: AirportSceneData;
   group: Object3D;
   camera: Camera;
-  /** Gets "PARKED-" and the key. */
-  onSelect(id: string): void;
-  onClose(): void;
-  onGone?: ((id: string) => void) | undefined;
+  choose: Choose;
   /** After each walk over the stands, which may take several frames. */
   onSync?(): void;
   onGate(gate: string): void;
-  moveCamera(point: readonly [number, number, number], distance?: number): void;
   standLayout?: StandPlacer;
   occupancy?: GroundOccupancy | null;
   /** Service vehicles to avoid; the owner is "parked:" and the key. */
@@ -162,12 +157,9 @@ export function createBoardingStands({
   data,
   group,
   camera,
-  onSelect,
-  onClose,
-  onGone,
+  choose,
   onSync,
   onGate,
-  moveCamera,
   standLayout = createStandPlacer(data),
   occupancy = null,
   serviceObstacles = () => [],
@@ -188,7 +180,6 @@ export function createBoardingStands({
   const away = new Map<string, number>();
   const remembered = new Map<string, Remembered>();
   const ended = new Set<string>();
-  let selected: string | null = null;
   let ground: readonly Footprint[] = [];
   /** Goes on with the models that the last walk had no time for. */
   let unfinished: ((now: number) => void) | null = null;
@@ -203,10 +194,7 @@ export function createBoardingStands({
     parked,
     onGround: () => ground,
     serviceObstacles,
-    onEnd(aircraft) {
-      writeLabel(aircraft, '推估結束');
-      if (aircraft.flight.key === selected) refreshParkedCard(aircraft);
-    },
+    onEnd: (aircraft) => writeLabel(aircraft, '推估結束'),
   });
   const choice = createStandChoice({
     data,
@@ -280,8 +268,6 @@ export function createBoardingStands({
       } else unfinished ??= (later) => sync(schedule, flights, later);
     }
     for (const [key, { retired }] of parked) if (retired || !kept.has(key)) remove(key);
-    const open = selected === null ? undefined : parked.get(selected);
-    if (open) refreshParkedCard(open);
     onSync?.();
   }
 
@@ -403,7 +389,7 @@ export function createBoardingStands({
     label.className = 'map-label parked';
     label.tabIndex = -1;
     label.style.display = 'none'; // until the first frame has found its place
-    label.addEventListener('click', () => select(key));
+    label.addEventListener('click', () => choose('parked', key));
     labelRoot?.append(label);
     const aircraft: ParkedAircraft = { object, label, model, gate, flight, layout, syncedAt: now, groundHold: false };
     departures.place(aircraft, layout.center, layout.yaw);
@@ -471,37 +457,42 @@ export function createBoardingStands({
     occupancy?.release(ownerOf(aircraft));
     preparation.cancel(key);
     parked.delete(key);
-    onGone?.(`PARKED-${key}`);
     object.removeFromParent();
     label.remove();
     disposeAircraftModel(object);
-    if (selected !== key || replaced) return;
-    selected = null;
-    onClose();
   }
 
-  // ── Selection ──
-
-  function select(key: string, { focus = true, showDetails = true } = {}): void {
-    const aircraft = parked.get(key);
-    if (!aircraft) return;
-    onSelect(`PARKED-${key}`);
-    selected = key;
-    if (!showDetails) return;
-    showDetail();
-    fillDetail(parkedCardMarkup(aircraft, byStand), {
-      'close-detail': onClose,
-      'focus-parked': () => moveCamera(aircraft.object.position.toArray(), CARD_FOCUS_M),
-      'parked-gate': () => {
-        const { boardingLounge, gate } = aircraft;
-        onGate(boardingLounge?.ref ?? (byStand ? gate.id : gate.ref) ?? gate.id);
+  function find(id: string): SceneThing | undefined {
+    let aircraft = parked.get(id);
+    if (!aircraft) return undefined;
+    const latest = () => (aircraft = parked.get(id) ?? aircraft!);
+    return {
+      kind: 'parked',
+      id,
+      get viewM() {
+        const { length, span } = aircraftProfileFor(latest().model);
+        const aspect = (camera as PerspectiveCamera).aspect || 1;
+        return Math.max(145, 2.6 * length, (span / (0.7 * aspect)) * 1.1);
       },
-    });
-    document.getElementById('detail')?.classList.add('flight-detail');
-    if (!focus) return;
-    const { length, span } = aircraftProfileFor(aircraft.model);
-    const aspect = (camera as PerspectiveCamera).aspect || 1;
-    moveCamera(aircraft.object.position.toArray(), Math.max(145, 2.6 * length, (span / (0.7 * aspect)) * 1.1));
+      locateM: CARD_FOCUS_M,
+      name: () => `${latest().flight.code} · 推估模型`,
+      position: () => (parked.has(id) && root.visible && group.visible ? latest().object.position : null),
+      isGone: () => !parked.has(id),
+      aircraft: () => parked.get(id)?.object ?? null,
+      card: () =>
+        parked.has(id)
+          ? {
+              markup: parkedCardMarkup(latest(), byStand),
+              className: 'flight-detail',
+              actions: {
+                'parked-gate'() {
+                  const { boardingLounge, gate } = latest();
+                  onGate(boardingLounge?.ref ?? (byStand ? gate.id : gate.ref) ?? gate.id);
+                },
+              },
+            }
+          : null,
+    };
   }
 
   return {
@@ -523,10 +514,7 @@ export function createBoardingStands({
       }
     },
     updateLabels: (show) => labels.update(parked.values(), show && root.visible),
-    select,
-    clearSelection() {
-      selected = null;
-    },
+    find,
   };
 }
 

@@ -4,8 +4,8 @@ import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
 import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
-import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { detailCloseButton } from '../../scene/selection/detail-card';
+import { ctaIcon } from '../../runtime/page/page-utilities';
+import { locateButton } from '../../scene/selection/detail-card';
 import { gridCell } from '../panels/flight-card';
 import { journeyButton } from '../panels/row-markup';
 import { gateDisplay } from '../panels/schedule-texts';
@@ -35,7 +35,7 @@ export function parkedCardMarkup(parked: ParkedAircraft, byStand: boolean): stri
     ? [cell('停機位（推定）', gate.ref), cell('登機門', gateDisplay(flight).display)]
     : [cell(boardingLounge ? '接駁候機室' : '登機門', flight.gate)];
   const gateButton = boardingLounge ? '候機室資訊' : byStand ? '停機位資訊' : '登機門資訊';
-  return `${detailCloseButton()}<p class="eyebrow">班表地面作業推估</p>
+  return `<p class="eyebrow">班表地面作業推估</p>
   <h2 class="detail-heading">${escapeHtml(flight.code)} <span class="tag">地面模擬</span></h2>
   <p class="flight-airline">${tailBadgeMarkup(flight)}<span>${escapeHtml(flight.airline || UNKNOWN_AIRLINE)}</span></p>
   ${codeshareMarkup(flight)}
@@ -49,18 +49,10 @@ export function parkedCardMarkup(parked: ParkedAircraft, byStand: boolean): stri
   <p id="parked-ground-service">${escapeHtml(serviceText(parked))}</p>
   <p class="note">${escapeHtml(note)}。${placeNote(parked, byStand)}，沒有此機的即時地面位置確認。收到對應 ADS-B 位置後會移除此示意。</p>
   <div class="actions">
-    <button type="button" id="focus-parked" class="primary">定位航機</button>
+    ${locateButton('focus-parked', '定位航機', { className: 'primary' })}
     <button type="button" id="parked-gate" class="button">${gateButton}</button>
   </div>
   ${journeyButton(flight, { airport: flight.airport ?? '', fetched_at: flight.updated_at })}`;
-}
-
-/** Keeps the two lines of an open card that change with time. */
-export function refreshParkedCard(parked: ParkedAircraft): void {
-  const state = document.getElementById('parked-state');
-  if (!state) return;
-  setText(state, stateText(parked));
-  setText(document.getElementById('parked-ground-service'), serviceText(parked));
 }
 
 /** The phase is given as it stands on the label. */

@@ -1,4 +1,4 @@
-import { type Camera, Group, type Object3D, type Vector3 } from 'three';
+import { type Camera, Group, type Object3D } from 'three';
 import type { AircraftModel } from '../../aircraft/aircraft-model';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
 import type { Footprint } from '../../aircraft/placement/footprints';
@@ -9,14 +9,13 @@ import {
   buildEstimateAircraft,
   createEstimateLabel,
   isStandFor,
-  type MoveCamera,
   removeEstimate,
   standAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
 import { setText } from '../../runtime/page/page-utilities';
-import { showDetail } from '../../runtime/page/panel-registry';
+import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { fillDetail } from '../../scene/selection/detail-card';
+import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { apronEstimateCard } from './apron-estimate-card';
 import { createEstimatePoses, type EstimatePose } from './apron-estimate-poses';
@@ -40,13 +39,7 @@ type ScheduleApronEstimatesOptions = {
     sync(entries: readonly ApronEstimate[]): void;
   };
   terrainHeight?(x: number, z: number): number;
-  moveCamera?: MoveCamera;
-  isFollowing?(key: string): boolean;
-  onFollow?(key: string): void;
-  onSelect?(key: string): void;
-  onClose?(): void;
-  /** The followed aircraft is gone. */
-  onUnavailable?(key: string): void;
+  choose: Choose;
   /** Unix seconds. */
   now?(): number;
 };
@@ -55,9 +48,7 @@ const MOST_AIRCRAFT = 6;
 const EVERY_S = { update: 1, plan: 30 };
 const FLOOR_M = 0.055;
 const LABEL_LIFT_M = 20;
-const CAMERA_M = { open: 250, focus: 220 };
-
-const detailCard = () => document.getElementById('detail');
+const VIEW = { viewM: 250, locateM: 220 };
 
 /** Model aircraft at the stands, for flights that are about to leave or have just come and that nobody observes. */
 export function createScheduleApronEstimates({
@@ -70,12 +61,7 @@ export function createScheduleApronEstimates({
   layout = null,
   boardingBridges,
   terrainHeight = () => 0,
-  moveCamera,
-  isFollowing = () => false,
-  onFollow,
-  onSelect,
-  onClose = () => detailCard()?.setAttribute('hidden', ''),
-  onUnavailable,
+  choose,
   now = () => Date.now() / 1000,
 }: ScheduleApronEstimatesOptions) {
   const root = new Group();
@@ -120,7 +106,7 @@ export function createScheduleApronEstimates({
     const { key, row, model, pose } = planned;
     const { object, label } = aircraft.get(key) ?? {
       object: buildAircraft(model, key),
-      label: createEstimateLabel('', () => select(key)),
+      label: createEstimateLabel('', () => choose('scheduled-apron', key)),
     };
     aircraft.set(key, { ...planned, object, label });
     if (!object.parent) root.add(object);
@@ -130,18 +116,9 @@ export function createScheduleApronEstimates({
     setText(label, `${row.code} · 機坪推估`);
   }
 
-  /** The key of the estimate whose card is on the page. */
-  const cardKey = () => (document.getElementById('follow-apron') ? detailCard()?.dataset['scheduledApron'] : undefined);
-
   function remove(estimate: ApronEstimate): void {
-    const { key } = estimate;
-    if (cardKey() === key) {
-      delete detailCard()!.dataset['scheduledApron'];
-      onClose();
-    }
-    if (isFollowing(key)) onUnavailable?.(key);
     removeEstimate(estimate);
-    aircraft.delete(key);
+    aircraft.delete(estimate.key);
   }
 
   function update(): void {
@@ -169,49 +146,52 @@ export function createScheduleApronEstimates({
     syncBridges();
   }
 
-  function syncFollow(): void {
-    const key = cardKey();
-    if (key === undefined) return;
-    const button = document.getElementById('follow-apron')!;
-    const following = isFollowing(key);
-    if (button.getAttribute('aria-pressed') !== String(following))
-      button.setAttribute('aria-pressed', String(following));
-    setText(button, following ? '停止跟隨' : '跟隨航機');
+  const isSeen = ({ object }: ApronEstimate) => object.visible && root.visible && group.visible;
+
+  function find(id: string): SceneThing | undefined {
+    let estimate = aircraft.get(id);
+    if (!estimate?.object.visible) return undefined;
+    const latest = () => (estimate = aircraft.get(id) ?? estimate!);
+    return {
+      kind: 'scheduled-apron',
+      id,
+      ...VIEW,
+      name: () => latest().row.code || '航機',
+      position: () => (aircraft.has(id) && isSeen(latest()) ? latest().object.position : null),
+      isGone: () => !aircraft.has(id),
+      aircraft: () => aircraft.get(id)?.object ?? null,
+      card() {
+        const { row, model, stand } = latest();
+        return aircraft.has(id)
+          ? { markup: apronEstimateCard(row, model, stand.ref), className: 'flight-detail' }
+          : null;
+      },
+    };
   }
 
-  function select(which: ApronEstimate | string): void {
-    const estimate = typeof which === 'string' ? aircraft.get(which) : which;
-    const card = detailCard();
-    if (!estimate?.object.visible || !card) return;
-    const { key, row, model, stand, object } = estimate;
-    const look = (distance: number) => moveCamera?.(object.position.toArray(), distance, true);
-    onSelect?.(key);
-    showDetail();
-    fillDetail(apronEstimateCard(row, model, stand.ref), {
-      'close-detail': onClose,
-      'focus-apron': () => look(CAMERA_M.focus),
-      'follow-apron'() {
-        onFollow?.(key);
-        syncFollow();
-      },
-    });
-    card.dataset['scheduledApron'] = key;
-    card.classList.add('flight-detail');
-    look(CAMERA_M.open);
-    syncFollow();
-  }
+  const candidateOf = (estimate: ApronEstimate): FollowCandidate => ({
+    kind: 'scheduled-apron',
+    id: estimate.key,
+    label: `${estimate.row.code || '航機'} · 機坪推估`,
+    available: isSeen(estimate),
+    state: 'parked',
+    ground: true,
+    speed: 0,
+    order: Math.hypot(estimate.object.position.x, estimate.object.position.z),
+  });
 
   return {
     aircraft,
     update,
-    select,
-    syncFollow,
+    things: [
+      {
+        kind: 'scheduled-apron',
+        find,
+        idOf: ({ userData }) => (userData['scheduledApron'] ? userData['boardingKey'] : undefined),
+      },
+    ] satisfies ThingSource[],
+    followCandidates: () => Array.from(aircraft.values(), candidateOf),
     updateLabels: (show: boolean) => labels.update(aircraft.values(), show),
-    followPosition(key: string): Vector3 | null {
-      const object = aircraft.get(key)?.object;
-      return object?.visible && root.visible && group.visible ? object.position : null;
-    },
-    followName: (key: string): string => aircraft.get(key)?.row.code || '航機',
     dispose(): void {
       for (const estimate of aircraft.values()) remove(estimate);
       syncBridges();

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { Group } from 'three';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { openFlightPage, testAircraft } from '../panels/flight-page.fixture';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { createTrafficFollowing } from './follow-candidates';
@@ -16,7 +16,7 @@ test('reported and parked aircraft are offered; one behind a marker is not avail
   const marked = testAircraft({ id: 'b', position: [1500, 5.2, 0] });
   marked.object.userData = { modelOccluded: true } as never;
   const traffic = openFlightPage({ aircraft: [near, marked], parked: [parked] });
-  const { followCandidates, presentationForTarget } = createTrafficFollowing({ traffic, panel: {} as never });
+  const { followCandidates, presentationForTarget } = createTrafficFollowing(traffic);
   expect(followCandidates()).toMatchObject([
     { kind: 'flight', id: '899001', label: 'CI100', state: 'taxi', available: true, order: 400, phase: '滑行' },
     { kind: 'flight', id: 'b', available: false, order: 1500 },
@@ -27,18 +27,4 @@ test('reported and parked aircraft are offered; one behind a marker is not avail
 
   traffic.data.features = [];
   expect(followCandidates().map(({ order }) => order)).toEqual([Infinity, Infinity, Infinity]);
-});
-
-test('a candidate is selected where it is, and its card opens only in the place of another', () => {
-  const traffic = openFlightPage({ aircraft: [testAircraft()] });
-  const panel = { select: vi.fn(), selectedAircraft: '899001' };
-  const { selectFollowCandidate } = createTrafficFollowing({ traffic, panel: panel as never });
-  const candidate = { kind: 'flight', id: '899001', label: '', available: true };
-  expect(selectFollowCandidate(candidate)).toBe(true);
-  document.getElementById('detail')!.hidden = false;
-  selectFollowCandidate(candidate);
-  expect(panel.select.mock.calls.map(([, options]) => options)).toEqual([
-    { focus: false, showDetails: false },
-    { focus: false, showDetails: true },
-  ]);
 });

@@ -2,11 +2,9 @@ import type { Vector3 } from 'three';
 import { runwaysOf } from '../../aircraft/motion/runway/runways';
 import { type PositionStatus, positionStatusOf } from '../../aircraft/motion/track/position-status';
 import { flightLabel } from '../../flights/flight-identity';
-import { setText } from '../../runtime/page/page-utilities';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { drawnSpeed } from '../fleet/traffic-aircraft';
-import type { FlightPanel } from '../panels/flight-panel';
 import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
 
@@ -18,21 +16,10 @@ export function followPosition({ flights, isShown }: TrafficView, id: string): V
 
 export type TrafficFollowing = {
   followCandidates(): FollowCandidate[];
-  followPosition(id: string): Vector3 | null;
   presentationForTarget(target: { kind: string; id: string }): Pick<PositionStatus, 'kind' | 'phase'> | null;
-  /** Selects it where it is, without moving the camera. */
-  selectFollowCandidate(candidate: FollowCandidate): boolean;
-  /** The button of the open card; with the id of the aircraft that the camera follows. */
-  syncFollow(flightId: string | null): void;
 };
 
-export function createTrafficFollowing({
-  traffic,
-  panel,
-}: {
-  traffic: TrafficView;
-  panel: FlightPanel;
-}): TrafficFollowing {
+export function createTrafficFollowing(traffic: TrafficView): TrafficFollowing {
   const { data, flights, parking, now } = traffic;
 
   function presentationForTarget({ kind, id }: { kind: string; id: string }): PositionStatus | null {
@@ -40,29 +27,6 @@ export function createTrafficFollowing({
     if (aircraft) return traffic.statusOf(aircraft);
     const parked = kind === 'parked' ? parking.parked.get(id) : undefined;
     return parked ? positionStatusOf({ renderState: { phase: parked.groundPlan?.phase } }, { model: true }) : null;
-  }
-
-  function selectFollowCandidate({ kind, id }: FollowCandidate): boolean {
-    const options = { focus: false, showDetails: document.getElementById('detail')?.hidden === false };
-    if (kind !== 'parked') {
-      panel.select(id, options);
-      return panel.selectedAircraft === id;
-    }
-    parking.select(id, options);
-    return parking.parked.has(id);
-  }
-
-  function syncFollow(flightId: string | null): void {
-    const button = document.getElementById('follow-flight') as HTMLButtonElement | null;
-    if (!button) return;
-    const { selectedAircraft } = panel;
-    const following = selectedAircraft !== null && selectedAircraft === flightId;
-    const followable = selectedAircraft !== null && followPosition(traffic, selectedAircraft) !== null;
-    const disabled = !following && !followable;
-    if (button.disabled !== disabled) button.disabled = disabled;
-    const pressed = String(following);
-    if (button.getAttribute('aria-pressed') !== pressed) button.setAttribute('aria-pressed', pressed);
-    setText(button, following ? '停止跟隨' : '跟隨航機');
   }
 
   return {
@@ -80,10 +44,7 @@ export function createTrafficFollowing({
         ...movementOf(parked, data, now()),
       })),
     ],
-    followPosition: (id) => followPosition(traffic, id),
     presentationForTarget,
-    selectFollowCandidate,
-    syncFollow,
   };
 }
 

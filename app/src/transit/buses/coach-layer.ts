@@ -5,7 +5,7 @@ import type { SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
-import { isCardShown } from '../kit/cards/live-card';
+import { isCardShown } from '../../scene/selection/detail-card';
 import { refreshArrivalSections } from './arrivals';
 import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';

@@ -1,5 +1,6 @@
 import type { Choose, SceneThing } from '../../scene/contracts/thing';
-import { isCardShown, onRowPressed } from '../kit/cards/live-card';
+import { isCardShown } from '../../scene/selection/detail-card';
+import { onRowPressed } from '../kit/cards/live-card';
 import { placeThing, stationThing, trainThing } from '../kit/metro-things';
 import { buildStationSoundRows } from '../kit/next-trains';
 import type { StationAudio } from '../kit/sound/station-audio';

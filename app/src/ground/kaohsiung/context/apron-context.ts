@@ -1,13 +1,14 @@
 import { Group, type Object3D } from 'three';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate, FollowState } from '../../../scene/contracts/follow-candidate';
+import { markedAs, type SceneThing, type ThingSource } from '../../../scene/contracts/thing';
 import { createFlightLabels } from '../../../traffic/fleet/flight-labels';
 import type { OperationsEntry, OperationsSnapshot } from '../../../traffic/panels/operations-bar';
 import { pageClock } from '../../routing/search';
 import { createKaohsiungGroundWorkflow, GROUND_CYCLE, type KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
 import { type GroundCycleStage, stageName } from '../cycle/stages';
 import { type ContextAircraftEntry, createContextAircraft, entryLabel, entryName } from './context-aircraft';
-import { bindContextCard, cycleCard } from './context-cards';
+import { contextCard, cycleCard } from './context-cards';
 import type { ApronScene, KaohsiungApronContextOptions } from './context-options';
 import { bindContextSection } from './context-section';
 import { createRunwayDemo, RUNWAY_DEMO, type RunwayDemo } from './runway-demo';
@@ -16,8 +17,7 @@ type InertContext = {
   aircraft: ReadonlyMap<string, ContextAircraftEntry>;
   update(dt: number): void;
   updateLabels(show: boolean): void;
-  select(key: string): void;
-  clearSelection(): void;
+  things: readonly ThingSource[];
   destroy(): void;
 };
 
@@ -29,8 +29,6 @@ type RunningContext = InertContext & {
   readonly demoObject: Object3D | null;
   operationsSnapshot(): OperationsSnapshot;
   followCandidates(): FollowCandidate[];
-  followPosition(id: string): Object3D | null;
-  followName(id: string): string;
 };
 
 export type KaohsiungApronContext = InertContext & Partial<RunningContext>;
@@ -51,30 +49,27 @@ export function createKaohsiungApronContext(options: KaohsiungApronContextOption
   if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
     return runApronContext({ ...options, layout, container, now, clock });
   }
-  return { aircraft: new Map(), update() {}, updateLabels() {}, select() {}, clearSelection() {}, destroy() {} };
+  return { aircraft: new Map(), update() {}, updateLabels() {}, things: [], destroy() {} };
 }
 
 function runApronContext(scene: ApronScene): RunningContext {
-  const { group, camera, isFollowing, onFollow, now } = scene;
+  const { group, camera, choose, now } = scene;
   const root = new Group();
   root.name = 'KHH apron context · not live flights';
   Object.assign(root.userData, { runtimeOverlay: true, modelEstimated: true });
   group.add(root);
 
-  const card = bindContextCard(scene);
-  const parked = createContextAircraft(scene, root, card);
-  const section = bindContextSection(scene.container, parked.openDetail);
-  const runway = createRunwayDemo(scene, { root, section, card, switchOn: () => setEnabled(true) });
+  const parked = createContextAircraft(scene, root);
+  const open = (key: string) => choose('context-aircraft', key);
+  const section = bindContextSection(scene.container, open);
+  const runway = createRunwayDemo(scene, { root, section, switchOn: () => setEnabled(true) });
   const ground = createKaohsiungGroundWorkflow({
     ...scene,
     cycle: scene.groundCycle,
     group: root,
     getOccupied: () => [...scene.getOccupied(), ...parked.shown().map(({ pose }) => pose)],
-    onSelect: openCycle,
-    onPhase(text) {
-      setText(section.part('ground-status'), text);
-      setText(document.getElementById('khh-ground-phase'), text);
-    },
+    onSelect: () => open(GROUND_CYCLE),
+    onPhase: (text) => setText(section.part('ground-status'), text),
   });
   const labels = createFlightLabels({ camera, group });
   let enabled = true;
@@ -90,11 +85,24 @@ function runApronContext(scene: ApronScene): RunningContext {
     section.list(parked.shown());
   }
 
-  function openCycle(): void {
-    if (!ground?.enabled || !ground.object.visible) return;
-    card.open(GROUND_CYCLE, cycleCard(ground));
-    if (!isFollowing(GROUND_CYCLE)) onFollow(GROUND_CYCLE);
-    scene.moveCamera(ground.object.position.toArray(), CYCLE_CAMERA_M, true);
+  function findCycle(): SceneThing | undefined {
+    if (!ground?.enabled || !ground.object.visible) return undefined;
+    return {
+      kind: 'context-aircraft',
+      id: GROUND_CYCLE,
+      viewM: CYCLE_CAMERA_M,
+      name: () => CYCLE_NAME,
+      position: () => (shownCycle()?.object.visible && group.visible ? ground.object.position : null),
+      isGone: () => !ground.enabled,
+      aircraft: () => ground.object,
+      card: () => (ground.enabled ? contextCard(cycleCard(ground)) : null),
+    };
+  }
+
+  /** The bar of operations, and a tap on their models, know all three kinds by their keys alone. */
+  function find(key: string): SceneThing | undefined {
+    if (key === GROUND_CYCLE) return findCycle();
+    return key === RUNWAY_DEMO ? runway.find() : parked.find(key);
   }
 
   function switchCycle(): void {
@@ -102,8 +110,6 @@ function runApronContext(scene: ApronScene): RunningContext {
     section.part('ground-locate').disabled = !isWanted;
     ground?.setEnabled(enabled && isWanted);
     if (enabled && isWanted) return;
-    if (isFollowing(GROUND_CYCLE)) onFollow(GROUND_CYCLE);
-    card.close(GROUND_CYCLE);
     setText(section.part('ground-status'), '地面作業模擬已關閉');
   }
 
@@ -112,7 +118,7 @@ function runApronContext(scene: ApronScene): RunningContext {
     enabled = root.visible = section.part('presence-enabled').checked = on;
     switchCycle();
     if (on) return void refresh();
-    runway.end();
+    runway.stop();
     parked.clear();
     section.list(null);
   }
@@ -144,8 +150,8 @@ function runApronContext(scene: ApronScene): RunningContext {
   section.onChange('presence-enabled', ({ checked }) => setEnabled(checked));
   section.onChange('ground-enabled', switchCycle);
   section.onChange('ground-speed', ({ value }) => ground?.setSpeed(value));
-  section.onPress('ground-locate', openCycle);
-  section.onPress('presence-locate', () => parked.openDetail(parked.shown()[0]?.key ?? ''));
+  section.onPress('ground-locate', () => open(GROUND_CYCLE));
+  section.onPress('presence-locate', () => open(parked.shown()[0]?.key ?? ''));
   refresh();
   runway.start('departure', { focus: false });
 
@@ -162,21 +168,10 @@ function runApronContext(scene: ApronScene): RunningContext {
     get demoObject() {
       return runway.demo?.object ?? null;
     },
-    followPosition(id) {
-      if (id === GROUND_CYCLE) return shownCycle()?.object ?? null;
-      return (id === RUNWAY_DEMO ? runway.demo : parked.entries.get(id))?.object ?? null;
-    },
-    followName(id) {
-      if (id === GROUND_CYCLE) return CYCLE_NAME;
-      if (id === RUNWAY_DEMO) return runway.name();
-      const entry = parked.entries.get(id);
-      return `${entry ? entryName(entry) : '航機'} · 推估模型`;
-    },
     update(dt) {
       if (!enabled || destroyed) return;
       runway.update(dt);
       ground?.update(dt);
-      card.syncFollow();
       parked.giveWay();
       if (Math.abs(now() - refreshedAt) >= REFRESH_S) refresh();
       parked.light();
@@ -186,16 +181,14 @@ function runApronContext(scene: ApronScene): RunningContext {
       if (runway.demo) labels.update([runway.demo], show && enabled);
       if (ground) labels.update([ground], show && shownCycle() !== null);
     },
-    select(key) {
-      if (key === GROUND_CYCLE) openCycle();
-      else if (key === RUNWAY_DEMO) runway.openDetail();
-      else parked.openDetail(key);
-    },
-    clearSelection: card.forget,
+    things: [
+      { kind: 'context-aircraft', find, idOf: markedAs('khhAircraftEstimate') },
+      { kind: 'runway-demo', find: runway.find },
+    ],
     destroy() {
       if (destroyed) return;
       destroyed = true;
-      runway.end();
+      runway.stop();
       ground?.destroy();
       parked.clear();
       root.removeFromParent();

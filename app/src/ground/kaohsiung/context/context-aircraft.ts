@@ -5,6 +5,7 @@ import { updateAircraftEngines } from '../../../aircraft/engines/fans';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance } from '../../../core/plan';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
+import type { SceneThing } from '../../../scene/contracts/thing';
 import {
   buildEstimateAircraft,
   contextTags,
@@ -12,7 +13,7 @@ import {
   removeEstimate,
   standAircraft,
 } from '../estimate-aircraft';
-import { type ContextCard, entryCard } from './context-cards';
+import { contextCard, entryCard } from './context-cards';
 import { type PlacedCandidate, pickContextDepartures, placeContextAircraft } from './context-choice';
 import type { ApronScene, ObservedFlight } from './context-options';
 
@@ -30,7 +31,7 @@ const isSameService = (one: ScheduleRow | undefined, other: ScheduleRow | null |
   (['service_id', 'code'] as const).some((name) => Boolean(one?.[name]) && one?.[name] === other?.[name]);
 
 /** The aircraft that stand on the apron for the next departures, or as illustrations. */
-export function createContextAircraft(scene: ApronScene, root: Object3D, card: ContextCard) {
+export function createContextAircraft(scene: ApronScene, root: Object3D) {
   const { data, layout, getSchedule, getObserved, getOccupied } = scene;
   const entries = new Map<string, ContextAircraftEntry>();
   const lights = { inferred: true, ground: true, speed: 0, enabled: true, night: false };
@@ -41,25 +42,33 @@ export function createContextAircraft(scene: ApronScene, root: Object3D, card: C
   }
 
   function remove(entry: ContextAircraftEntry): void {
-    if (scene.isFollowing(entry.key)) scene.onFollow(entry.key);
     removeEstimate(entry);
     entries.delete(entry.key);
-    card.close(entry.key);
   }
 
-  function openDetail(key: string): void {
-    const entry = entries.get(key);
-    if (!entry?.object.visible || !root.visible) return;
-    card.open(key, entryCard(entry, getSchedule()?.status === 'stale'));
-    const { position, userData } = entry.object;
-    scene.moveCamera(position.toArray(), Math.max(CAMERA.nearestM, CAMERA.ofLength * userData.profile.length));
+  function find(id: string): SceneThing | undefined {
+    let entry = entries.get(id);
+    if (!entry?.object.visible || !root.visible) return undefined;
+    const latest = () => (entry = entries.get(id) ?? entry!);
+    const { profile } = entry.object.userData;
+    return {
+      kind: 'context-aircraft',
+      id,
+      viewM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
+      name: () => `${entryName(latest())} · 推估模型`,
+      position: () =>
+        entries.has(id) && latest().object.visible && scene.group.visible ? latest().object.position : null,
+      isGone: () => !entries.has(id),
+      aircraft: () => entries.get(id)?.object ?? null,
+      card: () => (entries.has(id) ? contextCard(entryCard(latest(), getSchedule()?.status === 'stale')) : null),
+    };
   }
 
   function show(placed: PlacedCandidate): void {
     const { key, model, pose } = placed;
     const { object, label } = entries.get(key) ?? {
       object: buildEstimateAircraft(model, contextTags(key)),
-      label: createEstimateLabel(entryLabel(placed), () => openDetail(key)),
+      label: createEstimateLabel(entryLabel(placed), () => scene.choose('context-aircraft', key)),
     };
     entries.set(key, { ...placed, object, label });
     if (!object.parent) root.add(object);
@@ -70,7 +79,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D, card: C
 
   return {
     entries,
-    openDetail,
+    find,
     shown: () => [...entries.values()].filter(({ object }) => object.visible),
     /** `flown` is the flight on the runway, which does not stand on the apron as well. */
     refresh(reserved: readonly Footprint[], flown: ScheduleRow | null | undefined): void {

@@ -3,12 +3,10 @@ import { OUTSIDE_PAGES } from '../../../core/sources';
 import { escapeHtml, safeLink } from '../../../core/text';
 import { tailBadgeMarkup } from '../../../flights/airline-brands';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
-import { setText } from '../../../runtime/page/page-utilities';
-import { showDetail } from '../../../runtime/page/panel-registry';
-import { detailGrid, fillDetail } from '../../../scene/selection/detail-card';
+import type { ThingCard } from '../../../scene/contracts/thing';
+import { detailGrid, followButton } from '../../../scene/selection/detail-card';
 import { cardHeader } from '../../../traffic/panels/flight-card';
 import type { KaohsiungGroundWorkflow } from '../cycle/ground-workflow';
-import { stageName } from '../cycle/stages';
 import type { PlacedCandidate } from './context-choice';
 
 const FOLLOW_BUTTON = 'khh-presence-follow';
@@ -44,11 +42,11 @@ export const entryCard = ({ row, model, stand }: PlacedCandidate, isStale: boole
     ),
   ].join('');
 
-export const cycleCard = ({ stage, speed, cycle }: KaohsiungGroundWorkflow): string =>
+export const cycleCard = ({ phase, cycle }: KaohsiungGroundWorkflow): string =>
   [
     cardHeader('A320 · 地面流程', '地面作業模擬'),
     airline(null, NEUTRAL),
-    `<p id="khh-ground-phase">${stageName(stage)} · ${speed}× 模擬</p>`,
+    `<p id="khh-ground-phase">${escapeHtml(phase)}</p>`,
     detailGrid([
       ['模型配置機位', cycle.stand],
       ['實際航班／登機門', '未配對'],
@@ -78,57 +76,13 @@ export function demoCard({ row, model, kind }: { row: ScheduleRow | null; model:
   ].join('');
 }
 
-export type ContextCardCallbacks = {
-  isFollowing(key: string): boolean;
-  /** Starts to follow, or stops. */
-  onFollow(key: string): void;
-  onSelect(): void;
-  onClose(): void;
-};
-export type ContextCard = ReturnType<typeof bindContextCard>;
-
-/** The page's card, as long as it shows one of the context's aircraft. */
-export function bindContextCard({ isFollowing, onFollow, onSelect, onClose }: ContextCardCallbacks) {
-  let shownKey: string | null = null;
-  let button: HTMLButtonElement | null = null;
-
-  /** Another layer's card takes the button away. */
-  const shows = (key: string): boolean => shownKey === key && button?.isConnected === true;
-
-  function syncFollow(): void {
-    if (shownKey === null || !button || button.disabled) return;
-    const following = isFollowing(shownKey);
-    setText(button, following ? '停止跟隨' : '跟隨航機');
-    if (button.getAttribute('aria-pressed') !== String(following))
-      button.setAttribute('aria-pressed', String(following));
-  }
-
-  return {
-    shows,
-    syncFollow,
-    open(key: string, markup: string): void {
-      onSelect();
-      showDetail();
-      const foot = `<div class="actions"><button type="button" id="${FOLLOW_BUTTON}" class="primary">跟隨航機</button></div>
-        ${sourceLink(OUTSIDE_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`;
-      fillDetail(markup + foot, { 'close-detail': onClose, [FOLLOW_BUTTON]: () => onFollow(key) });
-      document.getElementById('detail')?.classList.add('flight-detail');
-      shownKey = key;
-      button = document.querySelector(`#${FOLLOW_BUTTON}`);
-    },
-    /** There is nothing to follow for the moment. */
-    disableFollow(key: string, text: string): void {
-      if (!shows(key) || !button) return;
-      button.disabled = true;
-      setText(button, text);
-    },
-    close(key: string): void {
-      const wasOpen = shows(key) && !document.getElementById('detail')?.hidden;
-      if (shownKey === key) shownKey = null;
-      if (wasOpen) onClose();
-    },
-    forget(): void {
-      shownKey = null;
-    },
-  };
-}
+/** `isComing`: the next of its kind follows in a moment. */
+export const contextCard = (markup: string, isComing = false): ThingCard => ({
+  className: 'flight-detail',
+  markup: `${markup}<div class="actions">${
+    isComing
+      ? `<button type="button" id="${FOLLOW_BUTTON}" class="primary" disabled>等待下一架</button>`
+      : followButton(FOLLOW_BUTTON, '跟隨航機')
+  }</div>
+  ${sourceLink(OUTSIDE_PAGES.kaohsiungFlights, '官方班表來源 ↗')}`,
+});

@@ -3,12 +3,11 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import type { Choose } from '../../../scene/contracts/thing';
 import type { Clock } from '../../routing/search';
-import type { MoveCamera } from '../estimate-aircraft';
 import type { KaohsiungStandLayout } from '../layout/stand-layout';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
 import type { KaohsiungDepartureRoutes } from '../routes/departure-routes';
-import type { ContextCardCallbacks } from './context-cards';
 
 export type ObservedFlight = ObservedCodes & {
   object: Object3D;
@@ -16,7 +15,7 @@ export type ObservedFlight = ObservedCodes & {
   renderState?: { ground: boolean } | undefined;
 };
 
-export type KaohsiungApronContextOptions = ContextCardCallbacks & {
+export type KaohsiungApronContextOptions = {
   data: AirportSceneData;
   layout: KaohsiungStandLayout | null;
   approaches: KaohsiungArrivalRoutes | null;
@@ -29,11 +28,9 @@ export type KaohsiungApronContextOptions = ContextCardCallbacks & {
   getSchedule(): SchedulePayload | undefined;
   getObserved(): readonly ObservedFlight[];
   getOccupied(): readonly Footprint[];
-  moveCamera: MoveCamera;
+  choose: Choose;
   isNight(): boolean;
   isLightingEnabled(): boolean;
-  onDemoFollow(): void;
-  onDemoStop(): void;
   /** Unix seconds. */
   now?(): number;
   /** For time budgets. */

@@ -15,6 +15,7 @@ import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
+import type { SceneThing } from '../../../scene/contracts/thing';
 import type { OperationsEntry } from '../../../traffic/panels/operations-bar';
 import {
   buildEstimateAircraft,
@@ -24,7 +25,7 @@ import {
   standAircraft,
 } from '../estimate-aircraft';
 import { createMovingShapes } from '../layout/turboprop-envelope';
-import { type ContextCard, DEMO_RUNWAY, demoCard } from './context-cards';
+import { contextCard, DEMO_RUNWAY, demoCard } from './context-cards';
 import type { ApronScene } from './context-options';
 import type { ContextSection } from './context-section';
 
@@ -49,9 +50,9 @@ const CAMERA_M = 350;
 /** One model aircraft takes off, the next one lands, and so on. It waits unseen while an observed one is near. */
 export function createRunwayDemo(
   scene: ApronScene,
-  { root, section, card, switchOn }: { root: Object3D; section: ContextSection; card: ContextCard; switchOn(): void },
+  { root, section, switchOn }: { root: Object3D; section: ContextSection; switchOn(): void },
 ) {
-  const { data, layout, getSchedule, getObserved, getOccupied, isFollowing, onDemoStop, now } = scene;
+  const { data, layout, getSchedule, getObserved, getOccupied, choose, now } = scene;
   const [runway] = runwaysOf(data);
   const status = section.part('demo-status');
   const stopButton = section.part('demo-stop');
@@ -66,41 +67,29 @@ export function createRunwayDemo(
   const nameOf = ({ row, model }: RunwayDemo) => row?.code || model;
 
   function start(kind: MovementKind, { focus = true } = {}): void {
-    const keepFollow = !focus && card.shows(RUNWAY_DEMO) && isFollowing(RUNWAY_DEMO);
-    stop({ keepFollow });
+    stop();
     if (!runway) return;
     const row = pickLiveDemoService(getSchedule(), kind, now(), getObserved());
     const model = row ? resolveAircraftType(row.model, row) : NEUTRAL_MODEL;
     const object = buildEstimateAircraft(model, contextTags(RUNWAY_DEMO));
     root.add(object);
-    const label = createEstimateLabel(
-      `${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`,
-      openDetail,
-    );
+    const label = createEstimateLabel(`${row?.code || model} · ${kind === 'arrival' ? '降落' : '起飛'}模擬`, open);
     demo = { object, label, kind, model, row, elapsed: 0 };
     nextKind = kind === 'arrival' ? 'departure' : 'arrival';
     stopButton.hidden = false;
     switchOn();
     step(0);
-    if (focus || keepFollow) openDetail();
+    if (focus) open();
   }
 
-  function stop({ keepFollow = false } = {}): void {
+  function stop(): void {
     if (!demo) return;
-    if (!keepFollow) onDemoStop();
     removeEstimate(demo);
     demo = null;
     stopButton.hidden = true;
-    card.disableFollow(RUNWAY_DEMO, keepFollow ? '等待下一架' : '模擬已結束');
-    if (!keepFollow) card.close(RUNWAY_DEMO);
   }
 
-  /** Also between two demonstrations, when only the follow and the card are left. */
-  function end(): void {
-    stop();
-    onDemoStop();
-    card.close(RUNWAY_DEMO);
-  }
+  const isNextComing = () => !demo && automatic.checked && root.visible;
 
   function isBlocked(model: string, { position, yaw, ground }: RunwayDemoPose): boolean {
     place.set(...position);
@@ -128,46 +117,57 @@ export function createRunwayDemo(
     setText(status, `${row?.code || `中性 ${model}`} · ${phase.replace('示意', '模擬')}（非即時位置）`);
     demo.elapsed += clampStep(dt);
     if (!finished) return;
-    stop({ keepFollow: automatic.checked && isFollowing(RUNWAY_DEMO) });
+    stop();
     pause = PAUSE_S;
   }
 
-  function openDetail(): void {
-    if (!demo) return;
-    card.open(RUNWAY_DEMO, demoCard(demo));
-    scene.onDemoFollow();
-    scene.moveCamera(demo.object.position.toArray(), CAMERA_M, true);
+  const open = () => choose('runway-demo', RUNWAY_DEMO);
+
+  /** One after the other: whoever watches one sees the next one as well. */
+  function find(): SceneThing | undefined {
+    if (!demo) return undefined;
+    let last = demo;
+    const latest = () => (last = demo ?? last);
+    return {
+      kind: 'runway-demo',
+      id: RUNWAY_DEMO,
+      viewM: CAMERA_M,
+      name: () => `${nameOf(latest())} · 起降模擬`,
+      position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
+      isGone: () => !demo && !isNextComing(),
+      aircraft: () => demo?.object ?? null,
+      card: () => (demo || isNextComing() ? contextCard(demoCard(latest()), !demo) : null),
+    };
   }
 
   const startNext = () => demo ?? start(nextKind, { focus: false });
 
   section.onChange('auto-flights', ({ checked }) => {
-    if (!checked) end();
+    if (!checked) stop();
     else if (root.visible) startNext();
   });
   section.onPress('demo-locate', () => {
     startNext();
-    openDetail();
+    open();
   });
   section.onPress('demo-arrival', () => start('arrival'));
   section.onPress('demo-departure', () => start('departure'));
   section.onPress('demo-stop', () => {
     automatic.checked = false;
-    end();
+    stop();
     setText(status, '自動起降模擬已暫停');
   });
 
   return {
     start,
-    end,
-    openDetail,
+    stop,
+    find,
     get demo() {
       return demo;
     },
     get isPaused() {
       return !automatic.checked && !demo;
     },
-    name: () => `${demo ? nameOf(demo) : '航機'} · 起降模擬`,
     update(dt: number): void {
       pause = Math.max(0, pause - clampStep(dt));
       if (automatic.checked && pause === 0) startNext();

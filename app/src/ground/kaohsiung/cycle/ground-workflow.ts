@@ -105,6 +105,10 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     get state() {
       return now.sample;
     },
+    /** As it is told. */
+    get phase() {
+      return said;
+    },
     get blocked() {
       return now.blocked;
     },

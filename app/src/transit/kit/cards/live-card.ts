@@ -1,8 +1,6 @@
 import { escapeHtml, safeLink } from '../../../core/text';
 import './transit.css';
 
-export const isCardShown = (): boolean => document.getElementById('detail')?.hidden === false;
-
 /** A link that opens a new tab. An address that is not http or https leaves only the text. */
 export function outsideLink(url: unknown, text: string, className = ''): string {
   const href = safeLink(url);
