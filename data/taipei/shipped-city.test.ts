@@ -22,7 +22,6 @@ import {
 import { createBoardingBridges } from '../../app/src/scene/blocks/airfield/boarding-bridges';
 import type { RoadLampNetwork } from '../../app/src/scene/blocks/lights/road-lamps';
 import type { DrivingSurface } from '../../app/src/scene/blocks/roads/surfaces';
-import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import { checkGates } from '../airports/gate-check';
 import { roundPoint } from '../lib/plan';
 import { REPOSITORY } from '../lib/sources';
@@ -206,17 +205,14 @@ test('no light is on by day, all are at night, and the graded lighting has the l
 
   const pathLamps = model.root.getObjectByName('Dadaocheng warm path lamps')!;
   model.night(true);
-  expect(pathLamps.visible).toBe(false);
+  expect(pathLamps.visible).toBe(true);
   expect(shining(model).filter((part) => part instanceof Light)).toHaveLength(5 + 4); // the airport's, and the station's
   expect(new Set(glowing())).toEqual(new Set([0.45, 1.6]));
-  model.setCityLightingState!(lightingSwitchInput(true));
-  expect(pathLamps.visible).toBe(true);
 
   const bridgeLights = partsOf(model.root.getObjectByName('臺北跨河橋梁')!, (part) => part instanceof Points);
   expect(bridgeLights.map(({ visible }) => visible)).toEqual([true, true]);
-  model.setCityLightingState!(lightingSwitchInput(false));
-  expect(bridgeLights.map(({ visible }) => visible)).toEqual([false, false]);
   model.night(false);
+  expect(bridgeLights.map(({ visible }) => visible)).toEqual([false, false]);
 });
 
 test('once the bridges move, no static cabin or last segment is drawn', () => {

@@ -4,8 +4,8 @@ import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/class
 import { buildContextBuildingsAsync } from '../../app/src/scene/blocks/buildings/context-buildings';
 import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/distant-blocks';
 import { applyBuildingReview } from '../../app/src/scene/blocks/buildings/review';
-import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
 import type { RenderProfile } from '../../app/src/scene/contracts/render-profile';
+import { createSceneLights } from '../../app/src/scene/contracts/scene-lights';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // The mapped houses around Taoyuan's airport from the real data (run `npm run data` first).
@@ -67,10 +67,10 @@ export default async function cityStage({
   const { buildingCount, facadePilotStyles, facadePilotWindows } = city.userData;
   console.log(`${buildingCount} buildings: ${Math.round(performance.now() - begun)} ms, longest step ${longest} ms`);
   console.log(JSON.stringify({ facadePilotStyles, facadePilotWindows }));
-  if (night) {
-    const hour = Number(query.get('hour') ?? 20);
-    city.lighting(computeCityLighting({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 }));
-  }
+  const { lights } = createSceneLights();
+  const hour = Number(query.get('hour') ?? 20);
+  if (night) lights.show({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 });
+  lights.add(city.lighting);
   if (query.get('far')) showFarShapes(root);
 
   const own = query.get('at')?.split(',').map(Number);

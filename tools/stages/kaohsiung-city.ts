@@ -4,7 +4,6 @@ import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records
 import { buildKaohsiungSkyline } from '../../app/src/airports/kaohsiung/city/skyline';
 import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
 import { computeCityLighting } from '../../app/src/scene/blocks/lights/city-lighting';
-import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
 
 const buildKaohsiungLandmarks = atOnce(buildKaohsiungLandmarkSteps);
@@ -46,7 +45,7 @@ export default function cityStage({ night }: { night: boolean }): StageScene {
       ],
     }),
   );
-  const state = computeCityLighting(lightingSwitchInput(night));
+  const state = computeCityLighting({ altitude: night ? -18 : 48, preview: true });
   buildKaohsiungLandmarks(model).lighting(state);
   buildKaohsiungSkyline(object, [], () => 0, towers).lighting(state);
   const ground = new Mesh(

@@ -1,6 +1,5 @@
 import { buildSongshan } from '../../app/src/airports/songshan/build-songshan';
 import { taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
-import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // Songshan amid Taipei, from the real data (run `npm run data` first).
@@ -52,7 +51,6 @@ export default async function songshanStage({
   const model = buildSongshan(await load('/build/packages/RCSS/airport.json'), { landmarkSites: sites });
   model.scenario('planned');
   model.night(night);
-  model.setCityLightingState?.(lightingSwitchInput(night));
 
   const own = query.get('at')?.split(',').map(Number);
   const views = own

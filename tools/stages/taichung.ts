@@ -1,5 +1,4 @@
 import { buildTaichung } from '../../app/src/airports/taichung/build-taichung';
-import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // Taichung on its plateau, from the real data (run `npm run data` first).
@@ -41,7 +40,6 @@ export default async function taichungStage({
   const surroundings = await load('/build/static/airports/RCMQ/surroundings.json.gz');
   const model = buildTaichung(await load('/build/packages/RCMQ/airport.json'), { surroundings });
   model.night(night);
-  model.setCityLightingState?.(lightingSwitchInput(night));
 
   const own = query.get('at')?.split(',').map(Number);
   const views = own

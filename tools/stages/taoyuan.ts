@@ -6,7 +6,6 @@ import type { ScenarioName } from '../../app/src/core/capabilities';
 import { buildPerimeterWall } from '../../app/src/scene/blocks/airfield/perimeter-wall';
 import { addMotorwayLighting } from '../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
-import { lightingSwitchInput } from '../../app/src/scene/contracts/scene-model';
 import type { StageScene, StageView } from '../model-picture/page';
 
 // The whole model from the real data (run `npm run data` first).
@@ -72,7 +71,6 @@ export default async function taoyuanStage({
   }
   model.scenario((query.get('scenario') as ScenarioName | null) ?? 'planned');
   model.night(night);
-  model.setCityLightingState?.(lightingSwitchInput(night));
 
   const tower = data.features.find((feature) => feature.kind === 'tower');
   if (tower) {

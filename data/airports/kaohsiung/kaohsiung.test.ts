@@ -271,8 +271,6 @@ describe('the terminals', () => {
 });
 
 describe('the lights', () => {
-  const NIGHT = { altitude: -18, preview: true };
-
   test('follow the night and the switch, and give the glass its own colour back', () => {
     const own = buildKaohsiung(data);
     const surroundings = attachKaohsiungSurroundings(own, data);
@@ -281,16 +279,16 @@ describe('the lights', () => {
     const glowing = () => [
       lighting.navigation.visible,
       glass.emissive.getHex() > 0,
-      surroundings.lightingState.street > 0,
+      surroundings.root.children[0].visible,
     ];
     expect(glowing()).toEqual([false, false, false]);
-    own.setCityLightingState!(NIGHT);
+    own.night(true);
     expect(glowing()).toEqual([true, true, true]);
     const lit = Object.entries(own.materials).filter(
       ([, material]) => (material as MeshStandardMaterial).emissive.getHex() > 0,
     );
     expect(lit.map(([key]) => key).sort()).toEqual(['concourseGlass', 'domesticGlass', 'terminalGlass']);
-    own.setCityLightingState!({ ...NIGHT, enabled: false });
+    own.lights.show({ altitude: -18, enabled: false });
     expect(glowing()).toEqual([false, false, false]);
 
     expect(attachKaohsiungSurroundings(own, data)).toBe(surroundings);

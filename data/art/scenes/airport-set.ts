@@ -20,10 +20,9 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { buildContextBuildingsAsync } from '../../../app/src/scene/blocks/buildings/context-buildings';
 import { type BuildingReview, setBuildingReview } from '../../../app/src/scene/blocks/buildings/review';
-import { computeCityLighting } from '../../../app/src/scene/blocks/lights/city-lighting';
 import { addMotorwayLighting } from '../../../app/src/scene/blocks/lights/motorway-lighting';
 import type { AirportSceneData, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
-import { chainLighting, lightingSwitchInput, type SceneModel } from '../../../app/src/scene/contracts/scene-model';
+import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
 import { applyFacilityFacades } from '../../../app/src/scene/render/facility-facades';
 import { paintFin } from './fin-paint';
 
@@ -48,10 +47,7 @@ export async function buildAirportSet(icao: AirportCode): Promise<AirportSet & {
   return {
     root: model.root,
     data,
-    night(on) {
-      model.night(on);
-      model.setCityLightingState?.(lightingSwitchInput(on));
-    },
+    night: model.night,
   };
 }
 
@@ -87,11 +83,7 @@ async function addHouses(model: SceneModel, { context, features, parking, meta }
     },
     { yieldControl: () => new Promise((done) => setTimeout(done)) },
   );
-  chainLighting(
-    model,
-    (input) => houses.lighting(computeCityLighting(input)),
-    (on) => houses.night?.(on),
-  );
+  model.lights.add(houses.lighting);
 }
 
 async function addTaoyuanSurroundings(model: SceneModel, data: AirportSceneData): Promise<void> {

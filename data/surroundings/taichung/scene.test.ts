@@ -14,7 +14,7 @@ import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundi
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
 import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
-import { lightingSwitchInput, visualDescription } from '../../../app/src/scene/contracts/scene-model';
+import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { holdStill } from '../../../app/src/scene/render/resting-matrices';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { inScene } from '../../airports/taichung/terminal-appearance';
@@ -138,7 +138,7 @@ test('lights and glazing follow the lighting switch', () => {
   const heads = model.root.getObjectByName('Estimated roadside lamp heads')!;
   const glass = (model.root.getObjectByName('Estimated domestic glazing') as Mesh).material as MeshStandardMaterial;
   for (const enabled of [true, false]) {
-    model.setCityLightingState!({ ...lightingSwitchInput(true), enabled });
+    model.lights.show({ altitude: -18, enabled });
     for (const light of [navigation, approach.steady, approach.flashers, approach.papi, heads])
       expect(light.visible).toBe(enabled);
     expect(glass.emissiveIntensity).toBeCloseTo(enabled ? 0.4 : 0);

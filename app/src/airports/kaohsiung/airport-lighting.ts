@@ -6,10 +6,9 @@ import {
   buildApronMasts,
   findApronMastSpot,
 } from '../../scene/blocks/lights/apron-floodlight-pools';
-import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import { createSoftLights, type SoftLights } from '../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
-import { chainLighting, type SceneModel } from '../../scene/contracts/scene-model';
+import type { SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
 import { loungeOutlines } from './terminals/lounge-plan';
@@ -72,8 +71,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     model.groundLook?.light(on ? 1 : 0);
     for (const turn of switches) turn(on);
   }
-  chainLighting(model, (input) => night(computeCityLighting(input).street > LIT_FROM_STREET_LEVEL), night);
-  night(false);
+  model.lights.add(({ street }) => night(street > LIT_FROM_STREET_LEVEL));
 
   const lighting: KaohsiungAirportLighting = {
     root,

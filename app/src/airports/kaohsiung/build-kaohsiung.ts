@@ -5,6 +5,7 @@ import { buildRunwayMarkings } from '../../scene/blocks/airfield/runway-markings
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildEnclosedBridges, buildOpenBridges } from './airfield/bridges';
 import { buildKaohsiungRunwayLights } from './airfield/runway-lights';
@@ -55,7 +56,9 @@ export function* buildKaohsiungSteps(
   if (isIntegrated) buildCoveredLink(groups.buildings, materials);
   yield;
   const runways = data.features.filter(({ kind }) => kind === 'runway');
-  const { night, update } = buildKaohsiungRunwayLights(groups.airfield, runways);
+  const runwayLights = buildKaohsiungRunwayLights(groups.airfield, runways);
+  const lighting = createSceneLights();
+  lighting.lights.add(({ night }) => runwayLights.night(night));
 
   return {
     root,
@@ -67,8 +70,8 @@ export function* buildKaohsiungSteps(
     scenario(name) {
       if (name !== 'current') throw new Error('小港目前只提供現況場景');
     },
-    night,
-    update,
+    ...lighting,
+    update: runwayLights.update,
     groundLook,
   };
 }

@@ -1,6 +1,6 @@
 import { Group } from 'three';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
-import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
+import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
 import { buildPavements } from './airfield/pavements';
@@ -117,8 +117,7 @@ export function* buildSongshanSteps(
   yield;
   const switchFacades = collectFacadeLights(root);
 
-  const switched = [medianLamps, skyline, city, drives, airportLamps, ...animated, runwayLights];
-  const graded = [landmarks, city, skyline, medianLamps, parks];
+  const switched = [drives, airportLamps, ...animated, runwayLights];
   const moving = [...animated, runwayLights].flatMap(({ update }) => update ?? []);
   const model: SongshanModel = {
     root,
@@ -133,26 +132,21 @@ export function* buildSongshanSteps(
     terrainHeight: height,
     groundLook: look,
     scenario: (name) => skyline.scenario(name),
-    night(on) {
-      const level = on ? 1 : 0;
-      landmarks.lighting(level);
-      riverBridges.night(level);
-      look.light(level);
-      for (const part of switched) part.night(on);
-      switchPalette(mats, on);
-      switchFacades(on);
-    },
-    setCityLightingState(input) {
-      const state = computeCityLighting(input);
-      for (const part of graded) part.lighting(state);
-      road.emissiveIntensity = ROAD_GLOW * state.street;
-      riverBridges.night(state.street);
-      look.light(state.street);
-    },
+    ...createSceneLights(),
     update(dt = 0) {
       for (let i = 0; i < moving.length; i++) moving[i](dt);
     },
   };
-  model.night(false);
+  for (const { lighting } of [landmarks, city, skyline, medianLamps, parks]) model.lights.add(lighting);
+  model.lights.add(({ street }) => {
+    road.emissiveIntensity = ROAD_GLOW * street;
+    riverBridges.night(street);
+    look.light(street);
+  });
+  model.lights.add(({ night }) => {
+    for (const part of switched) part.night(night);
+    switchPalette(mats, night);
+    switchFacades(night);
+  });
   return model;
 }

@@ -4,6 +4,7 @@ import { buildPerimeterWall } from '../../scene/blocks/airfield/perimeter-wall';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createGroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { type AirfieldVisual, buildTaichungAirfieldVisual } from './airfield/airfield-visual';
 import { placeTaichungTower, type TaichungTower } from './airfield/control-tower';
@@ -73,10 +74,6 @@ export function* buildTaichungSteps(
     scenario(name) {
       if (name !== 'current') throw new Error('臺中僅有現況底圖');
     },
-    night(on) {
-      around?.surroundings.night(on);
-      around?.airfieldVisual.night(on);
-    },
     update: (dt) => around?.airfieldVisual.update(dt),
   };
 }
@@ -104,6 +101,7 @@ function createSite(): TaichungSite {
     selectables: [],
     materials: createTaichungMaterials(groundLook),
     groundLook,
+    ...createSceneLights(),
   };
 }
 
@@ -142,9 +140,5 @@ function* buildAroundSteps(site: TaichungSite, data: AirportSceneData, file: Tai
   const controlTower = placeTaichungTower(site, data, surroundings);
   yield;
   const perimeterWall = buildPerimeterWall(site, taichungPerimeterPlan, terrainHeight);
-  const setCityLightingState: NonNullable<SceneModel['setCityLightingState']> = (input) => {
-    surroundings.setCityLightingState(input);
-    airfieldVisual.setCityLightingState(input);
-  };
-  return { surroundings, airfieldVisual, controlTower, perimeterWall, terrainHeight, setCityLightingState };
+  return { surroundings, airfieldVisual, controlTower, perimeterWall, terrainHeight };
 }

@@ -12,7 +12,10 @@ import type { SceneModel } from '../../scene/contracts/scene-model';
 import type { PlacedTerminalStudy } from './terminals/terminal-pair';
 
 /** The model under construction, as the steps of the build see it. */
-export type TaichungSite = Pick<SceneModel, 'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights'> & {
+export type TaichungSite = Pick<
+  SceneModel,
+  'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights' | 'lights' | 'night'
+> & {
   materials: TaichungMaterials;
   groundLook: GroundLook;
   /** Absent where the data does not describe the terminals. */

@@ -7,8 +7,8 @@ import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps
 import { createGroundLook, type GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../scene/blocks/geometry/ground-pictures';
 import { buildRibbonGeometry, surfaceLayerHeights } from '../../scene/blocks/geometry/surface-geometry';
-import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
+import { createSceneLights } from '../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { buildT1BusStation } from '../../transit/buses/t1-bus-station';
 import { addRunwayEdgeLights, buildTaoyuanRunwayEndPaving } from './airfield/details';
@@ -27,7 +27,6 @@ import { COUNTRYSIDE } from './surroundings/terrain';
 import { buildParkingPodium } from './terminals/podiums';
 
 const RUNWAY_PAINT_Y = 0.32;
-const STRAY_LIGHT = { color: 0xffe2bd, intensity: 0.05 }; // by eye
 const NOT_BUILDINGS = new Set(['runway', 'gate', 'stand']);
 
 /** The whole airport: ground, runways, buildings and gates, in the planned scenario by day. */
@@ -43,7 +42,11 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   const mats = createTaoyuanMaterials();
   const plannedApron = paletteMaterial(0xb5b9be);
   const groundLook = yield* dressGroundSteps(data, mats, plannedApron);
-  const buildingSteel = mats.steel.clone();
+  const buildingSteel = tagForNight(mats.steel.clone(), {
+    surfaceLight: true,
+    nightGlow: 0.035,
+    nightColor: 0x58707e,
+  });
   const jetBridgeWindows = tagForNight(mats.glass.clone(), { glazingNightGlow: 0.45 });
   jetBridgeWindows.name = 'Jet bridge illuminated windows';
   const { finishBatches, ...operations } = createBuildOperations(mats.yellow);
@@ -106,23 +109,14 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
     materials: mats,
     groundLook,
     scenario: createScenarioSwitch(site.planned, () => site.features.get('T3')),
-    night(on) {
-      context.night(on);
-      buildingSteel.emissive.setHex(0x58707e);
-      buildingSteel.emissiveIntensity = on ? 0.035 : 0;
-      mats.white.emissive.setHex(STRAY_LIGHT.color); // walls before the floodlit aprons, and paint
-      mats.white.emissiveIntensity = on ? STRAY_LIGHT.intensity : 0;
-      airfieldLights.night(on);
-      mats.light.emissiveIntensity = on ? 0.8 : 0.05;
-      switchNightGlow(nightMaterials, on);
-      groundLook.light(on ? 1 : 0);
-    },
-    setCityLightingState(input) {
-      const state = computeCityLighting(input);
-      context.lighting(state);
-      groundLook.light(state.street);
-    },
+    ...createSceneLights(),
   };
+  model.lights.add(context.lighting);
+  model.lights.add(({ street }) => groundLook.light(street));
+  model.lights.add(({ night }) => {
+    airfieldLights.night(night);
+    switchNightGlow(nightMaterials, night);
+  });
   model.t1BusStation = data.surfaceLayout?.t1_bus_opening ? buildT1BusStation(model, data) : null;
   return model;
 }

@@ -70,8 +70,9 @@ function lightRooms(shader: WebGLProgramParametersWithUniforms): void {
 
 export function switchNightGlow(materials: Iterable<MeshStandardMaterial>, on: boolean): void {
   for (const material of materials) {
-    const { nightColor = WARM_WHITE, nightGlow = 0, glazingNightGlow = GLAZING.nightGlow } = material.userData;
-    material.emissive.setHex(on ? nightColor : 0x000000);
-    material.emissiveIntensity = on ? (material.userData.glazing ? glazingNightGlow : nightGlow) : 0;
+    const tags: NightTags & { glazing?: boolean } = material.userData;
+    const { nightColor = WARM_WHITE, nightGlow = 0, dayGlow = 0, glazingNightGlow = GLAZING.nightGlow } = tags;
+    material.emissive.setHex(on || dayGlow > 0 ? nightColor : 0x000000);
+    material.emissiveIntensity = on ? (tags.glazing ? glazingNightGlow : nightGlow) : dayGlow;
   }
 }

@@ -18,6 +18,8 @@ const taoyuanPalette = {
   light: 0xffecd0,
 } as const;
 
+const STRAY_LIGHT = { nightGlow: 0.05, nightColor: 0xffe2bd }; // by eye
+
 export type TaoyuanMaterials = Record<keyof typeof taoyuanPalette, MeshStandardMaterial>;
 
 /**
@@ -30,6 +32,8 @@ export type NightTags = {
   nightGlow?: number;
   /** Its emissive colour at night; warm white by default. */
   nightColor?: number;
+  /** How strongly an opaque surface glows by day. */
+  dayGlow?: number;
   /** A lit surface inside a building (floor, ceiling, lamp): stays opaque. */
   interiorLight?: boolean;
   /** A lit opaque surface (roof, lit panel). */
@@ -60,10 +64,10 @@ export function createTaoyuanMaterials(): TaoyuanMaterials {
   const materials = Object.fromEntries(
     Object.entries(taoyuanPalette).map(([key, color]) => [key, paletteMaterial(color)]),
   ) as TaoyuanMaterials;
-  const { roof, glass, light } = materials;
+  const { roof, white, glass, light } = materials;
   tagForNight(roof, { surfaceLight: true, nightGlow: 0.025, nightColor: 0xc5d3e3 });
+  tagForNight(white, { surfaceLight: true, ...STRAY_LIGHT }); // walls before the floodlit aprons, and paint
   tagForNight(glass, { nightGlow: 0.4 }).setValues({ metalness: 0.23, roughness: 0.3 });
-  light.emissive.setHex(0xffe4b5);
-  light.emissiveIntensity = 0.25;
+  tagForNight(light, { surfaceLight: true, nightGlow: 0.8, nightColor: 0xffe4b5, dayGlow: 0.05 });
   return materials;
 }

@@ -5,11 +5,9 @@ import { escapeHtml } from '../../core/text';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
 import { applyBuildingReview } from '../blocks/buildings/review';
-import { computeCityLighting } from '../blocks/lights/city-lighting';
 import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
 import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';
-import { chainLighting } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
 import { roadCenters } from './attachments';
@@ -59,11 +57,7 @@ async function addContextBuildings(
   }
   context.contextBuildings = group;
   model.coreContextFacade = group.facadePilot;
-  chainLighting(
-    model,
-    (input) => group.lighting(computeCityLighting(input)),
-    (on) => group.night?.(on),
-  );
+  model.lights.add(group.lighting);
   refresh(context);
 }
 
@@ -117,6 +111,4 @@ function refresh({ layers }: SceneContext): void {
   layers.sourcesDialog?.refresh();
   layers.culling?.refresh();
   layers.distantBlocks?.refresh();
-  const { environment } = layers;
-  environment?.setLightingEnabled(environment.isLightingEnabled()); // lights what is new for this hour
 }

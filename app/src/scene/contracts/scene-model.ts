@@ -1,12 +1,12 @@
 import type { Group, Material, Object3D } from 'three';
 import type { ScenarioName } from '../../core/capabilities';
 import type { GroundLook } from '../blocks/geometry/ground-look';
-import type { CityLightingInput } from '../blocks/lights/city-lighting';
 import type { LampPost } from '../blocks/lights/lamp-posts';
 import type { RoadLampNetwork } from '../blocks/lights/road-lamps';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 import type { StaticBatches } from '../render/static-boxes';
 import type { SceneFeature } from './scene-data';
+import type { SceneLights } from './scene-lights';
 
 export type SceneGroupName = 'terrain' | 'airfield' | 'roads' | 'buildings' | 'gates';
 
@@ -32,12 +32,7 @@ export type SceneSurroundings = {
   [member: string]: unknown;
 };
 
-/**
- * What every airport builder returns, and all that the scene runtime knows of an airport.
- *
- * Lighting is a chain: an attachment that lights something keeps the current `night` and `setCityLightingState`
- * and replaces them by functions that call the kept ones first (see `chainLighting`).
- */
+/** What every airport builder returns, and all that the scene runtime knows of an airport. */
 export type SceneModel = {
   root: Group;
   groups: Record<SceneGroupName, Group> & { aircraft?: Group; bus?: Group };
@@ -46,8 +41,10 @@ export type SceneModel = {
   materials: Record<string, Material>;
   planned?: Object3D[];
   scenario(name: ScenarioName): void;
+  /** Whoever adds something that is lit adds it here, too. */
+  lights: SceneLights;
+  /** Deep night or high day, for whoever has no sun and no weather. */
   night(on: boolean): void;
-  setCityLightingState?(input: CityLightingInput): void;
   update?(dt: number): void;
   terrainHeight?: GroundHeight;
   dispose?(): void;
@@ -71,28 +68,6 @@ export type SceneModel = {
   /** The lamp networks attached so far; later ones leave room for them. */
   contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
 };
-
-/** Adds `light` to the end of a model's chain of lighting handlers; `switched` follows the plain night switch. */
-export function chainLighting(
-  model: SceneModel,
-  light: (input: CityLightingInput) => void,
-  switched: (on: boolean) => void = (on) => light(lightingSwitchInput(on)),
-): void {
-  const { night, setCityLightingState } = model;
-  model.night = (on) => {
-    night.call(model, on);
-    switched(on);
-  };
-  model.setCityLightingState = (input) => {
-    setCityLightingState?.call(model, input);
-    light(input);
-  };
-}
-
-/** The plain night switch as a lighting preview: deep night when on, high day when off. */
-export function lightingSwitchInput(on: boolean): CityLightingInput {
-  return { altitude: on ? -18 : 48, preview: true, enabled: on } as CityLightingInput;
-}
 
 /** The first that exists: the city's terrain, the surroundings' terrain, the airport's own; else sea level. */
 export function terrainHeightAt(model: SceneModel, x: number, z: number): number {

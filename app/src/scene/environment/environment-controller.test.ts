@@ -12,6 +12,7 @@ import {
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportSceneData } from '../contracts/scene-data';
+import { createSceneLights } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
 import { renderEnvironmentPanel } from '../page/tool-panels-markup';
 import { createEnvironmentController } from './environment-controller';
@@ -51,7 +52,9 @@ async function open(icao = 'RCTP', ready = ['weather']) {
   const scene = new Scene();
   const [buildings, gates] = [new Group(), new Group()];
   const taxi = new MeshStandardMaterial();
-  const night = vi.fn();
+  const shown: boolean[] = [];
+  const { lights } = createSceneLights();
+  lights.add(({ night }) => shown.push(night));
   const nightLights = new Group();
   const controller = createEnvironmentController({
     scene,
@@ -60,7 +63,7 @@ async function open(icao = 'RCTP', ready = ['weather']) {
     ambient: new HemisphereLight(),
     sun: new DirectionalLight(),
     nightLights,
-    airport: { groups: { buildings, gates }, materials: { taxi }, night } as unknown as SceneModel,
+    airport: { groups: { buildings, gates }, materials: { taxi }, lights } as unknown as SceneModel,
     data: {
       meta: { icao, origin: { lat: 25.077, lon: 121.232 }, bearing: 90 },
       capabilities: { ready },
@@ -70,7 +73,7 @@ async function open(icao = 'RCTP', ready = ['weather']) {
   });
   await vi.advanceTimersByTimeAsync(0);
   const rain = scene.getObjectByName('Rain') as LineSegments;
-  return { scene, controller, taxi, night, nightLights, rain, fog: scene.fog as Fog };
+  return { scene, controller, taxi, shown, nightLights, rain, fog: scene.fog as Fog };
 }
 
 test.each([
@@ -102,7 +105,7 @@ test('rain falls and wets the pavement until a clear sky is simulated; the panel
 });
 
 test('an answer for another airport changes nothing but the note, and the day goes on', async () => {
-  const { controller, night } = await open();
+  const { controller, shown } = await open();
   const { lighting } = document.documentElement.dataset;
   expect([lighting, text('weather-temperature')]).toEqual(['off', '18.4°C']);
   report = { station: 'RCKH', temperature: 30 };
@@ -115,14 +118,14 @@ test('an answer for another airport changes nothing but the note, and the day go
   report = { station: 'RCKH' };
   await vi.advanceTimersByTimeAsync(9 * 3_600_000);
   controller.update(0.016);
-  expect(night).toHaveBeenLastCalledWith(true);
+  expect(shown.at(-1)).toBe(true);
   expect(document.documentElement.dataset['sceneLightingPhase']).toBe('night');
   expect(text('weather-quality')).toContain('日夜仍依當地時間計算');
 });
 
 test('the lamps can be switched off at night, and the other half of the day be previewed', async () => {
   vi.setSystemTime(new Date('2026-03-20T21:00:00+08:00'));
-  const { controller, night, nightLights } = await open();
+  const { controller, shown, nightLights } = await open();
   const { dataset } = document.documentElement;
   expect(controller.isNight()).toBe(true);
   expect(dataset['lighting']).toBe('on');
@@ -137,7 +140,7 @@ test('the lamps can be switched off at night, and the other half of the day be p
   press('night-preview');
   expect(dataset['sceneLightingPhase']).toBe('day');
   expect(text('lighting-preview-label')).toBe('日間照明模擬');
-  expect(night).toHaveBeenLastCalledWith(false);
+  expect(shown.at(-1)).toBe(false);
   expect(text('night-preview')).toBe('結束預覽 · 恢復當地日照');
   press('night-preview');
   expect(dataset['sceneLightingPhase']).toBe('night');

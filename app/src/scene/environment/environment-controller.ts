@@ -16,6 +16,7 @@ import { createForegroundInterval, isAppForeground, onSight } from '../../runtim
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { AirportSceneData } from '../contracts/scene-data';
+import { PREVIEW_ALTITUDE_DEG } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
 import { currentShadowProfile } from '../render/shadow-settings';
 import { fitSunShadow } from '../render/sun-shadow';
@@ -30,7 +31,6 @@ import { type EnvironmentPayload, normalizeWeather, type WeatherObservation, win
 const REFRESH_MS = 300_000;
 /** The sun moves and reports grow old: so often everything is worked out again. */
 const REAPPLY_MS = 15_000;
-const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 } satisfies Record<LightPreview, number>;
 const CLEAR_SKY = { cloud_cover: 0, visibility_m: 50_000, rain: 0 };
 const DRIFT_PER_KM_H = 25e-6; // of the sky's cloud pattern a second, by eye
 
@@ -100,7 +100,7 @@ export function createEnvironmentController({
   let weather: WeatherObservation = normalizeWeather(cached?.payload.weather, now(), icao);
   let wind = windVector(weather, bearing);
   let lastShown = 0;
-  let lampsOn: boolean | undefined;
+  let lampsOn = false;
   let lightingEnabled = true;
   let preview: LightPreview | null = null;
   let nightNow = false;
@@ -154,13 +154,15 @@ export function createEnvironmentController({
     afterglow.intensity = AFTERGLOW.intensity * shown.day * shown.golden;
 
     markPage(shown.night);
-    switchLamps(shown.night && lightingEnabled);
-    model.setCityLightingState?.({
+    lampsOn = shown.night && lightingEnabled;
+    nightLights.visible = lampsOn;
+    model.lights.show({
       date: now(),
       altitude,
       weather: sceneWeather,
       preview: preview !== null,
       enabled: lightingEnabled,
+      night: lampsOn,
     });
     const rainfall = reported ? sceneWeather.rain : 0;
     rain.setAmount(rainfall);
@@ -207,13 +209,6 @@ export function createEnvironmentController({
     root.dataset['lighting'] = night && lightingEnabled ? 'on' : 'off';
     const colour = root.classList.contains('night') ? THEME_COLOUR.night : THEME_COLOUR.day;
     document.querySelector('meta[name="theme-color"]')?.setAttribute('content', colour);
-  }
-
-  function switchLamps(on: boolean): void {
-    if (on === lampsOn) return;
-    model.night(on);
-    nightLights.visible = on;
-    lampsOn = on;
   }
 
   /** Shows the weather as it stands now, a little older than before, and lights the scene accordingly. */
@@ -334,6 +329,6 @@ export function createEnvironmentController({
     },
     isLightingEnabled: () => lightingEnabled,
     /** Whether the lamps are on: at night, unless the user switched them off. */
-    isNight: () => lampsOn === true,
+    isNight: () => lampsOn,
   };
 }

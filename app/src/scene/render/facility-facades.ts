@@ -16,10 +16,10 @@ import { type FootprintRing, findBuildingFrontEdge } from '../blocks/buildings/f
 import { pickFacadePalette } from '../blocks/buildings/palettes';
 import { createDrawnTogether, type DrawnTogether } from '../blocks/geometry/drawn-together';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
-import { type CityLightingState, computeCityLighting } from '../blocks/lights/city-lighting';
 import { applyContextFacadeShader } from '../blocks/lights/window-lighting';
 import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
-import { chainLighting, type SceneModel } from '../contracts/scene-model';
+import type { SceneLight } from '../contracts/scene-lights';
+import type { SceneModel } from '../contracts/scene-model';
 
 /** An ordinary building of the airport; it looks like a mapped building of the city. */
 export type Facility = SceneFeature & ContextBuilding;
@@ -120,7 +120,7 @@ function distanceAlongWall(edges: readonly Edge[], x: number, z: number, normalX
 export function applyFacilityFacades(
   model: SceneModel,
   data: Pick<AirportSceneData, 'features'>,
-): { lighting(state: CityLightingState): void } {
+): { lighting(state: SceneLight): void } {
   const facade = new MeshStandardMaterial({ color: 0xffffff, roughness: 0.94 });
   const shader = applyContextFacadeShader(facade);
   const far = createFarBuildingMaterial();
@@ -150,12 +150,11 @@ export function applyFacilityFacades(
   }
   looks.near.refresh();
 
-  function lighting(state: CityLightingState): void {
+  function lighting(state: SceneLight): void {
     shader.lighting(state);
     far.lighting(state);
   }
-  chainLighting(model, (input) => lighting(computeCityLighting(input)));
-  lighting(computeCityLighting({ altitude: 48 }));
+  model.lights.add(lighting);
   return { lighting };
 }
 

@@ -13,9 +13,8 @@ import {
 import { placeInTerminalFrame, sceneToTerminal } from '../../airports/taoyuan/terminals/terminal-frames';
 import { createMergedShapes, type MergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { ribbonIndex } from '../../scene/blocks/geometry/surface-geometry';
-import { computeCityLighting } from '../../scene/blocks/lights/city-lighting';
 import type { AirportSceneData, T1BusOpening } from '../../scene/contracts/scene-data';
-import { chainLighting, type GroundHeight, type SceneModel } from '../../scene/contracts/scene-model';
+import type { GroundHeight, SceneModel } from '../../scene/contracts/scene-model';
 import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
 
 type T1BusStation = {
@@ -74,12 +73,7 @@ export function buildT1BusStation(
   const station = placeInTerminalFrame(buildPlatform(top, paint), 'T1');
   model.groups.roads.add(root, station);
 
-  const glow = (level: number) => paint.light.setValues({ emissiveIntensity: NIGHT_GLOW * level });
-  chainLighting(
-    model,
-    (input) => glow(computeCityLighting(input).street),
-    (on) => glow(on ? 1 : 0),
-  );
+  model.lights.add(({ street }) => paint.light.setValues({ emissiveIntensity: NIGHT_GLOW * street }));
 
   function heightAt(sceneX: number, sceneZ: number): number {
     const [x, z] = sceneToTerminal('T1', sceneX, sceneZ);

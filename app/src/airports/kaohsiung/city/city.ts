@@ -3,9 +3,9 @@ import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/conte
 import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
-import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
+import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { buildCityBuildingSteps } from './blocks';
 import { workingBounds } from './bounds';
 import { buildCoastSteps } from './coast';
@@ -14,7 +14,7 @@ import { buildKaohsiungLandmarkSteps, type KaohsiungLandmarks } from './landmark
 import type { ElevationGrid, KaohsiungCityData, KaohsiungHorizonData } from './records';
 import { buildCityRoadSteps, listCityRoads } from './roads';
 import type { KaohsiungSkyline } from './skyline';
-import { addKaohsiungCityStreetLightsSteps, type CityStreetLights } from './street-lights';
+import { addKaohsiungCityStreetLightsSteps } from './street-lights';
 import type { TerrainHeightField } from './terrain';
 
 export { kaohsiungLandmarkSources } from './landmarks/landmarks';
@@ -23,7 +23,7 @@ export type KaohsiungCityContext = {
   root: Group;
   buildings: ContextBuildingGroup;
   landmarks: KaohsiungLandmarks;
-  streetLights: CityStreetLights;
+  streetLights: RoadLampNetwork;
   skyline: KaohsiungSkyline;
   roads: Group;
   terrain: TerrainHeightField;
@@ -75,11 +75,7 @@ export function* attachKaohsiungCitySteps(
   );
   yield* showTownOnGroundSteps(model, airport, city);
 
-  chainLighting(model, (input) => {
-    const state = computeCityLighting(input);
-    for (const layer of [buildings, landmarks, featureBlocks, skyline]) layer.lighting(state);
-    streetLights.lighting(input);
-  });
+  for (const { lighting } of [buildings, landmarks, featureBlocks, skyline, streetLights]) model.lights.add(lighting);
   const context: KaohsiungCityContext = {
     root,
     buildings,

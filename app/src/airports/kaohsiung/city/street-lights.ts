@@ -1,13 +1,12 @@
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { addRegionalRoadLightSteps, type RegionalRoadLights } from '../../../scene/blocks/lights/regional-road-lights';
+import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
+import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../scene/contracts/scene-model';
 import { workingBounds } from './bounds';
 import type { KaohsiungCityData } from './records';
-
-export type CityStreetLights = RegionalRoadLights & { lighting: RegionalRoadLights['lightingState'] };
 
 const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
 /** Such roads are dark, except round the stadium. */
@@ -21,19 +20,12 @@ export function* addKaohsiungCityStreetLightsSteps(
   height: GroundHeight,
   features: readonly SceneFeature[],
   patchedRoads: readonly RoadSegment[],
-): BuildSteps<CityStreetLights> {
+): BuildSteps<RoadLampNetwork> {
   const stadium = features.find(({ id }) => id === STADIUM.id);
   const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
-  const network = yield* addRegionalRoadLightSteps(
-    model,
-    airport,
-    { meta: { bounds: workingBounds(city) }, roads },
-    height,
-    {
-      name: 'Kaohsiung city, stadium and harbour public roads',
-    },
-  );
-  return Object.assign(network, { lighting: network.lightingState });
+  return yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
+    name: 'Kaohsiung city, stadium and harbour public roads',
+  });
 }
 
 function furtherLitRoads([cx, cz]: PlanPoint, city: KaohsiungCityData, roads: readonly RoadSegment[]): RoadSegment[] {

@@ -4,17 +4,12 @@ import {
 } from '../../../scene/blocks/buildings/context-buildings';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import {
-  type CityLightingInput,
-  type CityLightingState,
-  computeCityLighting,
-} from '../../../scene/blocks/lights/city-lighting';
-import {
   addRegionalRoadLightSteps,
   convertLegacyStreetLights,
 } from '../../../scene/blocks/lights/regional-road-lights';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
 import type { KaohsiungSurroundingsData } from './record';
 import { kaohsiungSurroundingsData } from './surroundings-table';
 
@@ -25,15 +20,12 @@ export type KaohsiungSurroundings = {
   glow: RoadLampNetwork['glow'];
   buildingCount: number;
   lampCount: number;
-  readonly lightingState: CityLightingState;
   source: KaohsiungSurroundingsData['meta'];
 };
 
 export const kaohsiungSurroundingSources = kaohsiungSurroundingsData.sources;
 export const kaohsiungSurroundingNote =
   '周邊白模沿用 OSM 輪廓；高度標記未核實，缺高度時以 9m 示意。道路路燈位置、高度與照明時序為估計，不代表現場燈具或開關狀態。';
-
-const DAYLIGHT: CityLightingInput = { altitude: 48, enabled: true };
 
 /** The mapped houses and the street lamps right round the airport, once for each model. They need no city files. */
 export const attachKaohsiungSurroundings = atOnce(attachKaohsiungSurroundingSteps);
@@ -54,14 +46,8 @@ export function* attachKaohsiungSurroundingSteps(
     sites: convertLegacyStreetLights(data.lamps),
   });
 
-  let state: CityLightingState;
-  function light(input: CityLightingInput): void {
-    state = computeCityLighting(input);
-    context.lighting(state);
-    roadLights.lighting(state);
-  }
-  chainLighting(model, light);
-  light(DAYLIGHT);
+  model.lights.add(context.lighting);
+  model.lights.add(roadLights.lighting);
 
   const surroundings: KaohsiungSurroundings = {
     root: roadLights.root,
@@ -70,9 +56,6 @@ export function* attachKaohsiungSurroundingSteps(
     glow: roadLights.glow,
     buildingCount: data.buildings.length,
     lampCount: data.lamps.length,
-    get lightingState() {
-      return state;
-    },
     source: data.meta,
   };
   model.surroundings = surroundings;

@@ -20,7 +20,6 @@ import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';
 
 export type MedianLampSite = { x: number; y: number; z: number; dx: number; dz: number; medianRow?: string };
-export type MedianLamps = RoadLampNetwork & { night(on: boolean): void };
 
 const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
 /** Mapped as three carriageways side by side, with a median between each two. */
@@ -148,11 +147,11 @@ export function* buildMedianLampsSteps(
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
-): BuildSteps<MedianLamps> {
+): BuildSteps<RoadLampNetwork> {
   const sites = yield* planMedianLampSiteSteps(roads, height, tracks);
   const network = yield* buildRoadLampSteps(group, sites.map(lampOf));
   network.root.name = 'City arterial median curved LED lamps';
-  return { ...network, night: (on) => network.lighting({ street: on ? 1 : 0 }) };
+  return network;
 }
 
 function lampOf({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {

@@ -51,8 +51,7 @@ export function* buildGrandHotelSteps(
     hotel.rooms.emissiveIntensity = 0.65 * occupied;
     hotel.fixtures.opacity = 0.8 * decorative;
   }
-  const night = (on: boolean) => lighting(on ? { decorative: 1, windows: 1 } : {});
-  return { root, frame, lighting, night };
+  return { root, frame, lighting };
 }
 
 function* addBuildingSteps(hotel: Hotel, footY: number): BuildSteps<void> {

@@ -54,11 +54,6 @@ export function* buildTaipei101Steps(
   const edges = addEdgeLighting(group, tower, materials);
   const warning = addObstructionLights(group, tower);
 
-  function night(on: boolean): void {
-    mall.lighting(on ? 1 : 0);
-    edges.group.visible = warning.visible = on;
-  }
-
   function lighting(state: Partial<CityLightingState>): void {
     const { decorative = 0, obstruction = 0, towerColor = CROWN_RED } = state;
     mall.lighting(state);
@@ -72,8 +67,8 @@ export function* buildTaipei101Steps(
     warning.material.uniforms.brightness.value = OBSTRUCTION.brightness * obstruction;
   }
 
-  night(false);
-  return { mall: mall.root, night, lighting };
+  lighting({});
+  return { mall: mall.root, lighting };
 }
 
 /** The pedestal narrows upward; each tier flares. */

@@ -36,10 +36,9 @@ test.each([
   ['2026-12-31T20:00', -30, [true, true, true, true], 0x50cb75],
   ['2026-12-31T23:30', -60, [false, false, true, true], 0x50cb75],
   ['2026-12-31T12:00', 40, [false, false, false, false], 0x50cb75],
-])('at %s the lighting has the last word over the night switch', (time, altitude, shown, crown) => {
-  const { root, night, lighting } = buildTaipeiSkyline(new Group(), [tower(508), record('station')]);
-  night(true);
-  lighting(computeCityLighting({ date: new Date(`${time}+08:00`), altitude }));
+])('at %s the lamps follow the hour', (time, altitude, shown, crown) => {
+  const { root, lighting } = buildTaipeiSkyline(new Group(), [tower(508), record('station')]);
+  lighting({ ...computeCityLighting({ date: new Date(`${time}+08:00`), altitude }), night: true });
   const lights = [
     '101 normal-night edge lighting',
     'Taipei station warm roof floodlights',
@@ -82,9 +81,8 @@ test("the hotel's base reaches the hillside at its lowest corner", () => {
 });
 
 test('an unknown kind gives an empty group, and an empty skyline can be switched', () => {
-  const { root, taipei101, scenario, night, lighting } = buildTaipeiSkyline(new Group(), [record('pagoda')]);
+  const { root, taipei101, scenario, lighting } = buildTaipeiSkyline(new Group(), [record('pagoda')]);
   scenario('planned');
-  night(true);
-  lighting({});
+  lighting({ night: true });
   expect([root.children[0].name, root.children[0].children, taipei101]).toEqual(['pagoda', [], null]);
 });

@@ -1,6 +1,6 @@
 import type { Group, Object3D } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import type { SceneLight } from '../../../scene/contracts/scene-lights';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { CityLandmarkRecord } from '../scene-data';
@@ -12,11 +12,7 @@ import { buildSteppedTower } from './shinkong';
 import { buildTaipei101Steps } from './taipei-101';
 import { buildPlannedTower } from './taipei-twins';
 
-type Lit = {
-  night(on: boolean): void;
-  /** Has the last word over `night`. */
-  lighting(state: Partial<CityLightingState>): void;
-};
+type Lit = { lighting(light: Partial<SceneLight>): void };
 
 export type TaipeiSkylineContext = Lit & {
   /** Holds a group for each record, under the record's name. */
@@ -46,9 +42,6 @@ export function* buildTaipeiSkylineSteps(
         snapshot.visible = !massing.visible;
       }
     },
-    night(on) {
-      for (const building of lit) building.night(on);
-    },
     lighting(state) {
       for (const building of lit) building.lighting(state);
       materials.setDaylight(state.daylight ?? 1 - (state.darkness ?? 0));
@@ -75,17 +68,12 @@ export function* buildTaipeiSkylineSteps(
         break;
       case 'station': {
         const { setLighting, floodlights, plaza } = buildTaipeiMainStation(group, record, ground);
-        let isNight = false;
         lit.push({
-          night(on) {
-            isNight = on;
-            setLighting(on ? 1 : 0);
-          },
-          lighting(state) {
-            setLighting(state.decorative ?? 0);
+          lighting(light) {
+            setLighting(light.decorative ?? 0);
             // Dark, but there: with their number every material of the scene would be compiled anew at eleven.
-            floodlights.visible ||= isNight;
-            plaza.lighting(state); // its lamps burn on when the floodlights are out
+            floodlights.visible ||= light.night ?? false;
+            plaza.lighting(light); // its lamps burn on when the floodlights are out
           },
         });
         break;
@@ -95,7 +83,7 @@ export function* buildTaipeiSkylineSteps(
         break;
       case 'nanshan_plaza': {
         const { setWindowLighting } = buildNanshanPlaza(group, record, ground);
-        lit.push({ night: (on) => setWindowLighting(on ? 1 : 0), lighting: setWindowLighting });
+        lit.push({ lighting: setWindowLighting });
         break;
       }
     }

@@ -3,7 +3,6 @@ import { distance, type PlanPoint, type Polyline, resample, stepsOf } from '../.
 import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-markings';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -24,7 +23,7 @@ const LIT_FROM_STREET = 0.1;
 
 /** Paint and lights of the runway and its taxiways, all placed by rule. Built dark. */
 export function buildTaichungAirfieldVisual(
-  { groups, groundLook }: Pick<TaichungSite, 'groups' | 'groundLook'>,
+  { groups, groundLook, lights }: Pick<TaichungSite, 'groups' | 'groundLook' | 'lights'>,
   { meta, features }: AirportSceneData,
   { data, terrain }: Ground,
 ) {
@@ -50,11 +49,11 @@ export function buildTaichungAirfieldVisual(
   root.add(taxiwayPaint, navigation);
   const approach = buildTaichungApproachLighting(root, runway, terrain);
 
-  function night(on: boolean): void {
-    navigation.visible = on;
-    approach.night(on);
-  }
-  night(false);
+  lights.add(({ street }) => {
+    const isLit = street > LIT_FROM_STREET;
+    navigation.visible = isLit;
+    approach.night(isLit);
+  });
   return {
     root,
     runwayPaint,
@@ -69,8 +68,6 @@ export function buildTaichungAirfieldVisual(
     centrelineLights: 0,
     touchdownZoneLights: 0,
     update: approach.update,
-    night,
-    setCityLightingState: (input: CityLightingInput) => night(computeCityLighting(input).street > LIT_FROM_STREET),
   };
 }
 

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import { createGroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
+import { createSceneLights } from '../../../scene/contracts/scene-lights';
 import { TAICHUNG_FRAME } from '../frame';
 import type { TaichungSite } from '../site';
 import { buildTaichungAirfieldVisual } from './airfield-visual';
@@ -21,17 +22,19 @@ const createSite = () =>
     features: new Map(),
     selectables: [],
     groundLook: createGroundLook({ countryside: 0, axis: [1, 0] }),
+    ...createSceneLights(),
   }) as unknown as TaichungSite;
 
-function buildVisual(...ways: number[]) {
+function buildVisual(ways: number[] = [], site = createSite()) {
   // biome-ignore format: across the runway
   const points: PlanPoint[] = [[900, -90], [900, 90]];
   const taxiways = ways.map((way) => ({ id: `${way}:0`, source_way: way, points, width: 20 }));
-  return buildTaichungAirfieldVisual(createSite(), airport, { data: { taxiways }, terrain: { height: () => 0 } });
+  return buildTaichungAirfieldVisual(site, airport, { data: { taxiways }, terrain: { height: () => 0 } });
 }
 
 test('the flashes run towards each threshold, and only while they are lit', () => {
-  const { approach, night, update } = buildVisual();
+  const site = createSite();
+  const { approach, update } = buildVisual([], site);
   const { steady, flashers, papi } = approach.layout;
   expect([steady.length, flashers.length, papi.length]).toEqual([177, 31, 8]);
   const phaseAt = (x: number) => flashers.find(({ position }) => position[0] === x)!.phase;
@@ -44,7 +47,7 @@ test('the flashes run towards each threshold, and only while they are lit', () =
 
   const clock = approach.flashers.material.uniforms.sequenceTime;
   update(0.5);
-  night(true);
+  site.night(true);
   update(5);
   expect(clock.value).toBe(1);
 });
@@ -58,7 +61,7 @@ test('edge lights are yellow on the last 600 m ahead of the pilot whom they face
 });
 
 test('listed taxiways get one blue light to a cell, and neither lights nor paint on the runway', () => {
-  const { taxiLamps, taxiwayPaint, bluePaths, chartBluePaths } = buildVisual(107202040, 460161393, 1);
+  const { taxiLamps, taxiwayPaint, bluePaths, chartBluePaths } = buildVisual([107202040, 460161393, 1]);
   expect([bluePaths, chartBluePaths]).toEqual([2, 4]);
   const crossing = taxiLamps.map(({ position }) => position[2]).filter((z) => z < 100);
   expect(crossing).toEqual([-90, -90, -45, -45, 45, 45, 90, 90]);

@@ -5,11 +5,10 @@ import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-ste
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { type CityLightingInput, computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { type GroundHeight, lightingSwitchInput } from '../../../scene/contracts/scene-model';
+import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { taichungChartTaxiways } from '../airfield/chart-taxiways';
 import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
 import { isSameFrame } from '../frame';
@@ -87,14 +86,9 @@ export function* buildTaichungSurroundingsSteps(
     ...(landside?.lampPositions ?? []).map(({ x, y, z }): Point => [x, y, z]),
   ]);
 
-  function setCityLightingState(input: CityLightingInput): void {
-    const state = computeCityLighting(input);
-    buildings.lighting(state);
-    facilities.context.lighting(state);
-    roadLights.lighting(state);
-    landside?.night(state);
-    groundLook.light(state.street);
-  }
+  for (const { lighting } of [buildings, facilities.context, roadLights]) site.lights.add(lighting);
+  if (landside) site.lights.add(landside.night);
+  site.lights.add(({ street }) => groundLook.light(street));
   return {
     root,
     terrain,
@@ -110,8 +104,6 @@ export function* buildTaichungSurroundingsSteps(
     roadCount: patched.length,
     treeCount,
     data,
-    night: (on: boolean) => setCityLightingState(lightingSwitchInput(on)),
-    setCityLightingState,
   };
 }
 

@@ -1,9 +1,9 @@
 import { Group, type InstancedMesh, Mesh, MeshStandardMaterial } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import type { CityLightingInput } from '../../../scene/blocks/lights/city-lighting';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
+import { createSceneLights } from '../../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { terminalToScene } from '../terminals/terminal-frames';
 import { clashesWithT2Annex, planParkingLamps } from './lamps';
@@ -34,13 +34,11 @@ const airport = (changes: Partial<AirportSceneData> = {}) =>
 
 function modelOf(): SceneModel {
   const paving = new Mesh(undefined, new MeshStandardMaterial());
-  const calls: string[] = [];
   return {
-    calls,
     groups: { roads: new Group() },
     features: new Map([['PARK-1', new Group().add(paving, new Mesh(undefined, paving.material))]]),
     materials: { road: new MeshStandardMaterial() },
-    night: (on: boolean) => calls.push(`night ${on}`),
+    ...createSceneLights(),
   } as unknown as SceneModel;
 }
 
@@ -114,8 +112,7 @@ test('lamps follow the street lights of the city and the night switch', () => {
   expect(state()).toEqual([0, 0, false, false]);
   model.night(true);
   expect(state()).toEqual([1, 1.5, true, true]);
-  expect((model as unknown as { calls: string[] }).calls).toEqual(['night true']);
-  model.setCityLightingState!({ altitude: 2, preview: true } as CityLightingInput);
+  model.lights.show({ altitude: 2 });
   expect(lighting.level).toBeGreaterThan(0.1);
   expect(lighting.level).toBeLessThan(0.9);
   expect(lighting.glow.material.uniforms.brightness.value).toBe(lighting.level);

@@ -1,9 +1,8 @@
 import { Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { addLampPosts, type LampPostStyle, lampPostSources } from '../../../scene/blocks/lights/lamp-posts';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import { chainLighting, type SceneModel } from '../../../scene/contracts/scene-model';
+import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { CAR_PARK_DRIVES } from '../roads/mapped-roads';
 import { type ParkingLamp, type ParkingLampLayout, planParkingLamps } from './lamps';
 import { applyParkingLightField, bakeParkingLightField, type ParkingLightField } from './light-field';
@@ -78,12 +77,7 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
     glow.material.uniforms.brightness.value = held;
     for (const set of switches) set(held);
   }
-  setLevel(0);
-  chainLighting(
-    model,
-    (input) => setLevel(computeCityLighting(input).street),
-    (on) => setLevel(on ? 1 : 0),
-  );
+  model.lights.add(({ street }) => setLevel(street));
 
   const lighting: ParkingLighting = {
     root,

@@ -1,8 +1,9 @@
 import { Group, Mesh, MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { PlanBounds, PolygonSet } from '../../../core/plan';
 import type { DrivingSurface, RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
+import { createSceneLights } from '../../../scene/contracts/scene-lights';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import {
   attachTaoyuanSurroundings,
@@ -60,7 +61,7 @@ function sceneModel() {
     selectables: [],
     materials: { grass },
     scenario() {},
-    night: vi.fn(),
+    ...createSceneLights(),
   };
   return model;
 }
@@ -140,9 +141,8 @@ test('roads climb to their bridges, which stand on piers below the pavement', ()
   expect(roads.getObjectByName('Surrounding road markings 0,0')).toBeDefined(); // of the bridge, the ramp is too narrow
 });
 
-test('with lamps the roads and houses follow the hour, after what the model lit before', () => {
+test('with lamps the roads and houses follow the hour', () => {
   const model = sceneModel();
-  const before = model.night;
   const { roadLights, buildings } = attachTaoyuanSurroundings(model, airport, surroundings([BRIDGE, RAMP]), {
     facadePilot: { bounds: BOUNDS },
   });
@@ -150,9 +150,8 @@ test('with lamps the roads and houses follow the hour, after what the model lit 
   expect(buildings.userData).toMatchObject({ facadePilotRoadLamps: 7 });
   const [lights] = roadLights!.root.children;
   model.night(true);
-  expect(before).toHaveBeenCalledWith(true);
   expect(lights!.visible).toBe(true);
-  model.setCityLightingState!({ altitude: 50 });
+  model.lights.show({ altitude: 50 });
   expect(lights!.visible).toBe(false);
 });
 

@@ -11,12 +11,11 @@ import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-st
 import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
-import { computeCityLighting } from '../../../scene/blocks/lights/city-lighting';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
-import { chainLighting, type SceneModel, type SceneSurroundings } from '../../../scene/contracts/scene-model';
+import type { SceneModel, SceneSurroundings } from '../../../scene/contracts/scene-model';
 import { taoyuanRoadPatch } from '../roads/patch';
 import { addHorizon, addLandSteps, type DressGround } from './land';
 import { buildSurroundingRoadSteps } from './roads';
@@ -123,11 +122,8 @@ function* taoyuanSurroundingSteps(
     buildings.userData['facadePilotRoadLampSample'] = nearestLamp(lamps, SAMPLE_LAMP_NEAR);
   }
 
-  chainLighting(model, (input) => {
-    const state = computeCityLighting(input);
-    buildings.lighting(state);
-    roadLights?.lighting(state);
-  });
+  model.lights.add(buildings.lighting);
+  if (roadLights) model.lights.add(roadLights.lighting);
   buildContextLandmarks(model, taoyuanSportsParkFeatures, terrain.height);
 
   const surroundings: TaoyuanSurroundings = {

@@ -1,7 +1,7 @@
 import { Group, type Mesh, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { computeCityLighting } from '../lights/city-lighting';
+import { createSceneLights } from '../../contracts/scene-lights';
 import type { ContextBuilding } from './classes';
 import { buildContextBuildings, buildContextBuildingsAsync, type ContextBuildingGroup } from './context-buildings';
 import { createDistantBlockLod } from './distant-blocks';
@@ -99,8 +99,7 @@ test('from afar a tile is plain, but for its landmarks; without facades it stays
   group.facadePilot!.setEnabled(false);
   lod.update(200);
   expect([near.geometry === detail, near.material === other.material, landmarks.visible]).toEqual([true, true, false]);
-  group.lighting(computeCityLighting());
-  group.night(false);
+  createSceneLights().lights.add(group.lighting);
 });
 
 test('a long build reports each step, lets the page answer, and joins its parent at the end', async () => {

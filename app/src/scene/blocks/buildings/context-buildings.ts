@@ -9,12 +9,12 @@ import {
   type Object3D,
 } from 'three';
 import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
-import type { CityLightingState } from '../lights/city-lighting';
 import {
   applyContextFacadeShader,
   applySteadyFacadeWindows,
@@ -54,8 +54,7 @@ export type ContextBuildingGroup = Group & {
   selectionGroups: Map<string, Object3D>;
   /** The handle of the drawn facades, where there are any. */
   facadePilot?: FacadeHandle;
-  night(on: boolean): void;
-  lighting(state: CityLightingState): void;
+  lighting(light: SceneLight): void;
 };
 
 export type ContextBuildingProgress = {
@@ -146,22 +145,24 @@ export function* buildContextBuildingSteps(
 
   const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
   if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
-  const switchSteadyWindows = isLit ? undefined : applySteadyFacadeWindows(plain);
   const far = createFarBuildingMaterial(WALLS.color);
   const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
-  if (isLit) lights.push(applyWindowLighting(plain, options.lightingOptions));
+  if (isLit) {
+    lights.push(applyWindowLighting(plain, options.lightingOptions));
+  } else {
+    const switchSteadyWindows = applySteadyFacadeWindows(plain);
+    lights.push(({ night }) => {
+      switchSteadyWindows(night);
+      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
+    });
+  }
   const faced = facadeArea && copyPatched(plain);
   const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
   if (facade) lights.push(facade.lighting);
 
   const group: ContextBuildingGroup = Object.assign(new Group(), {
     selectionGroups: new Map<string, Object3D>(),
-    night(on: boolean) {
-      switchSteadyWindows?.(on);
-      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
-      if (!on) far.lighting({});
-    },
-    lighting(state: CityLightingState) {
+    lighting(state: SceneLight) {
       for (const light of lights) light(state);
     },
   });

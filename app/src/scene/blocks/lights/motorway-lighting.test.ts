@@ -1,10 +1,10 @@
 import { Group, type InstancedMesh, type Mesh } from 'three';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
+import { createSceneLights } from '../../contracts/scene-lights';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { RoadSegment } from '../roads/surfaces';
-import type { CityLightingInput } from './city-lighting';
 import { addMotorwayLighting } from './motorway-lighting';
 
 const road = (changes: Partial<RoadSegment> = {}): RoadSegment => ({
@@ -16,15 +16,14 @@ const road = (changes: Partial<RoadSegment> = {}): RoadSegment => ({
 });
 
 function light(roads: RoadSegment[], changes: Partial<SceneModel> = {}, icao = 'RCTP', centers?: Polyline) {
-  const night = vi.fn();
   const model = {
     groups: { roads: new Group() },
     surroundings: { data: { roads } },
-    night,
+    ...createSceneLights(),
     ...changes,
   } as unknown as SceneModel;
   const data = { meta: { icao }, roads: icao === 'RCSS' ? roads : [] } as unknown as AirportSceneData;
-  return { model, night, ...addMotorwayLighting(model, data, { ...(centers && { centers }) }) };
+  return { model, ...addMotorwayLighting(model, data, { ...(centers && { centers }) }) };
 }
 const places = (...given: Parameters<typeof light>) => light(...given).lamps.map(({ cx }) => Math.round(cx));
 
@@ -56,7 +55,7 @@ test('two carriageways share their lamps, and other lamps at the same height sta
 });
 
 test('lamps and the light on the road follow the city’s street lights', () => {
-  const { model, night, root } = light([road()]);
+  const { model, root } = light([road()]);
   const [poles, , heads, pools, glow] = root.children as (InstancedMesh & Mesh)[];
   const state = () => {
     const { opacity } = pools.material as { opacity: number } & typeof pools.material;
@@ -65,14 +64,14 @@ test('lamps and the light on the road follow the city’s street lights', () => 
   };
   expect([poles.count, state()]).toEqual([3, [0, 0, false, false]]);
   model.night(true);
-  expect([night.mock.calls, state()]).toEqual([[[true]], [1.1, 0.15, true, true]]);
-  model.setCityLightingState!({ altitude: 48, preview: true } as CityLightingInput);
+  expect(state()).toEqual([1.1, 0.15, true, true]);
+  model.lights.show({ altitude: 48 });
   expect(state()).toEqual([0, 0, false, false]);
   expect(model.highwayLighting?.lamps).toHaveLength(3);
 });
 
 test('without motorways nothing changes but the heights that the model tells', () => {
-  const { model, night, lamps, root } = light([road({ kind: 'residential' })]);
-  expect([lamps, root.children, model.night, model.highwayLighting]).toEqual([[], [], night, undefined]);
+  const { model, lamps, root } = light([road({ kind: 'residential' })]);
+  expect([lamps, root.children, model.highwayLighting]).toEqual([[], [], undefined]);
   expect(model.roadSurface!.near(50, 0)).toBeCloseTo(0.1);
 });

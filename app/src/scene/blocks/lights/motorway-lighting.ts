@@ -11,12 +11,11 @@ import {
 } from 'three';
 import type { Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import { chainLighting, type RoadSurface, type SceneModel } from '../../contracts/scene-model';
+import type { RoadSurface, SceneModel } from '../../contracts/scene-model';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
 import { allMappedRoads, createRoadSurfaceSampler, isInTunnel } from '../roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../roads/surfaces';
-import { computeCityLighting } from './city-lighting';
 import { addLampPosts, type LampPost, type LampPostStyle, lampPostSources } from './lamp-posts';
 import { createSoftLights } from './soft-lights';
 
@@ -87,11 +86,7 @@ export function addMotorwayLighting(
   if (lamps.length === 0) return lighting;
 
   const setLevel = drawLamps(root, lamps);
-  chainLighting(
-    model,
-    (input) => setLevel(computeCityLighting(input).street),
-    (on) => setLevel(on ? 1 : 0),
-  );
+  model.lights.add(({ street }) => setLevel(street));
   model.highwayLighting = lighting;
   return lighting;
 }
@@ -143,7 +138,7 @@ const isBeside = (other: LampFoot, x: number, y: number, z: number): boolean =>
   Math.abs(other.y - y) <= OTHER_LAMP_M.height &&
   Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_M.distance;
 
-/** Returns the switch, from 0 (off, as at first) to 1. */
+/** Returns the switch, from 0 (off) to 1. */
 function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
   const pole = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
   const head = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
@@ -158,7 +153,6 @@ function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number)
     pools.visible = glow.visible = level > DARK;
     glow.material.uniforms.brightness.value = GLOW.brightness * level;
   }
-  setLevel(0);
   return setLevel;
 }
 

@@ -30,14 +30,12 @@ test('lamps keep off the airport, tunnels and sunken roads, and leave room for a
   expect(second.lamps.map(({ center }) => center[0] < 200)).toEqual(Array(5).fill(true));
 });
 
-test('given sites stay as they are, and light up by a state or by the sun', () => {
+test('given sites stay as they are, and light up with the streets', () => {
   const sites = convertLegacyStreetLights([{ position: [50, 0, 7], road_center: [50, 0], direction: [1, 0] }]);
   const lights = addRegionalRoadLights(emptyModel(), airport, { roads: [road(0)] }, undefined, { sites });
   expect(lights.lamps).toMatchObject([{ center: [50, expect.closeTo(0.055), 0], width: 12, height: 9 }]);
 
   const { material } = lights.tiles[0].pools;
-  lights.lightingState({ street: 0.5 });
+  lights.lighting({ street: 0.5 });
   expect(material.opacity).toBe(0.5);
-  lights.lightingState({ altitude: -18, preview: true, enabled: true });
-  expect(material.opacity).toBe(1);
 });

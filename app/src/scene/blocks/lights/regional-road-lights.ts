@@ -3,7 +3,6 @@ import type { AirportSceneData } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
-import { type CityLightingInput, type CityLightingState, computeCityLighting } from './city-lighting';
 import {
   buildRoadLampSteps,
   lampCell,
@@ -32,10 +31,6 @@ export type RegionalRoadLightOptions = {
   /** Lamps that stand exactly here; no road is read then. */
   sites?: readonly RoadLampSite[] | null;
   name?: string;
-};
-
-export type RegionalRoadLights = RoadLampNetwork & {
-  lightingState(light: CityLightingInput | Pick<CityLightingState, 'street'>): void;
 };
 
 type LitModel = Pick<SceneModel, 'contextReviewLights'> & { groups: Pick<SceneModel['groups'], 'roads'> };
@@ -68,7 +63,7 @@ export function* addRegionalRoadLightSteps(
   region: RegionalRoads,
   heightAt: GroundHeight = () => 0,
   { exclude = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
-): BuildSteps<RegionalRoadLights> {
+): BuildSteps<RoadLampNetwork> {
   const boundary = airport.meta.airport_boundary?.points;
   const unlit = boundary ? [...exclude, boundary] : exclude;
   const lamps = sites ?? (yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []));
@@ -77,15 +72,8 @@ export function* addRegionalRoadLightSteps(
   network.root.name = `${name} · curved LED lights`;
   Object.assign(network.root.userData, { cityContext: true, sourceLayoutPreserved: sites !== null });
 
-  const lights: RegionalRoadLights = {
-    ...network,
-    lightingState(light) {
-      const isState = 'street' in light && Number.isFinite(light.street);
-      network.lighting(isState ? light : computeCityLighting(light as CityLightingInput));
-    },
-  };
-  (model.contextReviewLights ??= []).push(lights);
-  return lights;
+  (model.contextReviewLights ??= []).push(network);
+  return network;
 }
 
 function* placeAlongRoads(
