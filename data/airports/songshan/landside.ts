@@ -118,6 +118,9 @@ const MIRAMAR = {
   wheel_radius: 35,
   wheel_yaw: 0.02,
   cabins: 48,
+  focus_height: 50,
+  focus_distance: 300,
+  city_landmark: true,
   accuracy: ESTIMATE,
 };
 

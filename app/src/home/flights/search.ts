@@ -168,7 +168,7 @@ export function bindNationalFlightSearch(
     'click',
     () => {
       field.value = '';
-      applyQuery();
+      field.dispatchEvent(new Event('input', { bubbles: true })); // the runway cards follow the field, too
       field.focus();
     },
     { signal },

@@ -17,7 +17,15 @@ import { allEstimates } from './arrivals';
 import { type CityTrains, estimatedTrainId } from './city-trains';
 import type { TaipeiFeeds } from './feeds';
 import { exitsBlockMarkup } from './place-cards';
-import { AIRPORT_LINE, identityOf, systemOf, type TaipeiEntrance, type TaipeiStation, WENHU } from './rail-data';
+import {
+  AIRPORT_LINE,
+  AIRPORT_STATION,
+  identityOf,
+  systemOf,
+  type TaipeiEntrance,
+  type TaipeiStation,
+  WENHU,
+} from './rail-data';
 import { secondsText } from './train-cards';
 import type { AirportLineTrain } from './train-entries';
 
@@ -104,7 +112,9 @@ function refreshTaipeiMetroPanel({
 
 /** Taipei's part of the metro panel. The answer renders it, if it is open. */
 export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
-  const { stations, exits, cityTrains } = options;
+  const { exits, cityTrains } = options;
+  const isOwn = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
+  const stations = options.stations.toSorted((one, other) => isOwn(other) - isOwn(one)); // the airport's own first
   const stationList = byId('metro-stations');
   const trainList = byId('metro-trains');
   document.querySelector('#metro-panel .metro-model-link')?.setAttribute('href', '/metro-models?model=wenhu');
