@@ -1,8 +1,58 @@
-import { type Fields, fields, isListOf } from '../../core/shape';
-import type { TransitKind, TransitPayloads } from './answers';
+import { either, type Fields, fields, flag, isListOf, listOf, number, recordOf, text } from '../../core/shape';
+import type { LegGeometry, TransitKind, TransitLeg, TransitPayloads, TransitPlan, TransitStation } from './answers';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 
 const MOST = { stations: 1500, itineraries: 20, legs: 30 };
+
+/** Checked where it is used, as only some uses need all of it. */
+const asList = <Item>(value: unknown) => (Array.isArray(value) ? (value as Item[]) : undefined);
+
+const readStop = recordOf<TransitStation>({
+  id: text,
+  name: text,
+  english: text,
+  latitude: number,
+  longitude: number,
+});
+
+const readLeg = recordOf<TransitLeg>({
+  mode: text<TransitLeg['mode']>,
+  id: text,
+  system: text,
+  operator: recordOf<NonNullable<TransitLeg['operator']>>({ id: text, name: text }),
+  line: text,
+  route_id: text,
+  pattern_id: text,
+  service_type: text,
+  line_name: text,
+  route_label: text,
+  route_number: text,
+  headsign: text,
+  destination: text,
+  boarding_station: text,
+  alighting_station: text,
+  boarding_name: text,
+  alighting_name: text,
+  stations: asList<string>,
+  stops: listOf(readStop),
+  train_type: either<string, number>(text, number),
+  description: text,
+  travel_seconds: number,
+  estimated_arrival_at: number,
+  remaining_stops: number,
+  geometry: recordOf<LegGeometry>({
+    id: text,
+    crs: text,
+    axis_order: text,
+    coordinates: asList,
+    stop_distances: listOf(recordOf<LegGeometry['stop_distances'][number]>({ station: text, distance_m: number })),
+    length_m: number,
+    gps_eligible: flag,
+    valid_until: number,
+    verified: flag,
+    boarding_distance_m: number,
+  }),
+});
 
 type Request = Readonly<Record<string, string | undefined>>;
 
@@ -35,8 +85,23 @@ export function validateTransitPayload<Kind extends TransitKind>(
     );
   }
   if (kind === 'departures') checkDepartures(answer, request);
-  if (kind === 'plan') checkPlan(answer, airport, request);
+  if (kind === 'plan') {
+    checkPlan(answer, airport, request);
+    return withReadLegs(payload as TransitPlan) as TransitPayloads[Kind];
+  }
   return payload as TransitPayloads[Kind];
+}
+
+/** The guidance reads these legs for hours: one odd value would stop it at every look. */
+function withReadLegs(plan: TransitPlan): TransitPlan {
+  const legOf = (given: TransitLeg): TransitLeg => {
+    const leg = readLeg(given)!;
+    const { stations, stops } = leg;
+    // Stops are named by their place in the ride, so a broken one leaves its station there.
+    if (leg.mode !== 'rail' || !stations || !stops) return leg;
+    return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
+  };
+  return { ...plan, itineraries: plan.itineraries.map((one) => ({ ...one, legs: one.legs.map(legOf) })) };
 }
 
 function checkStations({ stations }: Fields): void {
@@ -84,7 +149,8 @@ function checkItinerary(itinerary: Fields, origin: string, destination: string):
       '行程分段不連通',
     );
     demand(
-      mode !== 'rail' || (Array.isArray(stations) && stations[0] === from && stations.at(-1) === to),
+      mode !== 'rail' ||
+        (Array.isArray(stations) && stations.every(isStationId) && stations[0] === from && stations.at(-1) === to),
       '停靠站序不符',
     );
     reached = to;

@@ -219,6 +219,23 @@ test.each<[string, (page: Page) => unknown, string]>([
   expect(pressed).toEqual(['我已上車', '我已下車', '已到轉乘候車處', '我已上車', '我已下車', '完成引導']);
 });
 
+test.each<[string, object]>([
+  ['numbers in the place of names', { destination: 5, headsign: 7, line_name: {}, boarding_name: 1 }],
+  ['a null among the stops', { stops: [null] }],
+  ['no list of stops', { stops: 'BL18' }],
+])('%s in a plan cost only themselves', async (_, odd) => {
+  const page = await openPage();
+  page.server.tamper = (_, { itineraries = [] }: TransitPlan) => {
+    for (const leg of itineraries.flatMap(({ legs }) => legs)) {
+      Object.assign(leg, odd);
+      if (leg.geometry) Object.assign(leg.geometry, { stop_distances: [null] });
+    }
+  };
+  await startTrip(page);
+  await press('board-now');
+  expect([mainButton(), page.summary()!.phase]).toEqual(['我已下車', 'riding']);
+});
+
 test('an approximate position stops the watch; a failed watch stays open; "尚未上車" switches it off', async () => {
   const { device, ...page } = await trip();
   device.send(fixAt(shifted(1500, 0, page.summary()!.walkTarget!.to)));
