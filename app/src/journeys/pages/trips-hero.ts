@@ -1,5 +1,6 @@
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { pageNow } from '../../runtime/requests/page-clock';
+import { morphHTML } from '../../runtime/page/morph-html';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
 /** The picture at the head of the trips page, and the slot in which a running guidance shows itself. */
@@ -35,5 +36,5 @@ export const guidanceSummarySlot = (): string => `<div data-guidance-summary-slo
 
 export function refreshGuidanceSummarySlots(): void {
   for (const slot of document.querySelectorAll('[data-guidance-summary-slot]'))
-    slot.innerHTML = guidanceResumeCardMarkup();
+    morphHTML(slot, guidanceResumeCardMarkup()); // positions come while a finger is on the card
 }
