@@ -1,6 +1,6 @@
 import { taipeiTimeFormat } from '../../core/taipei-time';
-import { pageNow } from '../../runtime/requests/page-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { guidanceResumeCardMarkup } from '../guidance/card';
 
 /** The picture at the head of the trips page, and the slot in which a running guidance shows itself. */

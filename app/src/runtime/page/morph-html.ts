@@ -13,37 +13,49 @@ const KEY_ATTRIBUTES = [
 type Patch = { markup: string; content: string };
 const lastPatches = new WeakMap<Element, Patch>();
 
+/** Elements that draw themselves, by the name of the `<slot>` that holds their place in the markup. */
+export type Guests = Readonly<Record<string, Element | undefined>>;
+const NO_GUESTS: Guests = {};
+
 /**
  * Brings the children of an element to new markup and keeps every node whose key is unchanged, so that focus,
  * scroll positions, running transitions and loaded pictures survive. The same markup again is not even parsed.
+ * A guest stays as it is, and where it is; a slot without one stays empty.
  */
-export function morphHTML(element: Element, markup: string): void {
+export function morphHTML(element: Element, markup: string, guests: Guests = NO_GUESTS): void {
   const last = lastPatches.get(element);
   if (last?.markup === markup && last.content === element.innerHTML) return;
   const template = element.ownerDocument.createElement('template');
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
-  patchChildren(element, template.content);
+  patchChildren(element, template.content, guests);
   // A row that moves loses the focus on its way.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
   lastPatches.set(element, { markup, content: element.innerHTML });
 }
 
-function patchChildren(live: Node, wanted: Node): void {
-  const kept = indexByKey(live, wanted);
+const slotted = (node: Node, guests: Guests): Element | undefined =>
+  node.nodeName === 'SLOT' ? guests[(node as Element).getAttribute('name')!] : undefined;
+
+const isGuest = (node: Node | null, guests: Guests): boolean =>
+  guests !== NO_GUESTS && Object.values(guests).includes(node as Element);
+
+function patchChildren(live: Node, wanted: Node, guests: Guests): void {
+  const kept = indexByKey(live, wanted, guests);
   let cursor = live.firstChild;
   for (const next of wanted.childNodes) {
     const key = keyOf(next);
-    const candidate = key ? kept.get(key) : cursor;
-    if (!candidate || !isSameKind(candidate, next, key)) {
-      live.insertBefore(next.cloneNode(true), cursor);
+    const guest = slotted(next, guests);
+    const candidate = guest ?? (key ? kept.get(key) : isGuest(cursor, guests) ? null : cursor);
+    if (!guest && (!candidate || !isSameKind(candidate, next, key))) {
+      live.insertBefore(newNode(next, guests), cursor);
       continue;
     }
     kept.delete(key); // two items with one key stay two items
-    if (candidate === cursor) cursor = cursor.nextSibling;
-    else live.insertBefore(candidate, cursor);
-    patchNode(candidate, next);
+    if (candidate === cursor) cursor = cursor!.nextSibling;
+    else live.insertBefore(candidate!, cursor);
+    if (!guest) patchNode(candidate!, next, guests);
   }
   while (cursor) {
     const gone = cursor;
@@ -52,16 +64,29 @@ function patchChildren(live: Node, wanted: Node): void {
   }
 }
 
+function newNode(wanted: Node, guests: Guests): Node {
+  const node = wanted.cloneNode(true);
+  if (guests !== NO_GUESTS && node.nodeType === 1)
+    for (const slot of (node as Element).querySelectorAll('slot')) slot.replaceWith(slotted(slot, guests) ?? slot);
+  return node;
+}
+
 /** Indexes the keyed children that stay and drops the others first: removing the top row then moves no other row. */
-function indexByKey(live: Node, wanted: Node): Map<string, Node> {
+function indexByKey(live: Node, wanted: Node, guests: Guests): Map<string, Node> {
   const kept = new Map<string, Node>();
   if (!live.firstChild) return kept;
   const wantedKeys = new Set<string>();
-  for (const next of wanted.childNodes) wantedKeys.add(keyOf(next));
+  const invited = new Set<Node | undefined>();
+  for (const next of wanted.childNodes) {
+    wantedKeys.add(keyOf(next));
+    invited.add(slotted(next, guests));
+  }
   for (let child = live.firstChild as Node | null; child; ) {
     const key = keyOf(child);
     const following: Node | null = child.nextSibling;
-    if (key && !wantedKeys.has(key)) live.removeChild(child);
+    if (isGuest(child, guests)) {
+      if (!invited.has(child)) live.removeChild(child);
+    } else if (key && !wantedKeys.has(key)) live.removeChild(child);
     else if (key && !kept.has(key)) kept.set(key, child);
     child = following;
   }
@@ -83,13 +108,13 @@ function isSameKind(candidate: Node, next: Node, key: string): boolean {
   return candidate.nodeType === next.nodeType && candidate.nodeName === next.nodeName && keyOf(candidate) === key;
 }
 
-function patchNode(live: Node, next: Node): void {
+function patchNode(live: Node, next: Node, guests: Guests): void {
   if (live.nodeType !== 1) {
     if (live.nodeValue !== next.nodeValue) live.nodeValue = next.nodeValue;
     return;
   }
   patchAttributes(live as Element, next as Element);
-  patchChildren(live, next);
+  patchChildren(live, next, guests);
 }
 
 function patchAttributes(live: Element, next: Element): void {

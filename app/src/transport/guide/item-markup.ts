@@ -18,8 +18,6 @@ import { isRoadTransport } from './road';
 import { iconTitle, roadTransportMarkup } from './road-markup';
 import './guide.css';
 
-export const PLANNER_SLOT = '<div data-rail-planner-slot></div>';
-
 const note = (text: string): string => `<p class="app-setting-note">${text}</p>`;
 const card = (content: string): string => `<section class="app-transport-card">${content}</section>`;
 const actions = (...buttons: string[]): string => `<div class="app-transport-actions">${buttons.join('')}</div>`;
@@ -103,7 +101,7 @@ const sourcesCard = ({ source, extra_sources = [] }: TransportGuideItem): string
 
 /** One way in detail. The metro's is the planner. */
 export function transportItemMarkup(state: TransportState, item: TransportGuideItem): string {
-  if (item.id === 'rail') return PLANNER_SLOT;
+  if (item.id === 'rail') return '';
   if (isRoadTransport(item)) return roadTransportMarkup(state, item, { destination: state.roadDestination });
   const role = transportRoleNote(state.mode, item.category);
   return [

@@ -84,12 +84,14 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   const { onClick, openExternal, openRoadCard } = createPageActions(context, view, choices);
   const { page, body } = elements;
   const onRender = () => view.rebuild();
+  /** A guidance redraws at every few positions, which is nothing to a page that shows something else. */
+  const onGuidance = () => session.guidanceShown && view.rebuild();
 
   parts.choiceDialog = createTransportChoiceDialog();
   parts.roadInfoDialog = createRouteInfoDialog({ id: ROAD_INFO_DIALOG_ID, onExternal: openExternal });
   parts.railGuidance = options.createRailGuidance?.({
     root: page,
-    onRender,
+    onRender: onGuidance,
     onAccessRoute({ url, mode, station }) {
       if (station && (mode === 'walking' || mode === 'driving')) openRoadCard({ station, travelMode: mode, url });
       else openExternal(url);
@@ -102,7 +104,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
     getOwner: () => runtime.guidanceOwner || 'guest',
     onMap: (mixed) =>
       session.state && parts.map.update({ airport: session.state.airport, terminal: session.state.terminal, mixed }),
-    onRender,
+    onRender: onGuidance,
   });
   parts.guidance = joinGuidances(parts.railGuidance, parts.mixedGuidance);
 

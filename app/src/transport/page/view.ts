@@ -14,7 +14,7 @@ import {
 } from '../guide/access-guide';
 import { DESTINATION_FIELD_ID } from '../guide/controls';
 import { journeyDestinations } from '../guide/guide-texts';
-import { PLANNER_SLOT, transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
+import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
 import { isRoadEntry } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
 import { attachTransportFooter, detachTransportFooter } from './footer';
@@ -23,7 +23,9 @@ import { drawSelects, terminalSummaryOf } from './selects';
 import { draftKey, PAGE_NAME, type PageContext } from './session';
 import { awaitsFlight, type OpeningOptions, openingState, scrollOf, type TransportState } from './state';
 
-const BUS_GUIDE = '<div class="app-transport-bus-guide"></div>';
+const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot name="bus"></slot></div>';
+const PLANNER_SLOT = '<slot name="planner"></slot>';
+const ROAD_SLOT = '<slot name="road"></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
 function planningContextOf(state: TransportState): RailPlannerContext {
@@ -69,7 +71,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
   const root = document.documentElement;
   let contextKey = '';
 
-  const showsGuidance = () => session.guidanceShown && parts.guidance.active;
+  const showsGuidance = () => session.guidanceShown;
   const title = () => (showsGuidance() ? '乘車引導' : session.routesShown ? '乘車路線' : '機場交通');
   const destinationField = () => body.querySelector<HTMLInputElement>(`#${DESTINATION_FIELD_ID}`);
 
@@ -93,12 +95,13 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function chooseStage(state: TransportState): void {
     const { planner, guidance } = parts;
+    session.guidanceShown &&= guidance.active; // it may have ended since
     if (state.restoreGuidance && guidance.active && guidance.summary?.airport === state.airport) {
       state.restoreGuidance = false;
       session.guidanceShown = true;
       session.guidanceReturn = { ...state };
     }
-    if (session.roadCardShown && session.guidanceShown && guidance.summary?.phase !== 'approach') hideRoadCard();
+    if (session.roadCardShown && showsGuidance() && guidance.summary?.phase !== 'approach') hideRoadCard();
     if (awaitsFlight(state)) session.routesShown = false;
     else if (isRoadEntry(state.entry)) session.routesShown ||= !showsGuidance();
     else session.routesShown &&= planner.hasPlans && planner.matchesContext(planningContextOf(state));
@@ -115,26 +118,20 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     const item = guideItem(state.airport, isPublicEntry(state.entry) ? publicEntryOf(state.airport) : state.entry);
     if (!item) return transportItemsMarkup(state);
     if (!isPublicEntry(item.id)) return transportItemMarkup(state, item);
-    return (session.routesShown ? PLANNER_SLOT : transportItemMarkup(state, item)) + BUS_GUIDE;
+    return (session.routesShown ? '' : transportItemMarkup(state, item)) + BUS_GUIDE;
   }
 
   function drawBody(state: TransportState): void {
     const { planner, guidance, busCard, roadCard } = parts;
     const { airport, terminal, mode, entry, place, item, inputMode } = state;
-    const stage = [guidance.active, session.guidanceShown, session.routesShown];
+    const stage = [guidance.active, session.guidanceShown, session.routesShown, session.roadCardShown];
     const key = JSON.stringify([airport, terminal, mode, entry, place, item?.t?.transport, inputMode, ...stage]);
     if (key === session.bodyKey) return;
     session.bodyKey = key;
-    if (!showsPlanner(state)) {
-      for (const guest of [planner, busCard, roadCard]) guest?.element.remove();
-      morphHTML(body, bodyMarkup(state));
-      return;
-    }
-    // The planner is not moved: it may hold the focus, or a word being typed.
-    for (const node of [...body.childNodes]) if (node !== planner.element) node.remove();
-    body.insertAdjacentHTML('beforeend', bodyMarkup(state));
-    body.querySelector('[data-rail-planner-slot]')?.remove();
-    if (!body.contains(planner.element)) body.prepend(planner.element);
+    const slots = (session.roadCardShown ? ROAD_SLOT : '') + (showsPlanner(state) ? PLANNER_SLOT : '');
+    // These are not moved: one may hold the focus, a word being typed or a tap under way.
+    const guests = { planner: planner.element, bus: busCard?.element, road: roadCard?.element };
+    morphHTML(body, slots + bodyMarkup(state), guests);
   }
 
   function drivePlanner(state: TransportState): void {
@@ -142,15 +139,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (showsPlanner(state)) {
       planner.setView(session.routesShown ? 'routes' : 'input');
       planner.configure(planningContextOf(state));
-    } else if (session.guidanceShown || (isRoadEntry(state.entry) && planner.hasPlans)) planner.pause();
+    } else if (showsGuidance() || (isRoadEntry(state.entry) && planner.hasPlans)) planner.pause();
     else planner.cancel();
-  }
-
-  function placeCards(): void {
-    const { busCard, roadCard } = parts;
-    const busGuide = body.querySelector('.app-transport-bus-guide');
-    if (busCard && busGuide && !busGuide.contains(busCard.element)) busGuide.append(busCard.element);
-    if (roadCard && session.roadCardShown && !body.contains(roadCard.element)) body.prepend(roadCard.element);
   }
 
   /** Without a scroll position the sheet's content stays where it is. */
@@ -178,7 +168,6 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       guidancePhase: guidance.summary?.phase,
       terminalSummary: terminalSummaryOf(state),
     });
-    placeCards();
     const [field, destination] = [
       destinationField(),
       state.roadDestination || session.drafts.get(draftKey(state)) || '',

@@ -2,6 +2,7 @@
 import { afterEach, expect, test } from 'vitest';
 import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
+import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
 import {
   enter,
@@ -130,4 +131,44 @@ test('the walk previewed from a guidance brings its minutes into the access card
   expect(find('.app-guidance-access-card').textContent).toContain(`${minutes} 分`);
   await tap('[data-road-action="clear"]');
   expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
+});
+
+test('neither card is taken out while a guidance redraws, nor after it has ended', async () => {
+  const { openAt, device } = await start();
+  const leavers = new Set<Node>();
+  const watcher = new MutationObserver((changes) => {
+    for (const { removedNodes } of changes) for (const node of removedNodes) leavers.add(node);
+  });
+  const guide = (action: string) => tap(`[data-guidance-action="${action}"]`);
+  const walkOn = async (north: number) => {
+    await settle(1000);
+    device.send(fixAt(shifted(0, north, { latitude: 25.04, longitude: 121.565 })));
+    await settle();
+  };
+  await openAt('RCTP', 'T2', 'to');
+  await tap('[data-rail-action="use-rail"]');
+  await enter('select[data-rail-station]', 'TRTC:BL18');
+  for (const action of ['plan', 'start']) await tap(`[data-rail-action="${action}"]`);
+  await guide('access-route');
+  watcher.observe(document.body, { childList: true, subtree: true });
+  const [road, bus] = [find('.app-road-preview'), () => find('[data-bus-preview="load"]').closest('section')!];
+  for (const north of [0, 50, 100]) await walkOn(north);
+  expect([road.isConnected, leavers.has(road)]).toEqual([true, false]);
+
+  await tap('#app-header-back');
+  await tap('#app-header-back');
+  const busCard = bus();
+  leavers.clear();
+  for (const north of [150, 200, 250]) await walkOn(north);
+  expect([busCard.isConnected, leavers.size]).toEqual([true, 0]);
+
+  await openAt('RCTP', 'T2', 'to');
+  find('#app-dashboard').innerHTML = '<button data-guidance-resume></button>';
+  await tap('[data-guidance-resume]');
+  await guide('end');
+  await tap('[data-item="taxi"]');
+  await tap('[data-transport-action="road-preview"]');
+  document.dispatchEvent(new Event('airport-place-search-availability')); // draws the page anew
+  expect(find('.app-road-preview')?.isConnected).toBe(true);
+  watcher.disconnect();
 });
