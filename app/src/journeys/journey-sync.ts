@@ -1,5 +1,6 @@
 import type { MapUpdateRow } from '../home/packages/manager';
 import type { MemberClient, MemberState } from '../runtime/member/client';
+import { isSeen } from '../runtime/page/sight';
 import { isLiveAllowed } from '../runtime/requests/app-fetch';
 import { readStored } from '../runtime/settings/storage';
 import type { JourneyChanges, JourneysPlugin } from './journey-plugin';
@@ -155,7 +156,7 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   }
 
   async function reload(): Promise<void> {
-    if (document.hidden || disposed) return;
+    if (!isSeen() || disposed) return;
     if (!ready) return onMember(members.state); // asks once more for trips that did not arrive
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
     await refresh();

@@ -12,6 +12,7 @@ import { createPackageData } from './packages/data';
 import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
+import { isSeen } from './page/sight';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';
 import { createSceneRouter } from './requests/scene-router';
@@ -47,7 +48,7 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
     povMediaEnabled: true,
     bindNativePOV: createNativePovBinding(config),
     licensedMusicEnabled: false,
-    foreground: !document.hidden,
+    foreground: isSeen(),
     airport,
     audioUrl: audio.url,
     geolocation: createGeolocation(),

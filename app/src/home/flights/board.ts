@@ -7,6 +7,7 @@ import {
   scheduleStatus,
 } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -72,7 +73,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   function isPollingAllowed(): boolean {
     if (disposed) return false;
     if (native) return isLiveAllowed() && document.documentElement.dataset['homePage'] === 'flights';
-    return !document.hidden && runtime?.foreground !== false;
+    return isSeen();
   }
 
   function isRefreshNeeded(): boolean {
@@ -198,8 +199,8 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
 
   const leaving = new AbortController();
   const { signal } = leaving;
-  for (const name of ['visibilitychange', 'airport-app-visibility', 'airport-app-network-change'])
-    document.addEventListener(name, checkSoon, { signal });
+  onSight(checkSoon, signal);
+  document.addEventListener('airport-app-network-change', checkSoon, { signal });
   window.addEventListener('online', checkSoon, { signal });
   window.addEventListener('airport-brands-updated', render, { signal });
   document.addEventListener('airport-home-page-change', onPageChange, { signal });

@@ -11,6 +11,7 @@ import {
 } from '../../flights/schedule-payload';
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -61,7 +62,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   let lastLoad = 0;
   let disposed = false;
 
-  const isInView = () => !disposed && !document.hidden && navigation.isContextPage(NAME);
+  const isInView = () => !disposed && isSeen() && navigation.isContextPage(NAME);
 
   function syncAirports(): void {
     select.replaceChildren(...[...boardSelect.children].map((child) => child.cloneNode(true)));
@@ -194,7 +195,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     button.addEventListener('click', choose, { signal });
   }
   refreshButton.addEventListener('click', () => void load(), { signal });
-  document.addEventListener('visibilitychange', () => isInView() && renderAndLoad(), { signal });
+  onSight(() => isInView() && renderAndLoad(), signal);
   document.addEventListener(
     'airport-flight-directory-change',
     () => {

@@ -1,6 +1,7 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { acceptSchedulePayload, markScheduleFailed, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
+import { onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
@@ -185,8 +186,8 @@ export function bindNationalFlightSearch(
   document.addEventListener('airport-home-page-change', () => follow(), { signal });
   document.addEventListener('airport-flight-directory-change', onDirectoryChange, { signal });
   const onReturn = () => follow({ retryFailed: true });
-  for (const name of ['visibilitychange', 'airport-app-visibility', 'airport-app-network-change'])
-    document.addEventListener(name, onReturn, { signal });
+  onSight(onReturn, signal);
+  document.addEventListener('airport-app-network-change', onReturn, { signal });
   window.addEventListener('online', onReturn, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
   const tickTimer = setInterval(() => isFetchingAllowed() && follow(), TICK_MS);

@@ -1,3 +1,4 @@
+import { onSight } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
@@ -184,9 +185,9 @@ export function bindAirportCards({
   function onScrollEnd(): void {
     if (wheelTimer === undefined && !drag) update();
   }
-  function onVisibility(): void {
-    marker.setPaused(document.hidden, current);
-    if (!document.hidden) schedule();
+  function followSight(seen: boolean): void {
+    marker.setPaused(!seen, current);
+    if (seen) schedule();
   }
 
   const leaving = new AbortController();
@@ -202,7 +203,7 @@ export function bindAirportCards({
   strip.addEventListener('focusin', onFocus, { signal });
   strip.addEventListener('scroll', schedule, { signal, passive: true });
   strip.addEventListener('scrollend', onScrollEnd, { signal });
-  document.addEventListener('visibilitychange', onVisibility, { signal });
+  onSight(followSight, signal, document);
 
   const sizes = new ResizeObserver(schedule);
   for (const element of [strip, document.getElementById('island-map'), document.getElementById('map-hud')])

@@ -1,4 +1,5 @@
 import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/native/native-bridge';
+import { isSeen, onSight } from '../../runtime/page/sight';
 
 const WINDOW_MS = 2000;
 const LEAST_PAUSE_MS = 70;
@@ -26,9 +27,7 @@ export function bindCardHaptics({
   let lastTick = Number.NEGATIVE_INFINITY;
 
   const isEligible = () =>
-    !document.hidden &&
-    document.documentElement.dataset['homePage'] === 'map' &&
-    !document.querySelector('dialog[open]');
+    isSeen() && document.documentElement.dataset['homePage'] === 'map' && !document.querySelector('dialog[open]');
   const renew = () => {
     deadline = now() + WINDOW_MS;
   };
@@ -74,7 +73,8 @@ export function bindCardHaptics({
   for (const type of ['pointerdown', 'click', 'wheel', 'keydown']) document.addEventListener(type, onInput, options);
   for (const type of ['pointermove', 'pointerup', 'pointercancel']) document.addEventListener(type, onPointer, options);
   strip.addEventListener('scroll', onScroll, options);
-  for (const type of ['visibilitychange', 'airport-home-page-change']) document.addEventListener(type, forget, options);
+  document.addEventListener('airport-home-page-change', forget, options);
+  onSight(forget, leaving.signal);
   const observer = new MutationObserver(onCurrentChange);
   observer.observe(strip, { subtree: true, attributes: true, attributeFilter: ['aria-current'] });
   window.addEventListener(

@@ -1,3 +1,4 @@
+import { isSeen } from '../../runtime/page/sight';
 import { overlaps, type Rect } from './label-room';
 
 const EDGE_PX = 12;
@@ -102,7 +103,7 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
   }
 
   function swap(card: HTMLElement): void {
-    if (shown && marker && !isCalm() && !document.hidden && typeof marker.animate === 'function') {
+    if (shown && marker && !isCalm() && isSeen(document) && typeof marker.animate === 'function') {
       fadeTo(card).catch(() => undefined); // a newer card has cancelled it
       return;
     }

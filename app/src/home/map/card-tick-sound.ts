@@ -1,3 +1,4 @@
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
@@ -98,7 +99,7 @@ export function createCardTickSound({
     if (!Number.isInteger(index) || index < 0 || index > LAST_INDEX || index === lastIndex) return;
     const steps = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
     lastIndex = index;
-    if (!on || document.hidden || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
+    if (!on || !isSeen(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
     try {
       for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) playTick(context);
     } catch {
@@ -122,7 +123,7 @@ export function createCardTickSound({
     },
     { signal },
   );
-  document.addEventListener('visibilitychange', () => document.hidden && silence(), { signal });
+  onSight((seen) => seen || silence(), signal, document);
   setOn(on);
 
   function dispose(): void {

@@ -1,5 +1,5 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
-import { isAppForeground } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
 import { createMapPainter, type MapStage } from './painter';
@@ -13,7 +13,6 @@ const MARGIN = 1.25;
 /** Another size of the map is painted anew when it would look so much coarser or finer. */
 const SHARPNESS = 1.2;
 const READY_CLASS = 'app-home-relief-ready';
-const REDRAW_EVENTS = ['airport-home-page-change', 'airport-app-visibility', 'visibilitychange'];
 
 /** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
@@ -87,7 +86,7 @@ export function bindHomeRelief(): void {
   const redraw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
-    if (disposed || !pictures || document.hidden || root.dataset['homePage'] !== 'map' || !isAppForeground()) return;
+    if (disposed || !pictures || !isSeen() || root.dataset['homePage'] !== 'map') return;
     const { left, top, width, height } = island.getBoundingClientRect();
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
@@ -134,16 +133,18 @@ export function bindHomeRelief(): void {
   moved.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
   const themed = new MutationObserver(request);
   themed.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
-  for (const name of REDRAW_EVENTS) document.addEventListener(name, request);
-  window.addEventListener('resize', request);
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  onSight(request, signal);
+  document.addEventListener('airport-home-page-change', request, { signal });
+  window.addEventListener('resize', request, { signal });
   document.fonts?.ready.then(request);
 
   function dispose(): void {
     disposed = true;
     cancelAnimationFrame(frame);
     for (const observer of [resized, moved, themed]) observer.disconnect();
-    for (const name of REDRAW_EVENTS) document.removeEventListener(name, request);
-    window.removeEventListener('resize', request);
+    leaving.abort();
     canvas.remove();
     canvas.width = canvas.height = 0;
     island.classList.remove(READY_CLASS);

@@ -1,6 +1,7 @@
 import type { AppConfig } from '../../runtime/app-config';
 import { createAirportEntryArtwork } from '../../runtime/native/entry-artwork';
 import { type EntryLoadingRequest, MapPackages } from '../../runtime/packages/map-packages';
+import { onSight } from '../../runtime/page/sight';
 import { type AirportEntry, type AirportEntryOptions, createAirportEntryController } from './airport-entry';
 
 export type EntryConnections = Required<Pick<AirportEntryOptions, 'owner' | 'prepare'>> & {
@@ -43,9 +44,7 @@ export async function connectAirportEntry({
     if (cancelled) entry.cancel(token);
   });
   document.addEventListener('airport-home-page-change', () => entry.checkOwner());
-  document.addEventListener('visibilitychange', () => {
-    if (document.hidden) entry.cancel();
-  });
+  onSight((seen) => seen || entry.cancel());
   events.addEventListener(
     'pagehide',
     () => {

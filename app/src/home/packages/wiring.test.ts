@@ -20,9 +20,9 @@ beforeEach(() => {
 });
 
 test.each([
-  { event: 'visibilitychange', at: 120_000, list: 1, catalog: 0 },
-  { event: 'visibilitychange', at: 131_000, list: 1, catalog: 1 },
-  { event: 'visibilitychange', at: 131_000, busy: true, list: 0, catalog: 0 },
+  { event: 'a look back', at: 120_000, list: 1, catalog: 0 },
+  { event: 'a look back', at: 131_000, list: 1, catalog: 1 },
+  { event: 'a look back', at: 131_000, busy: true, list: 0, catalog: 0 },
   { event: 'online', at: 109_000, list: 0, catalog: 0 },
   { event: 'online', at: 111_000, list: 0, catalog: 1 },
 ])(
@@ -38,7 +38,9 @@ test.each([
       events,
       now: () => at,
     }).bindRefreshTriggers();
-    (event === 'online' ? events : page).dispatchEvent(new Event(event));
+    if (event === 'online') events.dispatchEvent(new Event(event));
+    else
+      for (const hidden of [true, false]) Object.assign(page, { hidden }).dispatchEvent(new Event('visibilitychange'));
     expect(packages.refreshMapPackageList).toHaveBeenCalledTimes(list);
     expect(packages.refreshMapCatalog).toHaveBeenCalledTimes(catalog);
   },

@@ -1,3 +1,4 @@
+import { onSight } from '../../runtime/page/sight';
 import { renderDownloadDialog, renderPackageSettings } from '../page/package-markup';
 import type { PackageDownloads } from './downloads';
 import type { PackageManager } from './manager';
@@ -57,11 +58,15 @@ export function bindPackageControls({
       events.addEventListener('online', () => {
         if (isCatalogOlderThan(CATALOG_PAUSE_MS.online)) void packages.refreshMapCatalog();
       });
-      document.addEventListener('visibilitychange', () => {
-        if (document.hidden || packages.isBusy()) return;
-        packages.refreshMapPackageList().catch(() => undefined); // what was read before stays
-        if (isCatalogOlderThan(CATALOG_PAUSE_MS.visible)) void packages.refreshMapCatalog();
-      });
+      onSight(
+        (seen) => {
+          if (!seen || packages.isBusy()) return;
+          packages.refreshMapPackageList().catch(() => undefined); // what was read before stays
+          if (isCatalogOlderThan(CATALOG_PAUSE_MS.visible)) void packages.refreshMapCatalog();
+        },
+        undefined,
+        document,
+      );
     },
   };
 }

@@ -1,4 +1,5 @@
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import type { RefreshOutcome } from '../flights/board';
 
 const READY_PX = 64;
@@ -59,7 +60,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
     dataset['homePage'] === 'flights' &&
     dataset['flightDetail'] !== 'true' &&
     !dataset['contextPage'] &&
-    !document.hidden &&
+    isSeen() &&
     !document.querySelector('dialog[open]');
 
   function show(icon: string, words: string): void {
@@ -169,7 +170,7 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
   page.addEventListener('touchcancel', () => updating || reset(), { signal });
   button.addEventListener('click', () => void refresh(), { signal });
   document.addEventListener('airport-home-page-change', resetWhenGone, { signal });
-  document.addEventListener('visibilitychange', resetWhenGone, { signal });
+  onSight(resetWhenGone, signal);
   window.addEventListener(
     'pagehide',
     () => {

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { afterEach, expect, test, vi } from 'vitest';
 import { ask } from '../../../../host/transit/ask.fixture';
+import { look } from '../../runtime/page/sight.fixture';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { offlineMetroNetwork } from '../transit/offline-network';
 import { shifted } from '../transit/transit.fixture';
@@ -48,7 +50,8 @@ test('every event is monitored; the walking route is fetched once for a revision
 test('a return asks once for progress, and a native notice shows only beside the guidance', async () => {
   const { summary, plugin, notify, transportGuidance } = start();
   summary.trackingApproved = false;
-  for (const name of ['visibilitychange', 'airport-app-visibility']) tell(name);
+  look(false);
+  look(true);
   await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress.mock.calls).toEqual([[{ key: 'k' }]]));
   expect(plugin.guidanceProgress).toHaveBeenCalledTimes(1);
 

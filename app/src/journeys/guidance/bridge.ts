@@ -1,6 +1,6 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
-import { isSeen } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { RoutePreview } from '../routes/road-answers';
@@ -127,8 +127,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
 
   for (const name of ['airport-guidance-change', 'airport-guidance-location'])
     document.addEventListener(name, syncGuidanceMonitoring, { signal });
-  for (const name of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(name, onVisibility, { signal });
+  onSight(onVisibility, signal);
   const listening = plugin.addListener('guidanceNotice', (notice) => {
     document.dispatchEvent(new CustomEvent('airport-guidance-notice', { detail: notice }));
     if (!document.querySelector('[data-transport-guidance="true"]:not([hidden])')) notify(notice.body);

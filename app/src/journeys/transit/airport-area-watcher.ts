@@ -1,4 +1,5 @@
 import type { PositionFix } from '../../runtime/location/device-location';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import type { AirportAreas } from './answers';
 import { createTransitClient } from './client';
@@ -6,21 +7,13 @@ import { type AirportPresence, detectAirportPresence } from './proximity';
 
 const PRESENCE_MS = 15_000;
 const WATCH_TIMEOUT_MS = 10_000;
-const PAGE_EVENTS = [
-  'airport-home-page-change',
-  'airport-app-visibility',
-  'visibilitychange',
-  'airport-context-page-visibility',
-  'airport-flight-detail-visibility',
-];
+const PAGE_EVENTS = ['airport-home-page-change', 'airport-context-page-visibility', 'airport-flight-detail-visibility'];
 
 /** `observedAt`: epoch ms of the position. */
 export type ObservedPresence = AirportPresence & { observedAt: number };
 
 export type AirportAreaWatcherOptions = {
-  runtime:
-    | Partial<Pick<AirportAppRuntime, 'fetch' | 'foreground' | 'location' | 'geolocation' | 'centralTransitReady'>>
-    | undefined;
+  runtime: Partial<Pick<AirportAppRuntime, 'fetch' | 'location' | 'geolocation' | 'centralTransitReady'>> | undefined;
   /** The position is only read while what depends on it can be seen. */
   isVisible(): boolean;
   onChange(presence: ObservedPresence | null): void;
@@ -45,7 +38,7 @@ export function createAirportAreaWatcher({
   let presence: ObservedPresence | null = null;
   let expiry: ReturnType<typeof setTimeout> | undefined;
 
-  const isSeen = () => !document.hidden && runtime?.foreground !== false && isVisible();
+  const isShown = () => isSeen() && isVisible();
 
   function setPresence(next: ObservedPresence | null): void {
     clearTimeout(expiry);
@@ -63,7 +56,7 @@ export function createAirportAreaWatcher({
 
   function watch(areas: AirportAreas, signal: AbortSignal): void {
     const onFix = (fix: PositionFix) => {
-      if (signal.aborted || !isSeen()) return;
+      if (signal.aborted || !isShown()) return;
       const found = detectAirportPresence(areas, fix);
       setPresence(found && found.confidence !== 'nearby' ? { ...found, observedAt: fix.timestamp } : null);
     };
@@ -84,11 +77,12 @@ export function createAirportAreaWatcher({
 
   function sync(): void {
     const isReady = runtime?.centralTransitReady === true && runtime.location?.state.enabled === true;
-    if (listeners.signal.aborted || !isReady || !isSeen()) stop();
+    if (listeners.signal.aborted || !isReady || !isShown()) stop();
     else if (!run) void start();
   }
 
   for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal: listeners.signal });
+  onSight(sync, listeners.signal);
   const unsubscribe = runtime?.location?.subscribe(sync);
 
   return {

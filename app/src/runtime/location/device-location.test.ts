@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { look } from '../page/sight.fixture';
 import { type AppLocationPlugin, createGeolocation, createLocationSettings, type PositionFix } from './device-location';
 
 const DENIED = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
@@ -113,7 +115,8 @@ test('back in the foreground the switch follows what became of the session', asy
   await settings.setEnabled(true);
   const comeBack = async (status: object) => {
     phone.plugin.status.mockResolvedValueOnce(status);
-    document.dispatchEvent(new Event('airport-app-visibility'));
+    look(false);
+    look(true);
     await settle();
   };
   phone.plugin.setEnabled.mockClear();

@@ -1,6 +1,6 @@
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { MapPackages, type MapPackagesPlugin } from '../packages/map-packages';
-import { isAppForeground } from '../page/sight';
+import { isAppForeground, onSight } from '../page/sight';
 import { readStored, writeStored } from '../settings/storage';
 
 export type PositionFix = {
@@ -80,7 +80,6 @@ export type LocationSettingsOptions = {
   plugin?: AppLocationPlugin;
   permissions?: LocationPermissionPlugin;
   maps?: Pick<MapPackagesPlugin, 'confirmLocationTracking' | 'confirmRailGuidanceTracking'>;
-  isForeground?: () => boolean;
 };
 
 /** The device's location switch: what the user chose, kept in step with the native session. */
@@ -88,7 +87,6 @@ export function createLocationSettings({
   plugin = appLocation,
   permissions = permissionService,
   maps = MapPackages,
-  isForeground = isAppForeground,
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
@@ -220,10 +218,8 @@ export function createLocationSettings({
     else if (!ended && (isStart || (state.enabled && session?.background === false))) await tellPlugin();
   }
 
-  const onVisibility = () => {
-    if (state.enabled && isForeground()) void readSession(false);
-  };
-  document.addEventListener('airport-app-visibility', onVisibility);
+  const leaving = new AbortController();
+  onSight((seen) => seen && state.enabled && void readSession(false), leaving.signal);
   const listening = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
@@ -231,7 +227,7 @@ export function createLocationSettings({
   window.addEventListener(
     'pagehide',
     () => {
-      document.removeEventListener('airport-app-visibility', onVisibility);
+      leaving.abort();
       listening.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },

@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/shape';
+import { onSight } from '../page/sight';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings } from './settings';
@@ -108,7 +109,7 @@ export function startAccountProfileSync({
     },
     { signal },
   );
-  document.addEventListener('visibilitychange', () => !document.hidden && dirty && schedule(QUIET_MS), { signal });
+  onSight((seen) => seen && dirty && schedule(QUIET_MS), signal, document);
   const unsubscribe = client.subscribe(follow);
   return {
     flush,

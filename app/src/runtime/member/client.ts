@@ -1,6 +1,6 @@
 import { isRecord, text } from '../../core/shape';
 import { nativeApp, registerPlugin } from '../native/native-bridge';
-import { createForegroundInterval } from '../page/sight';
+import { createForegroundInterval, isSeen, onSight } from '../page/sight';
 import { jsonResponse, requestPath, withNativeTimeout } from '../requests/app-fetch';
 import { writeStored } from '../settings/storage';
 import { type MemberSettings, readSettings } from './settings';
@@ -108,20 +108,18 @@ export function createMemberClient({
     return refresh();
   }
 
-  const onVisible = () => {
-    if (!document.hidden) void refresh();
-  };
+  const listening = new AbortController();
   const onStorage = (event: Event) => {
     if ((event as StorageEvent).key === CHANGED_KEY) void refresh();
   };
   const checks = createForegroundInterval(
     () => {
-      if (!document.hidden && state.member) void refresh();
+      if (isSeen(document) && state.member) void refresh();
     },
     REFRESH_MS,
     { document, events },
   );
-  document.addEventListener('visibilitychange', onVisible);
+  onSight((seen) => seen && void refresh(), listening.signal, document);
   events.addEventListener('storage', onStorage);
   const firstAnswer = refresh();
 
@@ -141,7 +139,7 @@ export function createMemberClient({
     changed,
     dispose(): void {
       checks.dispose();
-      document.removeEventListener('visibilitychange', onVisible);
+      listening.abort();
       events.removeEventListener('storage', onStorage);
       listeners.clear();
     },

@@ -1,4 +1,5 @@
 import { isRecord } from '../../core/shape';
+import { isSeen, onSight } from '../page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
@@ -109,7 +110,7 @@ export function startMemberPreferenceSync({
   }
 
   async function upload(): Promise<void> {
-    const isPossible = account && cache.owner === account && client.state.available && !document.hidden;
+    const isPossible = account && cache.owner === account && client.state.available && isSeen();
     if (!dirty || uploading || !isPossible) return;
     uploading = true;
     const sent = { generation, revision };
@@ -271,13 +272,7 @@ export function startMemberPreferenceSync({
     },
     { signal },
   );
-  document.addEventListener(
-    'visibilitychange',
-    () => {
-      if (!document.hidden && dirty) scheduleUpload(QUIET_MS);
-    },
-    { signal },
-  );
+  onSight((seen) => seen && dirty && scheduleUpload(QUIET_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

@@ -1,3 +1,5 @@
+import { isSeen, onSight } from './sight';
+
 // The fade of the style; a transition that never reports its end is not waited for longer than this.
 const FADE_LIMIT_MS = 680;
 const FIRST_LAYER = '[data-loading-layer] img';
@@ -94,7 +96,7 @@ export function dismissLoadingOverlay(
     if (!screen) return finish();
 
     screen.classList.add('is-leaving');
-    if (document.hidden || reducedMotion.matches || !screen.isConnected || screen.hidden) return finish();
+    if (!isSeen(document) || reducedMotion.matches || !screen.isConnected || screen.hidden) return finish();
 
     const listen = (target: EventTarget, type: string, listener: (event: Event) => void) => {
       target.addEventListener(type, listener);
@@ -125,7 +127,9 @@ export function dismissLoadingOverlay(
       releases.push(() => cancelAnimationFrame(frame));
     };
 
-    listen(document, 'visibilitychange', () => document.hidden && finish());
+    const watch = new AbortController();
+    releases.push(() => watch.abort());
+    onSight((seen) => seen || finish(), watch.signal, document);
     listen(reducedMotion, 'change', () => reducedMotion.matches && finish());
     listen(events, 'pagehide', finish);
     const background = screen.querySelector('.loading-background');

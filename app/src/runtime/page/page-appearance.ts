@@ -1,4 +1,5 @@
 import { readStored, writeStored } from '../settings/storage';
+import { isSeen, onSight } from './sight';
 
 const APPEARANCE_KEY = 'airport-app-appearance-v1';
 const DARK_SCHEME = '(prefers-color-scheme: dark)';
@@ -82,12 +83,12 @@ export function createPageAppearance({
   }
 
   const applyWhenVisible = () => {
-    if (!page.hidden) apply();
+    if (isSeen(page)) apply();
   };
   const listeners = new AbortController();
   const { signal } = listeners;
   page.addEventListener('DOMContentLoaded', apply, { signal, once: true });
-  page.addEventListener('visibilitychange', applyWhenVisible, { signal });
+  onSight(applyWhenVisible, signal, page);
   events.addEventListener('pageshow', apply, { signal });
   events.addEventListener(
     'storage',

@@ -1,4 +1,5 @@
 import { type ListenerHandle, nativeApp } from '../native/native-bridge';
+import { onSight } from '../page/sight';
 import { watchAssignments } from '../page/watch-assignments';
 import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
 import { createListKeys, focusedIndex, focusFirstRow, focusOption } from './select-focus';
@@ -363,7 +364,7 @@ export function bindSelectSheets({
     { signal, capture: true },
   );
   page.addEventListener('airport-home-page-change', closeAtOnce, { signal });
-  page.addEventListener('visibilitychange', () => page.hidden && closeAtOnce(), { signal });
+  onSight((seen) => seen || closeAtOnce(), signal, page);
   window.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('resize', refit, { signal });
   window.visualViewport?.addEventListener('scroll', refit, { signal });

@@ -8,7 +8,6 @@ import './guidance.css';
 /** What the rail guidance and the mixed one share on the page. */
 
 export const WATCH_OPTIONS = { timeout: 10_000 };
-export const VISIBILITY_EVENTS = ['visibilitychange', 'airport-app-visibility'];
 
 export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'guest';
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();

@@ -2,7 +2,7 @@ import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { OUTSIDE_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
-import { isSeen } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { elementOf, setHidden } from '../page/elements';
 import type { TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
@@ -190,8 +190,8 @@ export function createTransportRouteMap(
   element.addEventListener('click', onClick, { signal });
   document.addEventListener('airport-transport-context-change', onContextChange, { signal });
   document.addEventListener('airport-context-page-visibility', onResize, { signal });
-  for (const name of ['visibilitychange', 'airport-app-visibility', 'airport-transport-sheet-change'])
-    document.addEventListener(name, sync, { signal });
+  document.addEventListener('airport-transport-sheet-change', sync, { signal });
+  onSight(sync, signal);
   const observer = globalThis.ResizeObserver && new ResizeObserver(onResize);
   observer?.observe(canvas);
 

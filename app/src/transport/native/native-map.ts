@@ -4,9 +4,9 @@ import { isValidCoordinate } from '../../flights/geo-helpers';
 import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { AppGeolocation, LocationSettings } from '../../runtime/location/device-location';
 import { registerPlugin } from '../../runtime/native/native-bridge';
-import { isSeen } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { pageGeolocation, pageLocationSettings, VISIBILITY_EVENTS } from '../guidance/common';
+import { pageGeolocation, pageLocationSettings } from '../guidance/common';
 import type { RouteMapPreview, RouteMapState, TransportRouteMap } from '../map/map-types';
 import { PAGE_NAME } from '../page/session';
 import { createControlRegistry, replayAction } from './controls';
@@ -36,8 +36,9 @@ const PAGE_ATTRIBUTES = [
   ...STAGE_ATTRIBUTES,
 ];
 const PAGE_EVENTS = [
-  ...['airport-guidance-road-route', 'airport-context-page-visibility', 'airport-transport-context-change'],
-  ...VISIBILITY_EVENTS,
+  'airport-guidance-road-route',
+  'airport-context-page-visibility',
+  'airport-transport-context-change',
 ];
 
 // The native page outlives a reload; these tell it which messages are the newest.
@@ -180,6 +181,7 @@ export function createNativeTransportMap(
   observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['open'] });
   for (const name of ['load', 'error']) page.addEventListener(name, sync, { signal, capture: true });
   for (const name of PAGE_EVENTS) document.addEventListener(name, sync, { signal });
+  onSight(sync, signal);
   const onNotice = (event: Event) => showNotice(String(fields((event as CustomEvent).detail).body ?? ''));
   document.addEventListener('airport-guidance-notice', onNotice, { signal });
   const unsubscribe = settings.subscribe(sync);

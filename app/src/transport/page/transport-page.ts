@@ -1,7 +1,7 @@
 import { createJourneyClient } from '../../journeys/routes/journey-client';
 import { createRouteInfoDialog } from '../../journeys/transit/route-info';
 import { nativePlatform } from '../../runtime/native/native-bridge';
-import { isSeen } from '../../runtime/page/sight';
+import { onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { guideAirport } from '../guide/access-guide';
@@ -157,8 +157,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   page.addEventListener('change', choices.onSelect, { signal });
   page.addEventListener('input', choices.onInput, { signal });
   document.addEventListener('airport-place-search-availability', onRender, { signal });
-  for (const name of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(name, () => isSeen() || parts.busCard?.pause(), { signal });
+  onSight((seen) => seen || parts.busCard?.pause(), signal);
   installRuntimeMembers(runtime, context, view, signal);
 
   function release(): void {

@@ -2,7 +2,7 @@ import type { JourneyOrigin } from '../../journeys/routes/places';
 import { createTransitClient } from '../../journeys/transit/client';
 import { createRouteInfoDialog, type RouteInfoDialog } from '../../journeys/transit/route-info';
 import { metroGuidanceAirports } from '../../journeys/transit/stations';
-import { createForegroundInterval, type ForegroundInterval, isSeen } from '../../runtime/page/sight';
+import { createForegroundInterval, type ForegroundInterval, isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
@@ -384,8 +384,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   const listeners = new AbortController();
-  for (const name of ['visibilitychange', 'airport-app-visibility'])
-    document.addEventListener(name, onVisibility, { signal: listeners.signal });
+  onSight(onVisibility, listeners.signal);
 
   return {
     element: view.element,

@@ -4,9 +4,9 @@ import type { RoadRouteSummary } from '../../journeys/guidance/summary';
 import type { RoutePreview, RoutePreviewRequest } from '../../journeys/routes/road-answers';
 import { createRoutePreviewClient, pointOf } from '../../journeys/routes/road-clients';
 import { morphHTML } from '../../runtime/page/morph-html';
-import { isSeen } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { isAbortError } from '../../runtime/requests/app-fetch';
-import { actionRow, VISIBILITY_EVENTS } from '../guidance/common';
+import { actionRow } from '../guidance/common';
 import { elementOf } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
 import { skeleton } from '../planner/markup';
@@ -173,7 +173,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   }
 
   element.addEventListener('click', onClick);
-  for (const name of VISIBILITY_EVENTS) document.addEventListener(name, onVisibility, { signal: listeners.signal });
+  onSight(onVisibility, listeners.signal);
 
   return {
     element,

@@ -11,16 +11,9 @@ import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { journeyMapSections } from '../../../journeys/routes/journey-cards';
 import { instantOf } from '../../../journeys/transit/clock';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
-import { isSeen } from '../../../runtime/page/sight';
+import { isSeen, onSight } from '../../../runtime/page/sight';
 import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession } from '../../page/parts';
-import {
-  announceChange,
-  createCorrectionDialog,
-  currentOwner,
-  pageGeolocation,
-  pageLocationSettings,
-  VISIBILITY_EVENTS,
-} from '../common';
+import { announceChange, createCorrectionDialog, currentOwner, pageGeolocation, pageLocationSettings } from '../common';
 import { mixedCardMarkup } from './card';
 import {
   type Course,
@@ -270,7 +263,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   const { signal } = dialog;
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
-  for (const name of VISIBILITY_EVENTS) document.addEventListener(name, onVisibility, { signal });
+  onSight(onVisibility, signal);
   for (const target of [window, document]) target.addEventListener('airport-member-scope-changed', onOwner, { signal });
   dialog.dialog.addEventListener('close', focusOpener, { signal });
 

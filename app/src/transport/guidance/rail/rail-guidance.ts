@@ -9,17 +9,10 @@ import {
   type NativeGuidanceProgress,
   type RoadRouteSummary,
 } from '../../../journeys/guidance/summary';
-import { isSeen } from '../../../runtime/page/sight';
+import { isSeen, onSight } from '../../../runtime/page/sight';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
-import {
-  announceChange,
-  createCorrectionDialog,
-  currentOwner,
-  pageGeolocation,
-  pageLocationSettings,
-  VISIBILITY_EVENTS,
-} from '../common';
+import { announceChange, createCorrectionDialog, currentOwner, pageGeolocation, pageLocationSettings } from '../common';
 import { isCurrentWalk, stationAccessURL } from './access';
 import { correctionsIn, guidanceCardMarkup } from './card';
 import { createGuidanceDepartures } from './departures';
@@ -248,7 +241,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   const listeners = new AbortController();
   const { signal } = listeners;
   for (const element of [root, dialog.dialog]) element.addEventListener('click', onClick, { signal });
-  for (const name of VISIBILITY_EVENTS) document.addEventListener(name, onVisibility, { signal });
+  onSight(onVisibility, signal);
   document.addEventListener('airport-transport-road-summary', onRoadSummary, { signal });
   document.addEventListener('airport-member-scope-changed', onOwner, { signal });
   const ticker = setInterval(tick, TICK_MS);
