@@ -20,6 +20,8 @@ export type PlayedAircraft = {
   model?: string;
   /** What the board knows it as. */
   scheduled?: 'arrival' | 'departure';
+  /** Whether the board lists it at a time of the movement: answers of the schedule come late, or fail. */
+  isListed?(time: number): boolean;
   fixes: readonly PlayedFix[];
   truth(time: number): RunwayPlace;
 };
@@ -91,7 +93,10 @@ export function openRunway(icao: AirportCode, endName: string) {
       const time = now - DELAY_S - zero;
       for (const one of played) {
         const drawn = layer.flights.get(one.id);
-        if (drawn && one.scheduled) Object.assign(drawn, { board_match: { direction: one.scheduled } });
+        const isListed = one.isListed?.(time) ?? true;
+        const date = one.isListed && '2026-03-20';
+        const known = isListed && one.scheduled ? { direction: one.scheduled, date } : undefined;
+        if (drawn) Object.assign(drawn, { board_match: known });
         if (!drawn?.renderState || time <= one.fixes[0].time + 1 || time > until) continue;
         const { position, yaw, ground, runwayPhase, runwayControlled } = drawn.renderState;
         const place = new Vector3(...position);

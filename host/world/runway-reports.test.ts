@@ -54,10 +54,18 @@ function report(truth: Truth, from: number, to: number, change: (fix: PlayedFix)
   return fixes;
 }
 
+/** A light twin that nobody knows: off the ground at 43 m/s after 17 s, and never faster than 55 m/s. */
+const lightTakeOff: Truth = (time) => ({
+  along: 30 + covering([-40, 5], [-10, 5], [0, 0], [17, 43], [40, 55], [100, 55])(time),
+  height: Math.max(0, time - 17) * 6,
+});
+
 const flagsAbove = (kmh: number) => (fix: PlayedFix) =>
   fix.onGround && fix.kmh! > kmh ? { onGround: false, fpm: 0 } : {};
 const HARD = landing([-120, 72], [2, 72], [26, 12], [200, 12]);
 const SLOWING = landing([-120, 80], [-72, 80], [-31, 65], [2, 65], [35, 12], [200, 12]);
+
+const isListed = (time: number) => Math.floor(time / 12) % 2 === 0;
 
 type Case = Omit<PlayedAircraft, 'fixes'> & {
   span: [number, number];
@@ -98,6 +106,39 @@ const CASES: Record<string, Case> = {
     change: ({ height }) => (height ? { height: height + 60 } : {}),
     phases: LANDS,
   },
+  'an unknown light aircraft that takes off slowly': {
+    truth: lightTakeOff,
+    model: 'BE58',
+    scheduled: 'departure',
+    span: [-45, 70],
+    phases: TAKES_OFF,
+  },
+  'an approach with one wrong ground flag': {
+    truth: HARD,
+    span: [-100, 45],
+    change: ({ time }) => (time > -40 && time <= -30 ? { onGround: true, height: 0, fpm: null } : {}),
+    phases: LANDS,
+  },
+  'a landing whose speed and course stay as they were in the air': {
+    truth: landing([-120, 72], [2, 72], [35, 12], [200, 12]),
+    span: [-100, 45],
+    change: ({ onGround }) => (onGround ? { kmh: 72 * 3.6, track: 0 } : {}),
+    phases: LANDS,
+  },
+  'a landing that the board lists now and then': {
+    truth: HARD,
+    scheduled: 'arrival',
+    isListed,
+    span: [-100, 45],
+    phases: LANDS,
+  },
+  'a take-off that the board lists now and then': {
+    truth: takeOff(5),
+    scheduled: 'departure',
+    isListed,
+    span: [-45, 70],
+    phases: TAKES_OFF,
+  },
 };
 
 let play: ReturnType<typeof openRunway>;
@@ -117,7 +158,7 @@ test.each(Object.entries(CASES))(
       expect(worstOf(drawn.looks)).toBeLessThan(60);
       expect(drawn.phases.slice(-phases.length)).toEqual(phases);
       // Its wheels are down for as long as they were, to some seconds, and surely while its reports say so.
-      const down = fixes.filter(({ onGround }) => onGround).map(({ time }) => time);
+      const down = fixes.filter(({ onGround, time }) => onGround && !known.truth(time).height).map(({ time }) => time);
       for (const { time, ground } of drawn.looks) {
         const [before, after] = [-8, 8].map((seconds) => !known.truth(time + seconds).height);
         if (before === after) expect(ground, `at ${time.toFixed(1)} s`).toBe(before);

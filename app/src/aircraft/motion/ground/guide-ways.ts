@@ -2,8 +2,8 @@ import { MathUtils } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
-import { courseOf } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { courseOf } from '../track/reports';
 import type { Fit, GuideLines, GuideRoute, WayAhead } from './guide-lines';
 import { joined, nearestOnRoute, yawAt } from './guide-routes';
 import {

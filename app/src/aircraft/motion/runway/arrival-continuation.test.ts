@@ -182,6 +182,10 @@ test('without a way it stays where it was seen, says so, and tries again after 3
   play(aircraft, 3, 4);
   expect(aircraft.arrivalNote).toBe('尚無可安全銜接的滑行路徑或機位空間；保留最後觀測位置');
   expect(aircraft.arrivalRetry).toBeCloseTo(LANDED + 63);
+
+  aircraft.matchedService = departs;
+  planner.prepare(aircraft, schedule([row(), departs]), LANDED + 3000);
+  expect(aircraft.arrivalNote).toBe('');
 });
 
 test('a landing model gets the way to the gate, if it can take the gate', () => {

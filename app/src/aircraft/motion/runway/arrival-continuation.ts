@@ -129,6 +129,7 @@ export function createArrivalContinuation({
     release(aircraft);
     aircraft.arrivalCandidate = null;
     aircraft.arrivalHoldUntil = 0;
+    aircraft.arrivalNote = '';
   }
 
   function reserve(aircraft: ObservedAircraft, resource: string, layout: StandFit, until: number, now: number) {

@@ -2,8 +2,9 @@ import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, MS_PER_FPM, yawOfCourse } from '../motion-units';
-import { type AcceptedEntry, courseOf, filteredTrack, isConnected } from '../track/filter';
+import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
+import { courseOf, isConnected } from '../track/reports';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { displacedThreshold, type Runway, runwaysOf, TOUCHDOWN_M } from './runways';
 

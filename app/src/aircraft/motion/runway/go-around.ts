@@ -1,7 +1,7 @@
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { wrapAngle } from '../motion-units';
-import { isConnected } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
+import { isConnected } from '../track/reports';
 import { isDescent, type RunwayEvidence, runwayCandidates, runwayEvidence, sampleYaw, verticalRate } from './evidence';
 
 /** A climb this long after a descent towards a runway is a go-around; older reports count for nothing. */

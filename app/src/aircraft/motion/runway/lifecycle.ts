@@ -7,7 +7,7 @@ import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
 import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
-import { observationKey } from '../track/observation-deduper';
+import { movementKey } from '../track/observation-deduper';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { resetMotion, seedMotionOutput } from '../track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -26,6 +26,7 @@ import {
   type RunwayLifecycleState,
   type RunwayPhase,
 } from './phases';
+import { heightOf } from './reported-moments';
 import { type RecentEnding, type StartRules, startLifecycle } from './start';
 
 export type RunwayLifecycleOptions = {
@@ -70,6 +71,7 @@ export type RunwayLifecycle = {
 const USUAL_PROFILE = { length: 75, span: 80 };
 const REMEMBERED_S = 120;
 const RETRY_S = 2;
+const JUST_UP_M = 1;
 const DRAWN_POSE = { ageS: 1, leastM: 20 };
 const BACKWARDS_S = 1;
 const CANDIDATE = { livesS: 45, mostClimbMs: 4, beforeTouchdownM: 100 };
@@ -247,8 +249,10 @@ export function createRunwayLifecycle({
     if (attempt?.stamp === stamp && time - attempt.time < RETRY_S) return null;
     attempts.set(aircraft, { stamp, time });
 
-    const pose = observed && drawnOrObserved(aircraft, observed, time);
-    const ended = endings.get(observationKey(aircraft));
+    // The ground flag goes long before the wheels.
+    const isDown = observed && (observed.ground || heightOf(observed.position, groundHeight) < JUST_UP_M);
+    const pose = observed && drawnOrObserved(aircraft, observed, isDown === true, time);
+    const ended = endings.get(movementKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
     if (!state) return null;
     if (pose !== observed) state.lastTime = aircraft.renderState!.time; // it goes on from the last frame's place
@@ -389,7 +393,7 @@ export function createRunwayLifecycle({
       updateGoAround(aircraft, data, time, evidence);
 
       const running = aircraft.runwayLifecycle;
-      if (running && running.key !== observationKey(aircraft)) {
+      if (running && running.key !== movementKey(aircraft)) {
         endLifecycle(aircraft, time, false);
       } else if (running && beginsAnew(running, evidence, pose, time)) {
         endLifecycle(aircraft, time, false);
@@ -462,8 +466,13 @@ function isOver(state: RunwayLifecycleState, reported: ReportedMotion, time: num
 }
 
 /** What was on the screen a moment ago is the better start, where it fits the track or taxies behind it. */
-function drawnOrObserved({ renderState: drawn }: ObservedAircraft, observed: AircraftPose, time: number): AircraftPose {
-  if (!drawn || drawn.runwayControlled || drawn.ground !== observed.ground) return observed;
+function drawnOrObserved(
+  { renderState: drawn }: ObservedAircraft,
+  observed: AircraftPose,
+  isDown: boolean,
+  time: number,
+): AircraftPose {
+  if (!drawn || drawn.runwayControlled || drawn.ground !== isDown) return observed;
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;

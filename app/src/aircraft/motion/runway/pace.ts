@@ -2,9 +2,10 @@ import { MathUtils } from 'three';
 import { createPose } from '../aircraft-pose';
 import { steer, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
-import { type AcceptedEntry, filteredTrack, isConnected } from '../track/filter';
+import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { smoothedPose } from '../track/observed-track';
+import { isConnected } from '../track/reports';
 import { isClearOfRunway, TOUCHDOWN_S } from './landing-rollout';
 import { finalHeightAt, isAligned, LIFTED_M, ROTATION_S } from './phase-model';
 import {
@@ -48,6 +49,7 @@ const STEEPEST = Math.tan(MathUtils.degToRad(6));
 const LAST_MOMENT = { leastM: 10, slope: 0.4 };
 /** Before the threshold no reported height brings it below this slope, up to this height. */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), mostM: 30 };
+const GLIDE = Math.tan(MathUtils.degToRad(3));
 const ROLL = { fromMs: 2, towardsKmh: 70, lineUpMs: 15 };
 const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMs: 30 };
 const STOPPED_MS = 0.05;
@@ -157,7 +159,9 @@ function land(state: RunwayLifecycleState, reported: ReportedMotion, dt: number,
   const { reportedTouchdown: touchdown, along, height } = state;
   if (!touchdown) {
     const left = state.aimPoint - along;
-    fly(state, reported, dt, MathUtils.clamp(left * FLOOR.slope, LIFTED_M, FLOOR.mostM));
+    const floor = Math.min(left * FLOOR.slope, FLOOR.mostM);
+    // A ground flag before the runway is a slip, and its height with it.
+    fly(state, reported, dt, Math.max(LIFTED_M, reported.to.on_ground ? left * GLIDE : floor));
   } else {
     if (state.aimedAt?.along !== touchdown.along || state.aimedAt.latest !== touchdown.latest) {
       state.aimedAt = touchdown;

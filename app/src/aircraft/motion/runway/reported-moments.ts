@@ -22,6 +22,7 @@ const BESIDE_M = 30;
 const BRAKING = { leastMs2: 0.8, hardestMs2: 2.5, sinksMs: 2.5, highestM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
 const FLYING = { climbMs: 1.5, gainedM: 10, ofTarget: 0.85, leastClimbMs: 4, usualClimbMs: 10, buildsUpS: 1.5 };
+const SURELY_FLYING_M = 30; // gained, at any speed: types that nobody knows may be slow
 const BEFORE_START_S = 15; // older reports belong to an earlier movement
 
 const alongOf = ({ runwayFrame: { start, u } }: Movement, place: readonly number[]): number =>
@@ -47,9 +48,11 @@ export function reportedTouchdown(
   groundHeight: GroundHeight,
 ): ReportedTouchdown | undefined {
   const fixes = fixesOf(state, accepted);
-  const earliest = approachMatchOf(state.runwayFrame).displaced + PAST_THRESHOLD_M;
+  const { displaced } = approachMatchOf(state.runwayFrame);
+  const earliest = displaced + PAST_THRESHOLD_M;
+  const isDown = ({ on_ground, position }: ObservationSample) => on_ground && alongOf(state, position) > displaced;
   const isRolling = (fix: ObservationSample, index: number): boolean => {
-    if (fix.on_ground) return true;
+    if (isDown(fix)) return true;
     const isOver = Math.abs(asideOf(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
     if (!isOver || alongOf(state, fix.position) < earliest) return false;
     const height = heightOf(fix.position, groundHeight);
@@ -69,7 +72,7 @@ export function reportedTouchdown(
   const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glides = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
   const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMs2) || 0);
-  const flagged = fixes.find(({ on_ground }) => on_ground);
+  const flagged = fixes.find(isDown);
   return {
     along: Math.min(to, Math.max(from, earliest, Math.min(glides, brakes))),
     latest: flagged ? alongOf(state, flagged.position) : Infinity,
@@ -90,9 +93,15 @@ export function reportedLiftOff(
     const gained = heightOf(fix.position, groundHeight) - rolledAt;
     const climb = verticalRate(fix);
     const isFastEnough = !(speedOf(fix) < FLYING.ofTarget * state.target);
+    const climbsOn = fixes
+      .slice(index)
+      .some(
+        (later) =>
+          (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
+      );
     const climbs =
       (climb ?? 0) > FLYING.climbMs || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
-    if (!climbs || !isFastEnough) continue;
+    if (!climbs || !(isFastEnough || climbsOn)) continue;
     const flown = Math.max(0, gained) / Math.max(FLYING.leastClimbMs, climb ?? FLYING.usualClimbMs);
     return Math.max(before.observed_at, fix.observed_at - flown - FLYING.buildsUpS);
   }

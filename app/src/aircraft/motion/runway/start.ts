@@ -3,7 +3,7 @@ import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../motion-units';
-import { observationKey } from '../track/observation-deduper';
+import { movementKey } from '../track/observation-deduper';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { buildRunwayEntry } from './entry';
 import {
@@ -106,7 +106,7 @@ export function startLifecycle(
   const model = modelFor(aircraft);
   const speed = Math.max(0, pose.speed / KMH_PER_MS);
   const state: RunwayLifecycleState = {
-    key: observationKey(aircraft),
+    key: movementKey(aircraft),
     kind,
     runwayFrame: frame,
     model,

@@ -3,8 +3,8 @@ import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, MS_PER_FPM } from '../motion-units';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
-import { isConnected } from './filter';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
+import { isConnected } from './reports';
 
 const { clamp, degToRad, radToDeg } = MathUtils;
 

@@ -1,6 +1,8 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
+import { repaired } from './report-repairs';
+import { courseOf, isConnected, speedOf } from './reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
 export type AcceptedEntry = {
@@ -19,9 +21,6 @@ type FilteredTrack = {
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];
 };
-
-/** Reports further apart than this do not join. */
-export const MAX_GAP_S = 60;
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
 const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
@@ -81,8 +80,12 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   };
 
   return history.map((reported, index) => {
-    const next = history[index + 1];
-    const sample = withNose(withNewSpeed(completed(reported, previous, next, bearing), previous, next), previous);
+    const sample = repaired(reported, {
+      before: previous,
+      preceding: history[index - 1],
+      after: history[index + 1],
+      bearing,
+    });
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
@@ -120,84 +123,6 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     return accept(sample, confirmed);
   });
 }
-
-const FASTEST_MS = 350;
-const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
-
-/** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
-function completed(
-  sample: ObservationSample,
-  before: ObservationSample | undefined,
-  after: ObservationSample | undefined,
-  bearing: number,
-): ObservationSample {
-  const course = courseOf(sample);
-  if (course !== null && isNumber(sample.speed_kmh)) return sample;
-  const fits = (from: ObservationSample, to: ObservationSample) =>
-    isConnected(from, to) &&
-    planDistance(from.position, to.position) < FASTEST_MS * (to.observed_at - from.observed_at);
-  const from = before && fits(before, sample) ? before : sample;
-  const to = after && fits(sample, after) ? after : sample;
-  if (from === to) return sample;
-
-  // The nearer neighbour counts for more.
-  const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
-  const [vx, vz] = [0, 2].map((axis) => {
-    const came = (sample.position[axis] - from.position[axis]) / since;
-    const goes = (to.position[axis] - sample.position[axis]) / until;
-    return since && until ? (came * until + goes * since) / (since + until) : since ? came : goes;
-  });
-  const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
-  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
-  return {
-    ...sample,
-    speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
-    ...(course === null && { track }),
-  };
-}
-
-const STALE = { fromMs: 22, leastMs: 8, mostMs: 30 }; // off by more, it is the place that is wrong
-
-/**
- * A fast aircraft's position may come with the speed of an older message. That shows when an even change of speed from
- * the report before, and one to the report after, both ask for another one.
- */
-function withNewSpeed(
-  sample: ObservationSample,
-  before: ObservationSample | undefined,
-  after: ObservationSample | undefined,
-): ObservationSample {
-  if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
-  const speed = speedOf(sample);
-  const came = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
-  const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
-  const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
-  const off = Math.min(Math.abs(since), Math.abs(until));
-  const isStale = off >= STALE.leastMs && off <= STALE.mostMs && since * until > 0;
-  if (!isStale || Math.min(came, goes) < STALE.fromMs) return sample;
-  return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MS };
-}
-
-const PUSHED_BELOW_KMH = 12;
-
-/** A slow aircraft that moves against where its nose just pointed is pushed back, not turned round. */
-function withNose(sample: ObservationSample, before: ObservationSample | undefined): ObservationSample {
-  const { on_ground, heading, track, speed_kmh } = sample;
-  if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
-  const isPushed = (speed_kmh ?? 0) < PUSHED_BELOW_KMH && Math.cos(((track - before.heading) * Math.PI) / 180) < 0;
-  return isPushed ? { ...sample, heading: (track + 180) % 360 } : sample;
-}
-
-/** Two reports of one receiver, close enough in time to belong to one movement. */
-export function isConnected(earlier: ObservationSample, later: ObservationSample): boolean {
-  const gap = later.observed_at - earlier.observed_at;
-  return earlier.source === later.source && gap > 0 && gap < MAX_GAP_S;
-}
-
-export const courseOf = ({ track, heading }: ObservationSample): number | null =>
-  isNumber(track) ? track : isNumber(heading) ? heading : null;
-
-const speedOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh / KMH_PER_MS : 0);
 
 /** What the report says of the velocity; undefined where it says nothing. */
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {

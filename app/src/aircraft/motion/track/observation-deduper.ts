@@ -12,11 +12,17 @@ const SAME_PLACE_M = 0.01;
 type Identified = Pick<ObservedAircraft, 'id'> &
   Partial<Pick<ObservedAircraft, 'matchedService' | 'board_match' | 'callsign' | 'flight_code'>>;
 
+const addressOf = ({ id }: Identified): string => String(id).toLowerCase();
+const codeOf = ({ callsign, flight_code }: Identified): string => (callsign || flight_code || '').trim().toUpperCase();
+
 /** Which flight of which aircraft a report belongs to. */
-export function observationKey({ id, matchedService, board_match, callsign, flight_code }: Identified): string {
-  const date = matchedService?.date ?? board_match?.date ?? '';
-  return [String(id).toLowerCase(), date, (callsign || flight_code || '').trim().toUpperCase()].join('|');
+function observationKey(report: Identified): string {
+  const { matchedService, board_match } = report;
+  return [addressOf(report), matchedService?.date ?? board_match?.date ?? '', codeOf(report)].join('|');
 }
+
+/** The same without the day, which comes and goes with the board while the aircraft moves on. */
+export const movementKey = (report: Identified): string => `${addressOf(report)}|${codeOf(report)}`;
 
 export const isMoving = ({ speed_kmh }: Pick<PositionReport, 'speed_kmh'>): boolean => (speed_kmh ?? 0) > MOVING_KMH;
 

@@ -210,3 +210,16 @@ test('a rolling aircraft whose report repeats an old speed is drawn where an eve
   expect(smoothedPose(aircraft, 6, BEARING)!.position[0]).toBeCloseTo(rolled(6), -1);
   expect(smoothedPose(aircraft, 18, BEARING)!.position[0]).toBeCloseTo(rolled(18), -1);
 });
+
+test('a wrong place on the ground gives no speed to the reports beside it', () => {
+  const rolled = (time: number, off = 0) =>
+    report(time, { position: [25 * time, 5.2, off], on_ground: true, speed_kmh: null, track: null, heading: null });
+  for (const every of [6, 8, 12]) {
+    const reports = [0, 1, 2, 3, 4, 5, 6].map((count) => rolled(count * every, count === 3 ? 1700 : 0));
+    const aircraft = observed(reports);
+    expect(verdicts(aircraft), `every ${every} s`).toEqual(
+      reports.map((_, count) => (count === 3 ? 'position-innovation' : 'accepted')),
+    );
+    expect(smoothedPose(aircraft, 2.5 * every, BEARING)!.position[0]).toBeCloseTo(62.5 * every, -1);
+  }
+});

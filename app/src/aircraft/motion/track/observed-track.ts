@@ -2,10 +2,11 @@ import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../motion-units';
 import { observedPitch } from './attitude';
-import { type AcceptedEntry, filteredTrack, isConnected, MAX_GAP_S } from './filter';
+import { type AcceptedEntry, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
+import { isConnected, MAX_GAP_S } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /** Beyond its last report an aircraft coasts on, then eases out. */

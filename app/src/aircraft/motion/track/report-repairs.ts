@@ -1,0 +1,117 @@
+import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
+import { isNumber, KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import type { ObservationSample } from './observed-aircraft';
+import { courseOf, isConnected, speedOf } from './reports';
+
+// Receivers leave values out, repeat old ones and get some wrong. What a report should have said, its neighbours tell.
+
+/** The last good report before one, repaired, and those right before and after it, as they came. */
+type Neighbours = {
+  before?: ObservationSample;
+  preceding?: ObservationSample;
+  after?: ObservationSample;
+  bearing: number;
+};
+type Repair = (sample: ObservationSample, neighbours: Neighbours) => ObservationSample;
+
+const REPAIRS: readonly Repair[] = [keepInAir, dropRepeatedVelocity, fillInVelocity, renewSpeed, keepNose];
+
+/** The report as it should have come. */
+export const repaired = (report: ObservationSample, neighbours: Neighbours): ObservationSample =>
+  REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
+
+/** Twice as steep as any approach; more while no later report tells, since heights may be 60 m too high. */
+const DIVE_MS = { between: 8, newest: 15 };
+
+/** A ground flag to which an aircraft would have had to dive is a slip, unless the next report has it too. */
+function keepInAir(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+  if (!sample.on_ground || !before || before.on_ground || after?.on_ground || !isConnected(before, sample))
+    return sample;
+  const since = sample.observed_at - before.observed_at;
+  const [x, , z] = sample.position;
+  const left = before.position[1];
+  const next = after && isConnected(sample, after) ? after : undefined;
+  if (left - POSE_GROUND_Y < since * (next ? DIVE_MS.between : DIVE_MS.newest)) return sample;
+  const climb = next
+    ? (next.position[1] - left) / (next.observed_at - before.observed_at)
+    : (before.vertical_rate ?? 0) * MS_PER_FPM;
+  return { ...sample, on_ground: false, position: [x, left + climb * since, z] };
+}
+
+const REPEATED_MS = 3; // off by more, speed and course are those of the report before
+
+/** On the ground some receivers repeat speed and course from the air: as good as none. */
+function dropRepeatedVelocity(sample: ObservationSample, { before, preceding }: Neighbours): ObservationSample {
+  const { on_ground, speed_kmh, track, heading } = sample;
+  if (!on_ground || !before || !preceding || !isConnected(before, sample) || !isNumber(speed_kmh)) return sample;
+  if (speed_kmh !== preceding.speed_kmh || courseOf(sample) !== courseOf(preceding)) return sample;
+  const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  if (Math.abs(covered - speedOf(sample)) < REPEATED_MS) return sample;
+  return {
+    ...sample,
+    speed_kmh: undefined,
+    track: undefined,
+    heading: heading === preceding.heading && !isNumber(track) ? undefined : heading,
+  };
+}
+
+const FASTEST_MS = { air: 350, ground: 110 };
+const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
+
+/** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
+function fillInVelocity(sample: ObservationSample, { before, after, bearing }: Neighbours): ObservationSample {
+  const course = courseOf(sample);
+  if (course !== null && isNumber(sample.speed_kmh)) return sample;
+  const fits = (from: ObservationSample, to: ObservationSample) => {
+    const fastest = from.on_ground || to.on_ground ? FASTEST_MS.ground : FASTEST_MS.air;
+    return (
+      isConnected(from, to) && planDistance(from.position, to.position) < fastest * (to.observed_at - from.observed_at)
+    );
+  };
+  const from = before && fits(before, sample) ? before : sample;
+  const to = after && fits(sample, after) ? after : sample;
+  if (from === to) return sample;
+
+  // The nearer neighbour counts for more.
+  const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
+  const [vx, vz] = [0, 2].map((axis) => {
+    const came = (sample.position[axis] - from.position[axis]) / since;
+    const goes = (to.position[axis] - sample.position[axis]) / until;
+    return since && until ? (came * until + goes * since) / (since + until) : since ? came : goes;
+  });
+  const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
+  const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
+  return {
+    ...sample,
+    speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
+    ...(course === null && { track }),
+  };
+}
+
+const STALE = { fromMs: 22, leastMs: 8, mostMs: 30 }; // off by more, it is the place that is wrong
+
+/**
+ * A fast aircraft's position may come with the speed of an older message. That shows when an even change of speed from
+ * the report before, and one to the report after, both ask for another one.
+ */
+function renewSpeed(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
+  if (!before || !after || !isConnected(before, sample) || !isConnected(sample, after)) return sample;
+  const speed = speedOf(sample);
+  const came = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
+  const goes = planDistance(sample.position, after.position) / (after.observed_at - sample.observed_at);
+  const [since, until] = [2 * came - speedOf(before) - speed, 2 * goes - speedOf(after) - speed];
+  const off = Math.min(Math.abs(since), Math.abs(until));
+  const isStale = off >= STALE.leastMs && off <= STALE.mostMs && since * until > 0;
+  if (!isStale || Math.min(came, goes) < STALE.fromMs) return sample;
+  return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MS };
+}
+
+const PUSHED_BELOW_KMH = 12;
+
+/** A slow aircraft that moves against where its nose just pointed is pushed back, not turned round. */
+function keepNose(sample: ObservationSample, { before }: Neighbours): ObservationSample {
+  const { on_ground, heading, track, speed_kmh } = sample;
+  if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
+  const isPushed = (speed_kmh ?? 0) < PUSHED_BELOW_KMH && Math.cos(((track - before.heading) * Math.PI) / 180) < 0;
+  return isPushed ? { ...sample, heading: (track + 180) % 360 } : sample;
+}
