@@ -1,5 +1,6 @@
 import { escapeHtml } from '../core/text';
 import { ctaIcon } from '../runtime/page/page-utilities';
+import { isSeen, onSight } from '../runtime/page/sight';
 import { appFetch } from '../runtime/requests/app-fetch';
 import { currentRuntime } from '../runtime/runtime-object';
 import { airlineBrands } from './brand-table';
@@ -67,7 +68,7 @@ let refreshing = false;
 export async function refreshAirlineBrands(): Promise<void> {
   const runtime = currentRuntime();
   const isAppWithoutRuntime = !runtime && location.hostname === 'localhost';
-  if (isAppWithoutRuntime || refreshing || document.hidden || runtime?.foreground === false) return;
+  if (isAppWithoutRuntime || refreshing || !isSeen()) return;
   refreshing = true;
   try {
     const signal = AbortSignal.timeout(ANSWER_WITHIN_MS);
@@ -90,13 +91,14 @@ export function followAirlineBrands(): void {
   following = true;
   const refresh = () => void refreshAirlineBrands();
   const timer = setInterval(refresh, REFRESH_MS);
-  const returns = ['visibilitychange', 'airport-app-visibility', 'airport-app-network-change'];
-  for (const name of returns) document.addEventListener(name, refresh);
-  window.addEventListener('online', refresh);
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  onSight(refresh, signal);
+  document.addEventListener('airport-app-network-change', refresh, { signal });
+  window.addEventListener('online', refresh, { signal });
   const stop = () => {
     clearInterval(timer);
-    for (const name of returns) document.removeEventListener(name, refresh);
-    window.removeEventListener('online', refresh);
+    leaving.abort();
     following = false;
   };
   window.addEventListener('pagehide', stop, { once: true });

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createPageClock } from '../../runtime/requests/page-clock';
 import { bindIslandAircraft } from './island-aircraft';
 import { projectToMap, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
 
@@ -126,7 +127,7 @@ afterEach(() => {
 async function start(first: unknown, reducedMotion = true) {
   respond = async () => Response.json(first);
   bindIslandAircraft({
-    clock: () => clock,
+    clock: createPageClock(() => clock / 1000, Infinity),
     reducedMotion: () => reducedMotion,
     fetcher: (async (_url: string, { signal }: RequestInit) => {
       asked += 1;

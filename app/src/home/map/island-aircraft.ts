@@ -1,29 +1,28 @@
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { appFetch } from '../../runtime/requests/app-fetch';
-import { createPageClock } from '../../runtime/requests/page-clock';
+import { isSeen, onSight } from '../../runtime/page/sight';
+import { startFeed } from '../../runtime/requests/feed';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored } from '../../runtime/settings/storage';
 import type { Point } from './boxes';
 import { type IslandAircraft, type Report, readIslandFlights, trailPath, writePose } from './island-tracks';
 
-const ADDRESS = '/api/island-flights';
 const SETTING = 'airport-home-aircraft';
 const DELAY_S = 20; // reports arrive late and unevenly: the map shows a moment that is already known
-const POLL_MS = 15_000;
-const TIMEOUT_MS = 18_000;
-const DRAW_MS = 100;
+const POLL = { everyMs: 15_000, limitMs: 18_000 };
+const DRAW_S = 0.1;
 // Map units, far less than a pixel of the screen, and than what the plane hides of its trail.
 const PLANE_STEP = 0.1;
 const TRAIL_STEP = 2;
 const ICON_HEADING_DEG = 45;
 const ICON = { x: '-10', y: '-10', width: '20', height: '20' };
-const EVENTS = ['visibilitychange', 'airport-home-page-change', 'airport-home-preferences-change'];
+const EVENTS = ['airport-home-page-change', 'airport-home-preferences-change'];
 const SVG = 'http://www.w3.org/2000/svg';
 
 export type IslandAircraftOptions = {
   document?: Document;
   events?: EventTarget;
   fetcher?: typeof fetch;
-  clock?: () => number;
+  clock?: PageClock;
   reducedMotion?: () => boolean;
 };
 
@@ -39,8 +38,8 @@ type Drawn = {
 export function bindIslandAircraft({
   document = globalThis.document,
   events = window,
-  fetcher = appFetch,
-  clock = Date.now,
+  fetcher,
+  clock = pageClock,
   reducedMotion = () => matchMedia('(prefers-reduced-motion: reduce)').matches,
 }: IslandAircraftOptions = {}): void {
   const root = document.documentElement;
@@ -50,23 +49,19 @@ export function bindIslandAircraft({
   const note = document.getElementById('island-source-note');
   const drawn = new Map<string, Drawn>();
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
-  const pageClock = createPageClock(() => clock() / 1000, Infinity); // the device's may be wrong by minutes
   let on = true;
-  let aircraft: IslandAircraft[] = [];
+  let aircraft: readonly IslandAircraft[] = [];
   let delayed = false;
-  let loaded = false;
-  let disposed = false;
-  let running: AbortController | undefined;
   let frame = 0;
   let drawnAt = 0;
 
-  const isActive = () => on && !document.hidden && (root.dataset['homePage'] ?? 'map') === 'map';
+  const isActive = () => on && isSeen(document) && (root.dataset['homePage'] ?? 'map') === 'map';
 
   function stateText(): string {
     if (!on) return '航機顯示已關閉';
     if (drawn.size) return `${drawn.size} 架接收中${delayed ? ' · 更新延遲' : ''}`;
     if (delayed) return '航機位置暫時無法取得';
-    return loaded ? '目前無可用航機位置' : '正在讀取航機位置…';
+    return feed.answer ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
   function tellState(): void {
     const text = stateText();
@@ -74,9 +69,9 @@ export function bindIslandAircraft({
   }
 
   function draw(): void {
-    drawnAt = clock();
+    const now = clock.now();
+    drawnAt = now;
     if (on) {
-      const now = pageClock.now();
       const at = now - (reducedMotion() ? 0 : DELAY_S);
       for (const one of aircraft) {
         if (writePose(one, now, at, pose)) place(one, now);
@@ -128,39 +123,30 @@ export function bindIslandAircraft({
     drawn.delete(id);
   }
 
-  async function request(): Promise<void> {
-    if (disposed || running || !isActive()) return;
-    const own = new AbortController();
-    running = own;
-    const limit = setTimeout(() => own.abort(), TIMEOUT_MS);
-    const askedAt = pageClock.now();
-    try {
-      const response = await fetcher(ADDRESS, { cache: 'no-store', signal: own.signal });
-      if (!response.ok) throw new Error(`the aircraft answered ${response.status}`);
-      const answer = readIslandFlights(await response.json());
-      own.signal.throwIfAborted();
-      pageClock.follow(answer.serverTime, pageClock.now() - askedAt);
-      const still = new Set(answer.aircraft.map(({ id }) => id));
-      for (const id of drawn.keys()) if (!still.has(id)) remove(id);
-      aircraft = answer.aircraft;
-      delayed = !answer.live;
-      loaded = true;
-      if (note) note.textContent = answer.note;
-    } catch {
-      delayed = true; // said in the state line; the last aircraft stay until they are too old
-    } finally {
-      clearTimeout(limit);
-      if (running === own) running = undefined;
-      if (!disposed) {
-        if (isActive()) draw();
-        else tellState();
+  const feed = startFeed({
+    ...POLL,
+    url: '/api/island-flights',
+    read: readIslandFlights,
+    serverTime: ({ serverTime }) => serverTime,
+    clock,
+    fetcher,
+    isWanted: isActive,
+    onChange({ answer, failed }) {
+      delayed = failed || !answer?.live; // the last aircraft stay until they are too old
+      if (answer && !failed) {
+        const still = new Set(answer.aircraft.map(({ id }) => id));
+        for (const id of drawn.keys()) if (!still.has(id)) remove(id);
+        aircraft = answer.aircraft;
+        if (note) note.textContent = answer.note;
       }
-    }
-  }
+      if (isActive()) draw();
+      else tellState();
+    },
+  });
 
   function step(): void {
-    if (disposed || !isActive()) return;
-    if (clock() - drawnAt >= DRAW_MS) draw();
+    if (!isActive()) return;
+    if (Math.abs(clock.now() - drawnAt) >= DRAW_S) draw();
     frame = requestAnimationFrame(step);
   }
 
@@ -169,28 +155,23 @@ export function bindIslandAircraft({
     layer!.toggleAttribute('hidden', !on);
     cancelAnimationFrame(frame);
     if (!isActive()) {
-      running?.abort();
-      running = undefined; // whoever comes back at once asks anew
       tellState();
       return;
     }
     draw();
-    void request();
+    void feed.refresh();
     frame = requestAnimationFrame(step);
   }
 
-  const timer = setInterval(() => void request(), POLL_MS);
-  for (const name of EVENTS) document.addEventListener(name, activate);
-  events.addEventListener(
-    'pagehide',
-    () => {
-      disposed = true;
-      running?.abort();
-      clearInterval(timer);
-      cancelAnimationFrame(frame);
-      for (const name of EVENTS) document.removeEventListener(name, activate);
-    },
-    { once: true },
-  );
+  const leaving = new AbortController();
+  const { signal } = leaving;
+  for (const name of EVENTS) document.addEventListener(name, activate, { signal });
+  onSight(activate, signal, document);
+  const leave = () => {
+    leaving.abort();
+    feed.dispose();
+    cancelAnimationFrame(frame);
+  };
+  events.addEventListener('pagehide', leave, { once: true });
   activate();
 }

@@ -3,8 +3,9 @@ import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
-import { appFetch, isAbortError } from '../../runtime/requests/app-fetch';
-import { pageNow } from '../../runtime/requests/page-clock';
+import { isSeen } from '../../runtime/page/sight';
+import { startFeed } from '../../runtime/requests/feed';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { writeStored } from '../../runtime/settings/storage';
 import type { HomeNavigation } from '../shell/navigation';
@@ -22,7 +23,7 @@ import './page.css';
 
 const FOCUS_KEY = 'airport-runway-focus-v1';
 const POLL_MS = 15_000;
-const LEAST_PAUSE_MS = 14_000;
+const LEAST_PAUSE_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
 const runwaysOf = (icao: string) =>
@@ -56,22 +57,22 @@ export function bindRunwaysPage(
 
   let airport = codes.includes(board.value) ? board.value : (codes[0] ?? '');
   let selected = '';
-  let snapshot: Record<string, unknown> | undefined;
-  let loading = false;
-  let failed = false;
-  /** Answers to anything older are dropped. */
-  let generation = 0;
-  let lastRequest = 0;
-  let request: AbortController | undefined;
-  let disposed = false;
+  const leaving = new AbortController();
+  const { signal } = leaving;
 
   const isSummaryShown = () =>
     root.dataset['homePage'] === 'flights' &&
     root.dataset['flightsView'] !== 'all' &&
     codes.includes(board.value) &&
     !search.value.trim();
-  const isPollingAllowed = () =>
-    !disposed && !document.hidden && currentRuntime()?.foreground !== false && (isSummaryShown() || !view.hidden);
+
+  const positions = startFeed({
+    url: () => `/api/flights?airport=${encodeURIComponent(airport)}`,
+    everyMs: POLL_MS,
+    isWanted: () => isSeen() && (isSummaryShown() || !view.hidden),
+    read: (answer) => readPositions(answer, airport),
+    onChange: () => render(),
+  });
 
   const sticky = watchStickyChoice({
     scroller,
@@ -81,17 +82,18 @@ export function bindRunwaysPage(
   });
 
   function render(): void {
-    if (disposed) return;
+    if (signal.aborted) return;
     const shown = isSummaryShown();
     if (shown && board.value !== airport) return void selectAirport(board.value);
     summary.hidden = !shown;
-    const states = classifyRunwayMovements(airport, snapshot, pageNow() / 1000);
+    const { answer: snapshot, failed } = positions;
+    const states = classifyRunwayMovements(airport, snapshot, pageClock.now());
     const chosen = states.find(({ runway }) => runway.id === selected) ?? states[0];
     if (!chosen) return;
     const at = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
       hasSnapshot: snapshot !== undefined,
-      loading,
+      loading: !snapshot && !failed,
       failed,
       delayed: snapshot?.['status'] === 'delayed',
       at: typeof at === 'number' ? at : undefined,
@@ -101,28 +103,18 @@ export function bindRunwaysPage(
     sticky.schedule();
   }
 
-  function forgetSnapshot(): void {
-    generation += 1;
-    request?.abort();
-    request = undefined;
-    loading = false;
-    failed = false;
-    snapshot = undefined;
-    lastRequest = 0;
-  }
-
   /** `moveBoard` lets the flight lists of the page follow. */
   function selectAirport(icao: string, runway = '', { moveBoard = true } = {}): void {
     if (!codes.includes(icao)) return;
     if (icao === airport) {
       if (runwaysOf(icao).some(({ id }) => id === runway)) selected = runway;
       render();
-      void refresh();
+      refreshSoon();
       return;
     }
-    forgetSnapshot();
     airport = icao;
     selected = runway;
+    void positions.refresh();
     picker.value = icao;
     if (!view.hidden) scroller.scrollTop = 0;
     if (moveBoard && board.value !== icao) {
@@ -130,43 +122,17 @@ export function bindRunwaysPage(
       board.dispatchEvent(new Event('change', { bubbles: true }));
     }
     render();
-    void refresh({ force: true });
   }
 
-  async function refresh({ force = false } = {}): Promise<void> {
-    if (!isPollingAllowed() || loading) return;
-    if (!force && Date.now() - lastRequest < LEAST_PAUSE_MS) return;
-    loading = true;
-    lastRequest = Date.now();
-    generation += 1;
-    const current = generation;
-    const asked = airport;
-    const controller = new AbortController();
-    request = controller;
-    render();
-    try {
-      const answer = await readPositions(asked, controller.signal);
-      if (current === generation) {
-        snapshot = answer;
-        failed = false;
-      }
-    } catch (cause) {
-      if (current !== generation || isAbortError(cause)) return;
-      console.warn(`The runways of ${asked} show what was last seen`, cause);
-      failed = true;
-    } finally {
-      if (current === generation && !disposed) {
-        request = undefined;
-        loading = false;
-        render();
-      }
-    }
+  /** Whoever turns pages to and fro needs no new answer each time. */
+  function refreshSoon(): void {
+    if (!(pageClock.now() - positions.answeredAt < LEAST_PAUSE_S)) void positions.refresh();
   }
 
   function openRunway(runway: string): void {
     selected = runway;
     openView();
-    void refresh();
+    refreshSoon();
   }
 
   function openView(): void {
@@ -180,7 +146,7 @@ export function bindRunwaysPage(
     if (!runwaysOf(icao).some((runway) => runway.id === id)) return;
     try {
       const ready = await currentRuntime()?.prepareAirport?.(icao);
-      if (ready !== true || disposed || airport !== icao) return;
+      if (ready !== true || signal.aborted || airport !== icao) return;
       const handoff: RunwayFocusHandoff = { airport: icao, id, at: Date.now() };
       writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
       openScene(icao);
@@ -191,14 +157,9 @@ export function bindRunwaysPage(
 
   function onBoardChange(): void {
     if (codes.includes(board.value)) selectAirport(board.value);
-    else {
-      forgetSnapshot();
-      render();
-    }
+    else render();
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
   const pressed = (event: Event, name: string) =>
     (event.target as Element).closest<HTMLElement>(`[data-runway-${name}]`)?.getAttribute(`data-runway-${name}`);
 
@@ -206,7 +167,7 @@ export function bindRunwaysPage(
     'click',
     () => {
       openView();
-      void refresh({ force: true });
+      void positions.refresh();
     },
     { signal },
   );
@@ -236,18 +197,14 @@ export function bindRunwaysPage(
   window.addEventListener('airport-brands-updated', render, { signal });
   const renderAndRefresh = () => {
     render();
-    void refresh();
+    refreshSoon();
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
-  document.addEventListener('visibilitychange', () => document.hidden || void refresh({ force: true }), { signal });
-  const timer = setInterval(renderAndRefresh, POLL_MS);
   window.addEventListener(
     'pagehide',
     () => {
-      disposed = true;
-      forgetSnapshot();
-      clearInterval(timer);
       leaving.abort();
+      positions.dispose();
       sticky.dispose();
     },
     { once: true },
@@ -264,10 +221,8 @@ export function bindRunwaysPage(
   renderAndRefresh(); // the page may have opened on the flights already
 }
 
-async function readPositions(icao: string, signal: AbortSignal): Promise<Record<string, unknown>> {
-  const response = await appFetch(`/api/flights?airport=${encodeURIComponent(icao)}`, { cache: 'no-store', signal });
-  const answer: unknown = response.ok ? await response.json() : null;
+function readPositions(answer: unknown, icao: string): Record<string, unknown> {
   if (!isRecord(answer) || answer['airport'] !== icao || !FEED_STATES.includes(answer['status']))
-    throw new Error('FLIGHT_FEED_UNAVAILABLE', { cause: response.status });
+    throw new Error('no positions in the answer');
   return answer;
 }

@@ -2,10 +2,10 @@ import { escapeHtml } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
 import { ctaIcon } from '../../runtime/page/page-utilities';
-import { appFetch } from '../../runtime/requests/app-fetch';
+import { isSeen, onSight } from '../../runtime/page/sight';
+import { isOnline } from '../../runtime/requests/app-fetch';
+import { startFeed } from '../../runtime/requests/feed';
 import { pageNow } from '../../runtime/requests/page-clock';
-import { currentRuntime } from '../../runtime/runtime-object';
-import { readStored } from '../../runtime/settings/storage';
 import type { JourneyFlight } from '../journey-state';
 import {
   isTrackable,
@@ -23,7 +23,7 @@ import { flightRouteEndpoints } from './route';
 import { loadWorld, type World } from './world';
 import './route-card.css';
 
-export type FlightRouteCardOptions = RouteFlight & { config: Pick<AppConfig, 'airports'>; fetcher?: typeof appFetch };
+export type FlightRouteCardOptions = RouteFlight & { config: Pick<AppConfig, 'airports'>; fetcher?: typeof fetch };
 
 export type FlightRouteCard = {
   setFlight(flight: JourneyFlight, state?: Partial<Omit<RouteFlight, 'flight'>>): void;
@@ -31,26 +31,16 @@ export type FlightRouteCard = {
 };
 
 const POLL_MS = 15_000;
-const PAGE_EVENTS = [
-  'visibilitychange',
-  'airport-app-visibility',
-  'airport-app-network-change',
-  'airport-context-page-visibility',
-];
-
-const isOnline = () => readStored('airport-app-online') !== 'false' && navigator.onLine !== false;
+const PAGE_EVENTS = ['airport-app-network-change', 'airport-context-page-visibility'];
 
 /** The card "航班追蹤" of a flight's detail page: its route over the world and, near Taiwan, the aircraft itself. */
 export function createFlightRouteCard(
   slot: HTMLElement,
-  { config, fetcher = appFetch, ...first }: FlightRouteCardOptions,
+  { config, fetcher, ...first }: FlightRouteCardOptions,
 ): FlightRouteCard {
   let subject: RouteFlight = first;
   let world: World | 'failed' | undefined;
   let matched: SeenAircraft | null = null;
-  let request: AbortController | null = null;
-  let loading = true;
-  let failed = false;
   let state: RouteCardState = 'waiting';
   let drawnKey = '';
   let dialog: ReturnType<typeof createRouteCardDialog> | undefined;
@@ -61,17 +51,33 @@ export function createFlightRouteCard(
 
   function isActive(): boolean {
     const { contextPage, flightDetail, homePage } = document.documentElement.dataset;
-    const isSeen = !document.hidden && currentRuntime()?.foreground !== false;
-    return !life.signal.aborted && isSeen && !contextPage && flightDetail === 'true' && homePage === 'flights';
+    return !life.signal.aborted && isSeen() && !contextPage && flightDetail === 'true' && homePage === 'flights';
   }
+
+  const positions = startFeed({
+    url: '/api/island-flights',
+    everyMs: POLL_MS,
+    fetcher,
+    isWanted: () => isActive() && isOnline() && isTrackable(subject, pageNow()),
+    read: readSeenAircraft,
+    onChange({ answer = [], failed }) {
+      const matches = matchObservedAircraft(subject.flight, answer, pageNow());
+      if (!failed) matched = matches.length === 1 ? matches[0] : null;
+      render();
+    },
+  });
 
   function render(): void {
     if (life.signal.aborted) return;
     const now = pageNow();
-    const seen = matched && isRecent(matched, now) ? matched : null;
     const trackable = isTrackable(subject, now);
+    if (!trackable) matched = null;
+    const seen = matched && isRecent(matched, now) ? matched : null;
+    const { answer, failed } = positions;
+    const online = isOnline();
+    const loading = !world || (trackable && online && !answer && !failed);
     state = routeCardState(subject, seen !== null, now);
-    const view = { state, seen, loading: !world || (loading && trackable), failed, online: isOnline(), trackable };
+    const view = { state, seen, loading, failed, online, trackable };
     const known = typeof world === 'object' ? world : undefined;
     const endpoints = known ? flightRouteEndpoints(subject.flight, config, known.worldAirports) : null;
     const key = JSON.stringify([view, isActive(), reducedMotion.matches, endpoints, !known, subject.flight.remark]);
@@ -88,38 +94,6 @@ export function createFlightRouteCard(
     if (plane && map?.drawing) motion.start(plane, map.drawing, seen);
   }
 
-  async function poll(): Promise<void> {
-    if (isActive() && isOnline()) {
-      if (request) return;
-      if (!isTrackable(subject, pageNow())) matched = null;
-      else if (!(await ask())) return;
-    }
-    loading = false;
-    render();
-  }
-
-  /** False when a reset has overtaken the request. */
-  async function ask(): Promise<boolean> {
-    request = new AbortController();
-    const { signal } = request;
-    try {
-      const response = await fetcher('/api/island-flights', { signal });
-      if (!response.ok) throw new Error(`status ${response.status}`);
-      const matches = matchObservedAircraft(subject.flight, readSeenAircraft(await response.json()), pageNow());
-      if (signal.aborted) return false;
-      if (isActive()) {
-        matched = matches.length === 1 ? matches[0] : null;
-        failed = false;
-      }
-    } catch (cause) {
-      if (signal.aborted) return false;
-      console.warn('No positions for the route card', cause);
-      failed = true;
-    }
-    request = null;
-    return true;
-  }
-
   async function provideWorld(): Promise<void> {
     world = await loadWorld().catch((cause) => {
       console.warn('No world map for the route card', cause);
@@ -128,25 +102,17 @@ export function createFlightRouteCard(
     render();
   }
 
-  function refresh(): void {
-    if (!isActive()) return;
-    if (world === 'failed') void provideWorld();
+  /** What was seen grows old, and a map that is missing may come now. */
+  function tick(): void {
+    if (world === 'failed' && isActive()) void provideWorld();
     render();
-    void poll();
-  }
-
-  function halt(): void {
-    request?.abort();
-    request = null;
-    motion.stop();
   }
 
   function reset(): void {
-    halt();
-    loading = false;
+    motion.stop();
     drawnKey = '';
-    render();
-    refresh();
+    tick();
+    void positions.refresh();
   }
 
   function focusInfoButton(): void {
@@ -164,22 +130,23 @@ export function createFlightRouteCard(
   reducedMotion.addEventListener('change', reset, { signal });
   for (const name of PAGE_EVENTS) document.addEventListener(name, reset, { signal });
   for (const name of ['online', 'offline']) window.addEventListener(name, reset, { signal });
-  const timer = setInterval(refresh, POLL_MS);
+  onSight(reset, signal);
+  const timer = setInterval(tick, POLL_MS);
   render();
   void provideWorld();
-  queueMicrotask(poll); // the detail page makes its card first and opens in the same turn
+  queueMicrotask(positions.refresh); // the detail page makes its card first and opens in the same turn
 
   return {
     setFlight(flight, { verified = subject.verified, fetchedAt = subject.fetchedAt } = {}) {
       subject = { flight, verified, fetchedAt };
-      if (!isTrackable(subject, pageNow())) matched = null;
       render();
     },
     dispose() {
       life.abort();
       dialog?.dispose();
       clearInterval(timer);
-      halt();
+      positions.dispose();
+      motion.stop();
     },
   };
 }

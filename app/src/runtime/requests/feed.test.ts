@@ -76,3 +76,26 @@ test('a request that hangs ends, and the next one goes out', async () => {
   expect(asked).toHaveBeenCalledTimes(2);
   feed.dispose();
 });
+
+test('after a change of the address nothing of the old one counts', async () => {
+  let airport = 'A';
+  const waiting = new Map<string, (response: Response) => void>();
+  const feed = startFeed({
+    url: () => airport,
+    everyMs: 30_000,
+    read: (payload) => payload,
+    onChange: () => undefined,
+    fetcher: ((url: string) => new Promise((resolve) => waiting.set(url, resolve))) as unknown as typeof fetch,
+  });
+  waiting.get('A')!(Response.json('of A'));
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(feed.answer).toBe('of A');
+  airport = 'B';
+  void feed.refresh();
+  expect(feed.answer).toBeUndefined();
+  waiting.get('A')!(Response.json('late'));
+  waiting.get('B')!(Response.json('of B'));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(feed.answer).toBe('of B');
+  feed.dispose();
+});

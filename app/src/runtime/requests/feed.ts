@@ -38,12 +38,12 @@ export type Feed<Answer> = {
    * `onChange` takes the first answer, which may put everything somewhere else.
    */
   readonly isCatchingUp: boolean;
-  /** Asks now, unless a request for the same address is under way. Never rejects. */
+  /** Asks now, unless a request is under way. After a change of the address nothing of the old one counts. Never rejects. */
   refresh(): Promise<void>;
   dispose(): void;
 };
 
-type Request = { address: string; control: AbortController; isDropped: boolean; ended: Promise<void> };
+type Request = { control: AbortController; isDropped: boolean; ended: Promise<void> };
 
 /**
  * Asks for an address at once, then regularly, whenever somebody looks again and when the network is back: one request
@@ -63,6 +63,7 @@ export function startFeed<Answer>({
 }: FeedOptions<Answer>): Feed<Answer> {
   const life = new AbortController();
   const { signal } = life;
+  let address = '';
   let answer: Answer | undefined;
   let answeredAt = Number.NaN;
   let failures = 0;
@@ -71,19 +72,24 @@ export function startFeed<Answer>({
   let soon: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
-    if (signal.aborted || !isWanted()) return Promise.resolve();
-    const address = typeof url === 'string' ? url : url();
-    if (request?.address !== address) {
+    const wanted = typeof url === 'string' ? url : url();
+    if (wanted !== address) {
       drop();
-      const control = new AbortController();
-      const own: Request = (request = { address, control, isDropped: false, ended: Promise.resolve() });
+      address = wanted;
+      answer = undefined;
+      answeredAt = Number.NaN;
+      failures = 0;
+    }
+    if (signal.aborted || !isWanted()) return Promise.resolve();
+    if (!request) {
+      clearTimeout(soon);
+      const own: Request = (request = { control: new AbortController(), isDropped: false, ended: Promise.resolve() });
       own.ended = ask(own);
     }
     return request.ended;
   }
 
   async function ask(own: Request): Promise<void> {
-    const { address } = own;
     const askedAt = clock.now();
     const limit = setTimeout(() => own.control.abort(), limitMs);
     try {
