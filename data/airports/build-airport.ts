@@ -82,7 +82,14 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
     ...(plan.sights?.({ buildings: all, roads }) ?? []),
     ...stands.features,
   ];
-  const aprons = [...mapped, ...estimatedAprons('GAP', withoutHoles([...gaps.aprons, ...gaps.taxiways]))];
+  const aprons = [
+    ...mapped,
+    ...estimatedAprons('GAP', withoutHoles(gaps.aprons)),
+    ...estimatedAprons('ISLAND', withoutHoles(gaps.taxiways)).map((area) => ({
+      ...area,
+      amongTaxiways: true as const,
+    })),
+  ];
   if (SCENE_CAPABILITIES[icao].ready.includes('ground')) {
     const paved = aprons.map(({ points }) => [points]);
     const forCrews = paveForCrews({
@@ -121,10 +128,10 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 }
 
 /** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
-export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'CREW', outlines: readonly Polyline[]): ApronArea[] {
+export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW', outlines: readonly Polyline[]): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,
-    status: kind === 'GAP' ? FILLED_GAP : 'estimate',
+    status: kind === 'GAP' || kind === 'ISLAND' ? FILLED_GAP : 'estimate',
   }));
 }

@@ -34,7 +34,7 @@ const LEFT: Record<string, readonly number[]> = {
 const SHOWN = 10;
 
 const SCENE_DATA = [
-  'airports',
+  ...AIRPORTS.map((airport) => `airport-${airport}`),
   'taoyuan-surroundings',
   'taichung-surroundings',
   'taipei-landmarks',

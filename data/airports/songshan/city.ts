@@ -10,6 +10,7 @@ import { grow, ribbons, without } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
+import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
@@ -34,13 +35,14 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
   const citySources = sourceLinks(
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecord('RCSS', layer)),
   );
+  // What stands on the airport's grounds is among its features.
+  const context = taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()]);
   return {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: taipeiStreets(notForCars),
-    // What stands on the airport's grounds is among its features.
-    context: taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()]),
+    roads: leaveRoomForHouses(taipeiStreets(notForCars), context),
+    context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),
     city_landmarks: taipeiSkylineRecords(),

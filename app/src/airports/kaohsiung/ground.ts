@@ -55,8 +55,9 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
 }
 
 function buildPavements({ data, groups: { airfield }, materials, isIntegrated }: KaohsiungSite): void {
-  for (const { points } of data.aprons) {
-    addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, materials.concrete);
+  for (const { points, amongTaxiways } of data.aprons) {
+    const material = amongTaxiways ? materials.taxi : materials.concrete;
+    addFlatRing(airfield, 'apron', points, surfaceLayerHeights.apron, material);
   }
   for (const taxiway of data.taxiways.filter(isPaved)) {
     addRibbon(airfield, 'taxiway', taxiway, surfaceLayerHeights.taxiway, materials.taxi);

@@ -70,7 +70,15 @@ export type SceneFeature = {
 };
 
 export type Taxiway = { id: string; ref?: string; points: Polyline; width: number; current_status?: string };
-export type ApronArea = { id?: string; points: Polyline; holes?: readonly Polyline[]; name?: string; status?: string };
+export type ApronArea = {
+  id?: string;
+  points: Polyline;
+  holes?: readonly Polyline[];
+  name?: string;
+  status?: string;
+  /** It lies among taxiways and has their darker surface. */
+  amongTaxiways?: true;
+};
 export type StandLine = { id?: string; ref?: string; points: Polyline; width?: number; status?: string };
 export type BridgeLine = {
   id: string;

@@ -10,11 +10,13 @@ const LINE_M = { centre: 0.55, stand: 0.45 };
 /** Aprons, taxiways and the lines on them; returns the aprons' material. */
 export function buildPavements({ data, groups: { airfield, gates }, mats, batches, look }: SongshanSite): Material {
   const panels = look.dress(createApronPanelMaterial(mats.concrete), 'panels');
-  const aprons = data.aprons.map(({ points }) => [points]);
-  addSurface(airfield, buildPolygonGeometry(aprons, Y.apron), panels, 'Songshan aprons');
+  const among = (taxiways: boolean) =>
+    data.aprons.filter(({ amongTaxiways = false }) => amongTaxiways === taxiways).map(({ points }) => [points]);
+  addSurface(airfield, buildPolygonGeometry(among(false), Y.apron), panels, 'Songshan aprons');
 
   if (data.taxiwaySurface) {
-    const { pavement, centerlines } = data.taxiwaySurface;
+    const { centerlines } = data.taxiwaySurface;
+    const pavement = [...data.taxiwaySurface.pavement, ...among(true)];
     addSurface(airfield, buildPolygonGeometry(pavement, Y.taxiway), mats.taxi, 'Unified Songshan taxiway pavement');
     addSurface(
       airfield,

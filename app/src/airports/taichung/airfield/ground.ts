@@ -31,11 +31,21 @@ export function addPreviewGround(site: TaichungSite, bounds: PlanBounds): void {
 }
 
 export function addAprons({ groups, materials }: TaichungSite, aprons: readonly ApronArea[]): void {
-  const outlines = aprons.map(({ points }) => [points]);
-  const mesh = new Mesh(buildPolygonGeometry(outlines, APRON_Y), materials.concrete);
-  mesh.name = 'Aprons';
-  mesh.receiveShadow = true;
-  groups.airfield.add(mesh);
+  const add = (name: string, areas: readonly ApronArea[], material: Material) => {
+    if (!areas.length) return;
+    const outlines = areas.map(({ points }) => [points]);
+    const mesh = new Mesh(buildPolygonGeometry(outlines, APRON_Y), material);
+    mesh.name = name;
+    mesh.receiveShadow = true;
+    groups.airfield.add(mesh);
+  };
+  const amongTaxiways = aprons.filter((area) => area.amongTaxiways);
+  add(
+    'Aprons',
+    aprons.filter((area) => !area.amongTaxiways),
+    materials.concrete,
+  );
+  add('Pavement among taxiways', amongTaxiways, materials.taxi);
 }
 
 export function addRunway(group: Group, runway: SceneFeature, asphalt: Material): void {

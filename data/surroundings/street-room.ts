@@ -1,0 +1,85 @@
+import Flatbush from 'flatbush';
+import {
+  boundsOf,
+  distanceToSegment,
+  edgesOf,
+  lineLength,
+  type Polyline,
+  planLine,
+  pointInPolygon,
+  resample,
+  stepsOf,
+} from '../../app/src/core/plan';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { piecesOutside } from '../taipei/lines';
+
+const STEP_M = 1.5;
+const GUTTER_M = 0.8; // what may stand over the edge of a road, as the map is no more exact than that
+const LANE_M = 4;
+const KEPT_SHARE = 0.5; // a house that takes more of a street is wrong itself
+const ALLEY_M = 8; // up to this width a street ends where houses leave no lane
+const NO_LANE_M = 1.2;
+const SHORTEST_REST_M = 12;
+
+/**
+ * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
+ * An alley ends where they leave no lane. Roads on bridges pass over houses.
+ */
+export function leaveRoomForHouses<Road extends RoadSegment>(
+  roads: readonly Road[],
+  houses: readonly { points: Polyline }[],
+): Road[] {
+  const streets = roads.map((road) => ({ road, width: road.width ?? USUAL_ROAD_WIDTH_M }));
+  const pieces = streets
+    .filter(({ road, width }) => !road.bridge && !road.tunnel && width > LANE_M)
+    .flatMap((street) =>
+      stepsOf(street.road.points).map(([from, to]) => ({ street, from, to, line: planLine(from, to) })),
+    );
+  if (!pieces.length) return [...roads];
+  const index = new Flatbush(pieces.length);
+  for (const { street, from, to } of pieces) {
+    const [minX, maxX, minZ, maxZ] = boundsOf([from, to], street.width / 2);
+    index.add(minX, minZ, maxX, maxZ);
+  }
+  index.finish();
+  for (const { points } of houses) {
+    const [minX, maxX, minZ, maxZ] = boundsOf(points);
+    const near = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
+    if (!near.length) continue;
+    for (const corner of edgesOf(points).flatMap((edge) => resample(edge, STEP_M).slice(1))) {
+      for (const { street, line } of near) {
+        const [along, across] = line.toLocal(corner);
+        const room = Math.floor(2 * (Math.abs(across) + GUTTER_M));
+        if (
+          along > 0 &&
+          along < line.length &&
+          room >= Math.max(LANE_M, KEPT_SHARE * (street.road.width ?? USUAL_ROAD_WIDTH_M))
+        )
+          street.width = Math.min(street.width, room);
+      }
+    }
+  }
+  const isBuiltOver = createHouseTest(houses);
+  return streets.flatMap(({ road, width }) => {
+    const fitted = width < (road.width ?? USUAL_ROAD_WIDTH_M) ? { ...road, width } : road;
+    if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
+    const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
+    if (String(pieces) === String([road.points])) return [fitted];
+    return pieces.filter((points) => lineLength(points) > SHORTEST_REST_M).map((points) => ({ ...fitted, points }));
+  });
+}
+
+function createHouseTest(houses: readonly { points: Polyline }[]) {
+  const index = new Flatbush(houses.length);
+  for (const { points } of houses) {
+    const [minX, maxX, minZ, maxZ] = boundsOf(points, NO_LANE_M);
+    index.add(minX, minZ, maxX, maxZ);
+  }
+  index.finish();
+  return (x: number, z: number): boolean =>
+    index.search(x, z, x, z).some((found) => {
+      const { points } = houses[found];
+      if (pointInPolygon(points, x, z)) return true;
+      return edgesOf(points).some(([from, to]) => distanceToSegment(from, to, x, z) < NO_LANE_M);
+    });
+}
