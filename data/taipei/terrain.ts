@@ -6,6 +6,8 @@ import type {
   TunnelSlope,
 } from '../../app/src/airports/songshan/scene-data';
 import { distance, type PlanBounds, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
+import { type ElevationGrid, heightOnTriangles } from '../../app/src/scene/blocks/geometry/height-grid';
+import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { readCityLand, readCityRoads } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { round2, simplifyLine } from '../lib/plan';
@@ -49,19 +51,48 @@ export function taipeiTerrain(): BasinElevation {
     .filter(({ level, kind, points }) => level === 'tunnel' && kind !== 'service' && touchesCity(points))
     .map(({ points }) => simplifyLine(points, HILL.toleranceM));
   const metroTunnel: PlanPoint[] = [portal.center, [mouthX, mouthZ + OVER_MOUTH.behindM]];
+  const source = '內政部 20 公尺網格數值地形模型';
   return {
-    ...sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source: '內政部 20 公尺網格數值地形模型' }),
+    ...belowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),
     protectedHills,
     mountainTunnelSlopes: [...tunnels, metroTunnel].map((points): TunnelSlope => ({ points, ...SLOPE })),
     railPortalCuttings: [portal],
   };
 }
 
-const VIADUCT = { leastM: 3, pointEveryM: 8 };
+/**
+ * The coarse grid lets slopes reach over the metro beside them: it is lowered where a viaduct would run in the ground,
+ * but not before the tunnel's mouth, which has a cutting.
+ */
+function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
+  const { bounds, columns, rows, step, airport_elevation } = grid;
+  const [left, , top] = bounds;
+  const heights = [...grid.heights];
+  for (const { points, distances, tunnel_ranges } of metroTracks().map(createTrackPath)) {
+    for (const [i, [x, y, z]] of points.entries()) {
+      const isInTunnel = tunnel_ranges.some(([from, to]) => distances[i] >= from && distances[i] <= to);
+      const ground = heightOnTriangles(grid.heights, { left, top, step, columns, rows }, x, z) - airport_elevation;
+      if (
+        isInTunnel ||
+        distance(mouth, [x, z]) < VIADUCT.fromMouthM ||
+        y <= VIADUCT.leastM ||
+        !(ground > y - VIADUCT.deckM)
+      )
+        continue;
+      const first = Math.floor((z - top) / step) * columns + Math.floor((x - left) / step);
+      for (const corner of [first, first + 1, first + columns, first + columns + 1])
+        heights[corner] = Math.min(heights[corner], round2(airport_elevation + y - VIADUCT.deckM));
+    }
+  }
+  return { ...grid, heights };
+}
+
+const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
+const VIADUCT = { leastM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 
 /** The metro's viaducts in the city, in points so close that no lamp finds room between two. */
 export function viaductTracks(): RoadLightingTrack[] {
-  return [...wenhuTracks(), ...taipeiRegionalRail().tracks]
+  return metroTracks()
     .map(({ points }) => ({
       points: points.slice(1).flatMap((to, i) => {
         const from = points[i];
