@@ -34,6 +34,7 @@ const LOOK: MappedRoadLook = {
   isSolid: false,
   piers: { name: 'Surrounding road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.4, firstM: 24, everyM: 48 },
 };
+const ROADS_PER_STEP = 64;
 const MARKINGS_SEEN_M = 1500;
 
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
@@ -54,11 +55,13 @@ export function* buildSurroundingRoadSteps(
       addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_SEEN_M);
     },
   });
-  if (!lampBounds) return [];
+  const lamps: RoadLampSite[] = [];
   const taken = new Set<string>();
-  return lines.flatMap(({ road, points, heights }) =>
-    placeRoadLamps(road, points, heights, lampBounds, taken, { exclude: unlit }),
-  );
+  for (const [i, { road, points, heights }] of lampBounds ? lines.entries() : []) {
+    lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
+    if (i % ROADS_PER_STEP === 0) yield { phase: 'roads', message: '整理道路模型' };
+  }
+  return lamps;
 }
 
 function addMerged(

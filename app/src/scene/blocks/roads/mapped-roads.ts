@@ -43,6 +43,8 @@ type Tile = BridgeRailingBatch & { pavement: BufferGeometry[]; paint: BufferGeom
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
 const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
+const NEAR_M = 40; // farther than half of any road is wide, and than two of its points lie apart
+const CELL_ROW = 2 ** 16; // more cells than any map is wide
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
@@ -77,12 +79,13 @@ export function* buildMappedRoadSteps(
     }
   }
 
-  const index = yield* reportSteps(indexRoadSteps(lines), begun);
+  const index = yield* reportSteps(indexRoadSteps(linesNearBridges(lines)), begun);
   const railed = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
-  for (const line of lines) {
+  for (const [i, line] of lines.entries()) {
     const { road, points, heights } = line;
+    if (i % ROADS_PER_STEP === 0) yield begun;
     if (!road.bridge) continue;
     placePiers(piers, line, heightAt, index, look.piers);
     if (!railed.has(road.source_way)) continue;
@@ -117,6 +120,19 @@ function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: num
   const tile = tiles.get(key) ?? { pavement: [], paint: [] };
   tiles.set(key, tile);
   return tile;
+}
+
+/** All that barriers and piers need to know of, and in a town a fraction of its streets. */
+function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
+  const cellOf = ([x, z]: PlanPoint, column = 0, row = 0) =>
+    (Math.floor(x / NEAR_M) + column) * CELL_ROW + Math.floor(z / NEAR_M) + row;
+  const near = new Set<number>();
+  for (const { road, points } of lines) {
+    if (!road.bridge) continue;
+    for (const point of points)
+      for (const column of [-1, 0, 1]) for (const row of [-1, 0, 1]) near.add(cellOf(point, column, row));
+  }
+  return lines.filter(({ points }) => points.some((point) => near.has(cellOf(point))));
 }
 
 /** None stands in the lanes of a road below. */

@@ -44,7 +44,8 @@ export const SAME_LEVEL_M = 0.45;
 const LOWER_M = 1;
 const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
 const CELL_M = 48;
-const LINES_PER_STEP = 250;
+const LINES_PER_STEP = 64;
+const ENDS_PER_STEP = 512;
 const SAME_PLACE_M = 0.5;
 const STRAIGHT_ON = 0.9; // cosine of the sharpest bend between two pieces of one road
 
@@ -69,8 +70,8 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
       });
     }
   }
-  yield;
-  for (const span of ends) {
+  for (const [checked, span] of ends.entries()) {
+    if (checked % ENDS_PER_STEP === 0) yield;
     const { points } = span.road;
     span.isCutA = isSame(span.a, points[0]) && leadsOn(span, 0, at(span.a[0], span.a[1]));
     span.isCutB = isSame(span.b, points[points.length - 1]) && leadsOn(span, 1, at(span.b[0], span.b[1]));
