@@ -25,6 +25,9 @@ export type GeoPositionFix = {
   timestamp: number;
 };
 
+/** A position is where the device is for this long. Clocks may differ a little. */
+export const FIX_AGE_MS = { least: -2000, most: 15_000 };
+
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
 const METRES_PER_DEGREE = 111320;
@@ -82,8 +85,8 @@ export function isPositionFixUsable(fix: GeoPositionFix | null | undefined, now 
     coords.accuracy >= 0 &&
     coords.accuracy <= 80 &&
     coords.accuracyAuthorization !== 'reduced' &&
-    age >= -2000 &&
-    age <= 15000
+    age >= FIX_AGE_MS.least &&
+    age <= FIX_AGE_MS.most
   );
 }
 

@@ -2,12 +2,12 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/shape';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
-import type { TransitLeg } from '../transit/answers';
+import type { LegGeometry, TransitLeg } from '../transit/answers';
 import { isAccurateFix } from '../transit/proximity';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
 const MOST_INACCURATE_M = 40; // a street beside the line is seldom farther away
-const ON_TRACK_M = 25;
+export const ON_TRACK_M = 25;
 const TRAIN_MPS = { least: 2.5, most: 45 };
 const LONGEST_GAP_S = 15;
 const WINDOW_MS = 45_000;
@@ -41,15 +41,25 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
-function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
-  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude') return false;
-  const { coordinates, selection, boardingDistanceMeters: boarding } = track;
+/** A track is long, and asked for with every fix. */
+const measured = new WeakMap<VerifiedTrack, boolean>();
+const taken = new WeakMap<TransitLeg, VerifiedTrack>();
+
+function isSoundLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;
-  if (!SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key])) return false;
   const length = coordinates
     .slice(1)
     .reduce((sum, point, index) => sum + haversineMeters(coordinates[index]!, point), 0);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
+}
+
+const isOfTrip = ({ selection }: VerifiedTrack, context: TrackSelection): boolean =>
+  SELECTION_KEYS.every((key) => context[key] && context[key] === selection?.[key]);
+
+function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: TrackSelection): track is VerifiedTrack {
+  if (track?.verified !== true || track.axisOrder !== 'latitude,longitude' || !isOfTrip(track, context)) return false;
+  if (!measured.has(track)) measured.set(track, isSoundLine(track));
+  return measured.get(track)!;
 }
 
 /** None for a walk, and for a track that is expired or does not fit the leg's stations. */
@@ -59,8 +69,17 @@ export function verifiedLegTrack(
   now = Date.now(),
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
-  if (leg?.mode !== 'rail' || !geometry || geometry.id !== leg.pattern_id) return null;
-  const { stop_distances: stops, length_m: length, valid_until: until } = geometry;
+  if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
+  const known = taken.get(leg);
+  if (known && isOfTrip(known, context)) return known;
+  const track = trackOfLeg(leg, geometry, context);
+  if (!isVerifiedTrack(track, context)) return null;
+  taken.set(leg, track);
+  return track;
+}
+
+function trackOfLeg(leg: TransitLeg, geometry: LegGeometry, context: TrackSelection): VerifiedTrack | null {
+  const { stop_distances: stops, length_m: length } = geometry;
   const { stations = [] } = leg;
   const fitsStations =
     Array.isArray(stops) &&
@@ -74,17 +93,16 @@ export function verifiedLegTrack(
         stop.distance_m >= (stops[index - 1]?.distance_m ?? 0) &&
         stop.distance_m <= length + LENGTH_TOLERANCE_M,
     );
-  const isCurrent = isFiniteNumber(until) && until * 1000 > now;
-  if (!fitsStations || geometry.crs !== 'WGS84' || !geometry.gps_eligible || !isCurrent) return null;
+  if (!fitsStations || geometry.id !== leg.pattern_id || geometry.crs !== 'WGS84' || !geometry.gps_eligible)
+    return null;
   const { airport, mode, origin, destination } = context;
-  const track: VerifiedTrack = {
+  return {
     verified: geometry.verified === true,
     axisOrder: geometry.axis_order,
     coordinates: geometry.coordinates,
     boardingDistanceMeters: geometry.boarding_distance_m,
     selection: { airport, mode, origin, destination },
   };
-  return isVerifiedTrack(track, context) ? track : null;
 }
 
 /** Takes one fix into the state. True when somebody who waits has most likely boarded. */

@@ -57,6 +57,13 @@ export const walkPurposeOf = (legs: readonly JourneyLeg[], index: number): WalkP
       ? 'walk-station'
       : 'walk-arrival';
 
+/** Names one leg to the native side, which compares it with what it is told of the guidance. */
+export const journeyNoticeKey = (
+  { request_id }: JourneyPreview,
+  alternativeIndex: number,
+  leg: number | string | null,
+): string => `${request_id}:${alternativeIndex}:${leg}`;
+
 /** Without a leg index the journey is only looked at, and its first leg is shown. */
 export function journeyMapSections(
   preview: JourneyPreview,
@@ -83,7 +90,7 @@ export function journeyMapSections(
             latitude: leg.to.latitude,
             longitude: leg.to.longitude,
             name: leg.to.name || '目的地',
-            noticeKey: `${preview.request_id}:${alternativeIndex}:${legIndex}`,
+            noticeKey: journeyNoticeKey(preview, alternativeIndex, legIndex),
             noticePurpose: walkPurposeOf(legs, legIndex ?? 0),
           }
         : null,

@@ -1,11 +1,10 @@
-import type { GeoPoint } from '../../core/geo-frame';
+import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
 import { fields } from '../../core/shape';
 import { byDistance } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 
 export const ORIGIN_ACCURACY_M = { exact: 80, most: 300 };
-const FIX_AGE_MS = { least: -2000, most: 15_000 };
 const MOST_PLACES = 6;
 
 export type PlaceResult = GeoPoint & { id: string; name: string; address: string; kind: 'place' };

@@ -1,4 +1,4 @@
-import { type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
+import { FIX_AGE_MS, type GeoPoint, isPositionFixUsable } from '../../core/geo-frame';
 import { OUTSIDE_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
@@ -12,7 +12,6 @@ import type { FollowState, RouteMapPreview, RouteMapState, TransportMapUpdate, T
 import { NO_AIRPORT, NOT_LIVE, routePictureOf, updateKeyOf } from './route-picture';
 import './map.css';
 
-const FIX_SHOWN_MS = 15_000;
 const FOLLOW = '跟隨目前位置';
 
 const control = (action: string, label: string, content: string, more = ''): string =>
@@ -91,7 +90,7 @@ export function createTransportRouteMap(
       forgetUser();
       locate.setAttribute('aria-label', '等待可靠位置');
     };
-    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_SHOWN_MS - Date.now()));
+    lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.most - Date.now()));
   }
 
   function onState({ following, status, clear }: FollowerReport): void {

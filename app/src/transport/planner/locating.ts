@@ -96,7 +96,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     if (!isEnabled || !isSeen())
       return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
     const id = geolocation.watchPosition(
-      (fix) => !signal.aborted && !state.boardingByHand && isSeen() && onFix(fix),
+      (fix) => !signal.aborted && isSeen() && onFix(fix),
       () => signal.aborted || fail('定位訊號不足，請更新位置或手動選擇出發地。'),
       { timeout: WATCH_TIMEOUT_MS },
     );

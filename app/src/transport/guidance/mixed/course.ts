@@ -5,7 +5,7 @@ import type { ProgressObservation } from '../../../journeys/guidance/progress-de
 import type { GuidancePhase } from '../../../journeys/guidance/state';
 import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
-import { rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
+import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
@@ -71,7 +71,7 @@ export const firstRideFrom = (course: Course, index: number): JourneyLeg | undef
   legsOf(course).slice(index).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 export const noticeKeyOf = ({ journey, alternative, leg }: Course, index: number | string = leg): string =>
-  [journey.request_id, alternative, index].join(':');
+  journeyNoticeKey(journey, alternative, index);
 
 export function phaseOf(course: Course): MixedPhase {
   const leg = legOf(course);
