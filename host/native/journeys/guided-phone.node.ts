@@ -1,4 +1,6 @@
 import { vi } from 'vitest';
+import type { GeoPoint } from '../../../app/src/core/geo-frame';
+import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { createGuidanceBridge, type GuidancePlugin } from '../../../app/src/journeys/guidance/bridge';
 import {
   find,
@@ -10,9 +12,10 @@ import {
 import type { TransportPageOptions } from '../../../app/src/transport/page/transport-page';
 import { createDevice } from '../device';
 import { createDialogs } from '../dialogs';
-import { createHostClient } from '../host-client';
+import { createHostClient, type HostClient } from '../host-client';
 import { createGuidanceReplay } from '../location/guidance-replay';
 import { createLocationSource } from '../location/source';
+import type { TrackPoint } from '../location/tracks';
 import { startTestHost } from '../test-host.node';
 import { createFlightJourneys } from './flight-journeys';
 
@@ -23,6 +26,31 @@ export const closeHost = host.close;
 let leave: (() => void) | undefined;
 
 export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
+
+const AT_STOP_M = 60;
+
+/** When the replayed traveller is on the train of each ride, in epoch ms. */
+async function trueRides(
+  client: HostClient,
+  variant: string,
+  rides: readonly { from: GeoPoint; to: GeoPoint }[],
+): Promise<{ boarded: number; left: number }[]> {
+  const { course, start } = JSON.parse(sessionStorage.getItem('host:guidance-replay')!);
+  const query = new URLSearchParams({ course, start: String(start), variant });
+  const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
+  let at = 0;
+  const next = (stop: GeoPoint, isThere: boolean): number => {
+    const found = points.findIndex(
+      (point, index) => index >= at && haversineMeters(point, stop) <= AT_STOP_M === isThere,
+    );
+    at = found < 0 ? points.length - 1 : found;
+    return start + points[at]!.atS * 1000;
+  };
+  return rides.map(({ from, to }) => {
+    next(from, true);
+    return { boarded: next(from, false), left: next(to, true) };
+  });
+}
 
 /** `locationSource` "off" leaves the positions to the test. */
 export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
@@ -94,6 +122,7 @@ export async function startPhone(parts: TransportPageOptions, locationSource = '
     notifications,
     receiver,
     summary: () => page.runtime.transportGuidance!.summary,
+    trueRides: (rides: readonly { from: GeoPoint; to: GeoPoint }[]) => trueRides(client, locationSource, rides),
     /** Lets time pass, second by second, until it is so. */
     async until(isSo: () => unknown, mostS = 7200): Promise<void> {
       for (let second = 0; !isSo(); second += 1) {

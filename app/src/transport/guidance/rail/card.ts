@@ -44,8 +44,8 @@ const isAccess = (trip: RailTrip): boolean => trip.state.phase === 'approach' &&
 
 function legCard(trip: RailTrip, progress: RideProgress, timing: ReturnType<typeof timingOf>, now: number): string {
   const [{ state, walkSummary }, leg] = [trip, legOf(trip)];
-  const { phase, context } = state;
-  const lead = itineraryEtaMarkup({ ...timing, itinerary: context.itinerary, leg, phase, now });
+  const { phase } = state;
+  const lead = itineraryEtaMarkup(trip, timing, now);
   if (isAccess(trip)) {
     const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg, now);
     return stationAccessMarkup(state, leg, now, {

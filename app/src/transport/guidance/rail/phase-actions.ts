@@ -2,7 +2,18 @@ import { noticeTexts } from '../../../journeys/guidance/notices';
 import { applyGuidanceAction } from '../../../journeys/guidance/state';
 import type { GuidanceDepartures } from './departures';
 import type { Recognition, RecognitionOptions } from './recognition';
-import { dropEvidence, legOf, legsOf, nextRideIndex, noticeKeyOf, placeAtStop, type RailTrip, trackOf } from './trip';
+import {
+  awaitedRideIndex,
+  dropEvidence,
+  legOf,
+  legsOf,
+  nextRideIndex,
+  noticeKeyOf,
+  placeAtStop,
+  type RailTrip,
+  trackOf,
+} from './trip';
+import type { Whereabouts } from './whereabouts';
 
 type Options = Pick<RecognitionOptions, 'detector' | 'estimator' | 'notices' | 'refresh'> & {
   recognition: Recognition;
@@ -40,14 +51,18 @@ export function createPhaseActions({
   closeDialog,
   refresh,
 }: Options) {
-  function advance(trip: RailTrip, wanted: string): void {
+  function advance(trip: RailTrip, wanted: string, at = Date.now()): void {
     const action = followLegs(trip, wanted);
     if (!applyGuidanceAction(trip.state, action)) return;
     if (action === 'finish') notices.emit('walk-arrival', noticeKeyOf(trip), noticeTexts.arrived());
     detector.reset();
     trip.overshot = false;
-    if (action === 'board') estimator.anchor(legOf(trip));
-    else estimator.clear();
+    if (action === 'notBoarded' || action === 'restart')
+      for (const leg of legsOf(trip).slice(trip.legIndex)) delete leg.boardedAt;
+    if (action === 'board') {
+      estimator.anchor(legOf(trip), { now: at });
+      legOf(trip).boardedAt = at / 1000;
+    } else estimator.clear();
 
     const staysOnTrack = action === 'wait' || action === 'board';
     if (!staysOnTrack) recognition.stop(trip, 'off');
@@ -62,10 +77,25 @@ export function createPhaseActions({
     if (staysOnTrack || action === 'transfer') recognition.restart(trip);
   }
 
-  function boardNow(trip: RailTrip): void {
-    if (trip.state.phase !== 'approach') return;
+  /** On the train that was awaited, whatever of the way there was noticed. */
+  function boardAwaited(trip: RailTrip, at?: number): void {
+    if (awaitedRideIndex(trip) < 0) return;
     applyGuidanceAction(trip.state, followLegs(trip, 'wait'));
-    advance(trip, 'board');
+    advance(trip, 'board', at);
+  }
+
+  /** Makes up for every step between the last one that was noticed and the place. */
+  function catchUp(trip: RailTrip, { ride, stage, metres }: Whereabouts): void {
+    applyGuidanceAction(trip.state, 'restart');
+    goToLeg(trip, ride);
+    if (stage === 'before') {
+      advance(trip, 'wait');
+      return;
+    }
+    const { travel_seconds = 0, geometry } = legOf(trip);
+    const share = geometry ? Math.min(1, metres / geometry.length_m) : 0;
+    boardAwaited(trip, Date.now() - share * travel_seconds * 1000);
+    if (stage === 'after') advance(trip, 'alight');
   }
 
   function setStation(trip: RailTrip, index: number): void {
@@ -81,5 +111,5 @@ export function createPhaseActions({
     refresh();
   }
 
-  return { advance, boardNow, setStation };
+  return { advance, boardAwaited, catchUp, setStation };
 }

@@ -8,6 +8,7 @@ import {
   startPhone,
 } from '../../../../../host/native/journeys/guided-phone.node';
 import type { GeoPoint } from '../../../core/geo-frame';
+import { taipeiTimeFormat } from '../../../core/taipei-time';
 import type { GuidanceContext } from '../../../journeys/guidance/state';
 import type { TransitPlan } from '../../../journeys/transit/answers';
 import { fixAt, HOSTILE, shifted } from '../../../journeys/transit/transit.fixture';
@@ -26,6 +27,10 @@ afterEach(() => {
 
 const press = (action: string) => tap(`[data-guidance-action="${action}"]`);
 const mainButton = () => texts('.app-transport-fixed-actions button').join();
+const arrival = () =>
+  texts('.app-guidance-eta-row strong')
+    .join()
+    .match(/\d\d:\d\d|待更新|尚未/)?.[0] ?? '';
 const nextStation = () => texts('.app-guidance-station h3').join();
 
 async function openPage(source = 'off') {
@@ -185,6 +190,59 @@ test('in the background the native side notices the boarding and reminds; a tap 
   expect(['善導寺', '台北車站']).toContain(nextStation()); // on time: at the last stop but one
   await page.until(() => page.summary()!.phase === 'transfer', 400);
   expect(page.notifications.filter(({ title }) => title === '準備下車轉乘').length).toBe(1);
+});
+
+test('put away on the way to the station, it still reminds of the change, and has the ride when taken out', async () => {
+  const page = await trip('guidance');
+  await settle(30_000);
+  page.phone.set({ background: true });
+  await page.until(() => page.notifications.at(-1)?.title === '準備下車轉乘');
+  page.phone.set({ background: false });
+  await settle(3000);
+  expect([page.summary()!.phase, mainButton()]).toEqual(['riding', '我已下車']);
+});
+
+test('an arrival time stands on the card from the start to the end', async () => {
+  const page = await trip('guidance');
+  const [first, shown] = [arrival(), new Set<string>()];
+  await page.until(() => {
+    shown.add(arrival());
+    return page.summary()!.phase === 'walking';
+  });
+  const minutes = (text: string) => Number(text.slice(0, 2)) * 60 + Number(text.slice(3));
+  expect([...shown].filter((text) => !/^\d\d:\d\d$/.test(text))).toEqual([]);
+  expect(Math.abs(minutes([...shown].at(-1)!) - minutes(taipeiTimeFormat.format(Date.now())))).toBeLessThan(6);
+  expect(Math.abs(minutes([...shown].at(-1)!) - minutes(first))).toBeLessThan(20);
+});
+
+test.each([
+  ['a tunnel hides the station', (page: Page, away: boolean) => void (page.receiver.isOn = !away)],
+  ['the phone is away', (page: Page, away: boolean) => page.phone.set({ background: away })],
+])('a change is made up for when %s', async (_, hide) => {
+  const page = await trip('guidance');
+  await page.until(() => nextStation() === '善導寺');
+  hide(page, true);
+  const rides = legsOf(page).flatMap(({ mode, stops = [] }) =>
+    mode === 'rail' ? { from: stops[0] as GeoPoint, to: stops.at(-1) as GeoPoint } : [],
+  );
+  const { boarded } = (await page.trueRides(rides)).at(-1)!;
+  await settle(boarded + 90_000 - Date.now());
+  hide(page, false);
+  await settle(30_000);
+  expect([page.summary()!.phase, page.summary()!.transportSystem?.code]).toEqual(['riding', 'TYMC']);
+  expect(cardText()).not.toMatch(/目前位置未能對上所選軌道|疑似坐過下車站/);
+});
+
+test('who has just reached the platform is not told to check the route', async () => {
+  const page = await trip('guidance', 'TRTC:R28', 'from');
+  await page.until(() => {
+    expect(cardText()).not.toContain('目前位置未能對上所選軌道');
+    return page.summary()!.phase === 'waiting' && page.summary()!.originName !== '機場第二航廈';
+  });
+  for (let second = 0; second < 90 && page.summary()!.phase === 'waiting'; second += 1) {
+    await settle(1000);
+    expect(cardText()).not.toContain('目前位置未能對上所選軌道');
+  }
 });
 
 test.each<[string, (page: Page) => unknown, string]>([

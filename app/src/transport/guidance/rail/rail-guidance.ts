@@ -1,4 +1,4 @@
-import { isPositionFixUsable } from '../../../core/geo-frame';
+import { FIX_AGE_MS, isPositionFixUsable } from '../../../core/geo-frame';
 import { fields } from '../../../core/shape';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import { createGuidanceNotices, createTransferReminder, type NoticeSinks } from '../../../journeys/guidance/notices';
@@ -18,10 +18,11 @@ import { correctionsIn, guidanceCardMarkup } from './card';
 import { createGuidanceDepartures } from './departures';
 import { createPhaseActions } from './phase-actions';
 import { createRecognition } from './recognition';
-import { POSITION_FRESH_MS, progressViewOf } from './ride-progress';
+import { progressViewOf } from './ride-progress';
 import { createGuidanceStore, isSameRoute } from './store';
 import { railSummaryOf } from './summary';
 import {
+  awaitedRideIndex,
   boardingStop,
   createRailTrip,
   dropEvidence,
@@ -66,6 +67,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     geolocation: pageGeolocation(),
     current,
     perform,
+    onFound(found, place) {
+      trackingRevision += 1;
+      phases.catchUp(found, place);
+    },
     onInterrupt: departures.cancel,
   });
   const phases = createPhaseActions({ ...shared, recognition, departures, closeDialog: dialog.close });
@@ -73,7 +78,6 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   // ── After every change ──
 
   function save(saved: RailTrip): void {
-    progressViewOf(saved, estimator); // brings the current stop up to date
     if (saved.state.phase === 'complete') store.clear();
     else
       store.save({ ...saved.state, legIndex: saved.legIndex, automaticIntent: wantsRecognition(saved) }, saved.owner);
@@ -100,7 +104,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     const { state } = trip;
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
     if (!isPositionFixUsable(state.accessPosition)) state.accessPosition = null;
-    const isLost = state.lastPosition !== null && Date.now() - state.lastPosition.stamp > POSITION_FRESH_MS;
+    const isLost = state.lastPosition !== null && Date.now() - state.lastPosition.stamp > FIX_AGE_MS.most;
     if (isLost && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
       dropEvidence(state);
@@ -185,7 +189,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     else if (action === 'station') dialog.openStations('目前車站', legOf(trip).stops ?? []);
     else if (action === 'correct') dialog.open('修正乘車狀態', correctionsIn(trip.state.phase));
     else if (action === 'set-station') phases.setStation(trip, Number(data.index));
-    else if (action === 'board-now') phases.boardNow(trip);
+    else if (action === 'board-now' && trip.state.phase === 'approach') phases.boardAwaited(trip);
     else if (action === 'auto') void recognition.ask(trip);
     else if (action === 'end') end();
     else phases.advance(trip, action);
@@ -194,10 +198,9 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
     const { phase } = trip.state;
-    if (progress.action === 'board' && phase === 'waiting') {
-      perform('board');
-      estimator.anchor(legOf(trip), { now: progress.at });
-      refresh();
+    if (progress.action === 'board' && awaitedRideIndex(trip) >= 0) {
+      trackingRevision += 1;
+      phases.boardAwaited(trip, progress.at);
     } else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer')) perform('wait');
     else return false;
     return true;
@@ -215,7 +218,6 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     if (isSeen()) resume();
     else if (trip) {
       trip.resumeIntent ||= trip.state.automatic;
-      save(trip); // while the last position still counts
       recognition.stop(trip, 'paused');
       dialog.close();
       refresh();

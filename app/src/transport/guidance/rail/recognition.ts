@@ -1,3 +1,4 @@
+import { haversineMeters } from '../../../flights/geo-helpers';
 import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
 import { type GuidanceNotices, noticeTexts } from '../../../journeys/guidance/notices';
 import {
@@ -16,7 +17,9 @@ import type {
 import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
 import { describeStationAccess, recordAccessPosition } from './access';
-import { dropEvidence, endsOf, legOf, noticeKeyOf, type RailTrip, trackOf, walkOf } from './trip';
+import { noteRideProgress } from './ride-progress';
+import { boardingStop, dropEvidence, endsOf, legOf, noticeKeyOf, type RailTrip, trackOf, walkOf } from './trip';
+import { createWhereaboutsFinder, type Whereabouts } from './whereabouts';
 
 /** The phases in which the position is watched, and how the detector reads it there. */
 const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
@@ -25,6 +28,7 @@ const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
   riding: 'metro',
   transfer: 'transfer',
 };
+const AT_STOP_M = 100;
 const REDRAW_M = { riding: 50, approach: 10 };
 const PERMISSION_DENIED = 1;
 
@@ -37,6 +41,8 @@ export type RecognitionOptions = {
   current(): RailTrip | null;
   /** Does what the button of that name does. */
   perform(action: string): void;
+  /** The traveller is elsewhere on the trip than the guidance knows. */
+  onFound(trip: RailTrip, place: Whereabouts): void;
   refresh(): void;
   onInterrupt(): void;
 };
@@ -56,7 +62,9 @@ function targetOf(trip: RailTrip): ProgressTarget | null {
 
 /** Follows the traveller by position, with their consent, and presses the guidance's buttons for them. */
 export function createRecognition(options: RecognitionOptions) {
-  const { settings, geolocation, detector, estimator, notices, current, perform, refresh, onInterrupt } = options;
+  const { settings, geolocation, detector, estimator, notices, current, perform, onFound, refresh, onInterrupt } =
+    options;
+  const whereabouts = createWhereaboutsFinder();
   let watch: { id?: number } | undefined;
   let requests = 0;
   /** What the last fix that was drawn said; `metres` is NaN where it gave no place. */
@@ -64,6 +72,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   function interrupt(): void {
     detector.interrupt();
+    whereabouts.clear();
     onInterrupt();
     if (watch?.id !== undefined) geolocation.clearWatch(watch.id);
     watch = undefined;
@@ -146,7 +155,19 @@ export function createRecognition(options: RecognitionOptions) {
       state.locationStatus = metres === null ? 'weak' : 'available';
     } else {
       observeRidingEvidence(state, fix, track);
+      if (state.lastPosition?.stamp === fix.timestamp) noteRideProgress(trip, estimator);
       if (state.phase === 'riding') metres = state.lastPosition?.progress;
+      const stop = boardingStop(leg);
+      const isAtStop = stop !== null && haversineMeters(stop, fix.coords) <= AT_STOP_M;
+      if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
+        state.locationStatus = 'available'; // the entrance and the way to the platform lie beside the track
+    }
+    const isExplained = state.phase === 'riding' && state.locationStatus !== 'off-route';
+    if (isExplained) whereabouts.clear();
+    const place = isExplained ? null : whereabouts.observe(trip, fix);
+    if (place) {
+      onFound(trip, place);
+      return;
     }
     redrawIfNews(trip, statusBefore, metres ?? Number.NaN);
   }

@@ -1,3 +1,4 @@
+import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { escapeHtml } from '../../../core/text';
 import type { NextStationEstimator } from '../../../journeys/guidance/next-station';
 import type { GuidanceState } from '../../../journeys/guidance/state';
@@ -9,7 +10,6 @@ import { stripStationSystem } from '../../../journeys/transit/stations';
 import { alertLine, joined } from '../common';
 import { legOf, type RailTrip } from './trip';
 
-export const POSITION_FRESH_MS = 15_000;
 const DIRECTION_FRESH_MS = 60_000;
 const AT_STOP_M = 25;
 const BY_HAND = '依手動進度';
@@ -52,24 +52,22 @@ function directionTextOf(state: GuidanceState, line: string, fresh: GuidanceStat
   return state.locationStatus === 'paused' ? '定位已暫停' : '開啟定位可辨識方向';
 }
 
-/** The current and the next stop, by the position or by hand. What a position says is kept in the state. */
+/** The current and the next stop, by the position or by hand. */
 function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.now()): RideProgress {
   const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const distances = distancesOf(leg);
-  const position = isWithin(state.lastPosition?.stamp, now, POSITION_FRESH_MS) ? state.lastPosition : null;
+  const position = isWithin(state.lastPosition?.stamp, now, FIX_AGE_MS.most) ? state.lastPosition : null;
   const direction = isWithin(state.directionAt, now, DIRECTION_FRESH_MS) ? state.direction : 'unknown';
   const isReverse = direction === 'reverse';
 
   const reached = position ? distances.filter((metres) => metres <= position.progress + AT_STOP_M).length - 1 : -1;
-  if (reached >= 0) Object.assign(state, { manualStopIndex: Math.min(reached, lastIndex), progressBasis: 'gps' });
-  const index = clamp(state.manualStopIndex, 0, lastIndex);
+  const index = clamp(reached >= 0 ? reached : state.manualStopIndex, 0, lastIndex);
 
   let nextIndex = index + (isReverse ? -1 : 1);
   if (position && isReverse) nextIndex = distances.findLastIndex((metres) => metres < position.progress - AT_STOP_M);
   else if (!position && state.progressBasis === 'gps') nextIndex = state.lastKnownNextIndex ?? nextIndex;
   nextIndex = clamp(nextIndex, 0, lastIndex);
-  if (position) state.lastKnownNextIndex = nextIndex;
 
   const nextId = stations[nextIndex];
   return {
@@ -86,21 +84,25 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.
   };
 }
 
-/** The position while there is one, which also keeps the estimate anchored; without one, the estimate. */
+/** Keeps what the latest position says for the time without one: the stops, and an anchor for the estimate. */
+export function noteRideProgress(trip: RailTrip, estimator: NextStationEstimator): void {
+  const [{ state }, leg] = [trip, legOf(trip)];
+  const { index, nextIndex, positionFresh } = estimateRideProgress(state, leg);
+  if (!positionFresh || !state.lastPosition) return;
+  Object.assign(state, { manualStopIndex: index, lastKnownNextIndex: nextIndex, progressBasis: 'gps' });
+  if (state.phase !== 'riding') return;
+  const { progress, stamp } = state.lastPosition;
+  const [here = 0, next = 0] = distancesOf(leg).slice(index);
+  const fraction = next > here ? clamp((progress - here) / (next - here), 0, 1) : 0;
+  estimator.anchor(leg, { now: stamp, index, fraction });
+}
+
+/** The position while there is one; without one, the estimate. */
 export function progressViewOf(trip: RailTrip, estimator: NextStationEstimator, now = Date.now()): RideProgress {
   const [{ state }, leg] = [trip, legOf(trip)];
   const progress = estimateRideProgress(state, leg, now);
-  if (state.phase !== 'riding') return progress;
-  const position = progress.positionFresh ? state.lastPosition : null;
-  if (position && position.stamp !== trip.anchoredStamp) {
-    const { index } = progress;
-    const [here = 0, next = 0] = distancesOf(leg).slice(index);
-    const fraction = next > here ? clamp((position.progress - here) / (next - here), 0, 1) : 0;
-    estimator.anchor(leg, { now: position.stamp, index, fraction });
-    trip.anchoredStamp = position.stamp;
-  }
-  const estimate = estimator.view(leg, now);
-  if (!estimate || position || progress.direction === 'reverse') return progress;
+  const estimate = state.phase === 'riding' ? estimator.view(leg, now) : null;
+  if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
   // The offline network spells some names otherwise, and the heading must not change when the signal goes.
   return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
 }

@@ -4,9 +4,11 @@ import { transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { RideProgress } from './ride-progress';
 import {
+  awaitedRideIndex,
   endsOf,
   guidancePhaseLabels,
   legOf,
+  legsOf,
   nextServiceOf,
   noticeKeyOf,
   type RailTrip,
@@ -22,12 +24,12 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 }
 
 /** Lets the native side time the reminder when it is the one to notice the boarding. */
-function boardingReminderOf(trip: RailTrip): BoardingReminder | null {
-  const leg = legOf(trip);
-  const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip)];
+function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
+  const leg = legsOf(trip)[ride]!;
+  const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
   if (!segment || !nextService) return null;
   const station = leg.alighting_name ?? segment.stops.at(-1)!.name;
-  return { key: reminderKeyOf(trip), station, offsetSeconds: secondsToLastChance(segment), nextService };
+  return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToLastChance(segment), nextService };
 }
 
 export function railSummaryOf(
@@ -36,15 +38,18 @@ export function railSummaryOf(
   { trackingRevision, locationEnabled }: { trackingRevision: number; locationEnabled: boolean },
 ): GuidanceSummary {
   const { context, phase, locationStatus } = trip.state;
-  const [leg, noticeKey, { from, to }] = [legOf(trip), noticeKeyOf(trip), endsOf(trip)];
+  const [leg, noticeKey, { to }] = [legOf(trip), noticeKeyOf(trip), endsOf(trip)];
+  // Named long before the train comes: the phone may be put away on the way to the station.
+  const awaited = awaitedRideIndex(trip);
+  const ends = awaited < 0 ? null : endsOf(trip, awaited);
   const [isWaiting, isRiding] = [phase === 'waiting', phase === 'riding'];
   return {
     ...context,
     noticeKey,
     trackingRevision,
     walkTarget: walkTargetOf(trip),
-    boardingTarget: isWaiting && from && to ? { from, to } : null,
-    boardingReminder: isWaiting ? boardingReminderOf(trip) : null,
+    boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
+    boardingReminder: ends && boardingReminderOf(trip, awaited),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
     rideTarget: isRiding && to ? { ...to, key: noticeKey, name: leg.alighting_name || '下車站' } : null,

@@ -1,12 +1,13 @@
 import { isFiniteNumber } from '../../../core/shape';
 import { escapeHtml } from '../../../core/text';
 import type { GuidanceContext, GuidancePhase } from '../../../journeys/guidance/state';
-import { isTimingStale, type TransitItinerary, type TransportMeta } from '../../../journeys/transit/answers';
+import { isTimingStale, type TransportMeta } from '../../../journeys/transit/answers';
 import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { arrivalWindowText, nextTrainCountdown } from '../../../journeys/transit/next-train';
 import { joined } from '../common';
-import type { GuidedLeg } from './trip';
+import { arrivalTimes } from './arrival';
+import { type GuidedLeg, legOf, type RailTrip } from './trip';
 
 /** The times on the guidance card, and whether they can still be believed. */
 
@@ -55,22 +56,21 @@ const ageOf = ({ availability, data }: TimingEnvelope, now: number) => ({
   stale: availability !== 'online' || !isTimingFresh(data, now),
 });
 
-export type ItineraryEta = {
-  itinerary: TransitItinerary;
-  envelope: TimingEnvelope;
-  leg: GuidedLeg;
-  phase: GuidancePhase;
-  timingEnvelope?: TimingEnvelope;
-  now?: number;
-};
-
-export function itineraryEtaMarkup(eta: ItineraryEta): string {
-  const { itinerary, envelope, leg, phase, timingEnvelope = envelope, now = Date.now() } = eta;
-  const { main, note, kind } = nextTrainCountdown(leg, { ...ageOf(timingEnvelope, now), system: leg.system });
-  const showsNextTrain = BEFORE_BOARDING.includes(phase) && (kind === 'live' || kind === 'scheduled');
+/** The arrival needs no fresh data: the timetable holds until the train has left, and then the train itself tells. */
+export function itineraryEtaMarkup(
+  trip: RailTrip,
+  { timingEnvelope }: ReturnType<typeof timingOf>,
+  now = Date.now(),
+): string {
+  const [leg, seconds] = [legOf(trip), now / 1000];
+  const age = ageOf(timingEnvelope, now);
+  const { main, note, kind, at } = nextTrainCountdown(leg, { ...age, system: leg.system });
+  const showsNextTrain = BEFORE_BOARDING.includes(trip.state.phase) && (kind === 'live' || kind === 'scheduled');
+  const arrival = arrivalTimes(trip, seconds, age.offline ? null : (at ?? seconds));
+  const text = arrivalWindowText({ estimated_arrival_window: arrival }, { now: seconds, stale: arrival === null });
   return joined(
     '<div class="app-guidance-eta" role="group" aria-label="行程時間">',
-    `<div class="app-guidance-eta-row"><strong>全程${escapeHtml(arrivalWindowText(itinerary, ageOf(envelope, now)))}</strong><small>班表參考</small></div>`,
+    `<div class="app-guidance-eta-row"><strong>全程${escapeHtml(text)}</strong><small>班表參考</small></div>`,
     showsNextTrain && transitIdentityMarkup(leg, { route: railServiceLabel(leg), time: `下一班 ${main} · ${note}` }),
     '</div>',
   );

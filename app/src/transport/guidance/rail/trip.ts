@@ -28,6 +28,8 @@ export type GuidedLeg = TransitLeg &
   Partial<Pick<TransitDepartures, 'next_departures' | 'live_arrivals' | 'headway_reference'>> & {
     timingMeta?: TransportMeta;
     timingSourceTime?: number;
+    /** Unix seconds. */
+    boardedAt?: number;
   };
 
 export type Stop = TransitStation & GeoPoint;
@@ -44,8 +46,6 @@ export type RailTrip = {
   /** Epoch ms, 0 without one. */
   lastReliableFixAt: number;
   overshot: boolean;
-  /** Of the position on which the estimate was last anchored. */
-  anchoredStamp: number;
   dueReminder: DueReminder | null;
   /** The way to the boarding station, as the map previewed it. */
   walkSummary: RoadRouteSummary | null;
@@ -66,7 +66,6 @@ export const createRailTrip = (context: GuidanceContext, owner: string): RailTri
   consentPending: false,
   lastReliableFixAt: 0,
   overshot: false,
-  anchoredStamp: 0,
   dueReminder: null,
   walkSummary: null,
   departuresAskedAt: 0,
@@ -79,14 +78,23 @@ export const legOf = (trip: RailTrip): GuidedLeg => legsOf(trip)[trip.legIndex]!
 export const nextRideIndex = (trip: RailTrip): number =>
   legsOf(trip).findIndex(({ mode }, index) => index > trip.legIndex && mode === 'rail');
 
-/** What the traveller changes to; none on the last ride. */
-export function nextServiceOf(trip: RailTrip): string | undefined {
-  const next = legsOf(trip)[nextRideIndex(trip)];
+const TO_A_TRAIN: readonly GuidancePhase[] = ['approach', 'waiting', 'transfer'];
+
+/** The ride that the traveller waits for or is on the way to; -1 on a train and after the last one. */
+export function awaitedRideIndex(trip: RailTrip): number {
+  if (!TO_A_TRAIN.includes(trip.state.phase)) return -1;
+  return legOf(trip).mode === 'rail' ? trip.legIndex : nextRideIndex(trip);
+}
+
+/** What the traveller changes to after the ride; none after the last one. */
+export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string | undefined {
+  const next = legsOf(trip).find(({ mode }, index) => index > ride && mode === 'rail');
   return next && (next.line_name || next.route_label || railServiceLabel(next));
 }
 
 /** It expires, so it is taken anew each time. */
-export const trackOf = (trip: RailTrip): VerifiedTrack | null => verifiedLegTrack(legOf(trip), trip.state.context);
+export const trackOf = (trip: RailTrip, index = trip.legIndex): VerifiedTrack | null =>
+  verifiedLegTrack(legsOf(trip)[index], trip.state.context);
 
 const findStop = (legs: readonly TransitLeg[], id: string): Stop | null =>
   (legs.flatMap(({ stops }) => stops ?? []).find((stop) => stop?.id === id && hasValidCoordinates(stop)) as Stop) ??
@@ -95,8 +103,9 @@ const findStop = (legs: readonly TransitLeg[], id: string): Stop | null =>
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
 /** A walk may list no stops of its own; the rides before and after it know them. */
-export function endsOf(trip: RailTrip): { from: Stop | null; to: Stop | null } {
-  const [leg, legs] = [legOf(trip), legsOf(trip)];
+export function endsOf(trip: RailTrip, index = trip.legIndex): { from: Stop | null; to: Stop | null } {
+  const legs = legsOf(trip);
+  const leg = legs[index]!;
   return { from: boardingStop(leg) ?? findStop(legs, leg.boarding_station), to: findStop(legs, leg.alighting_station) };
 }
 
@@ -112,9 +121,9 @@ export function walkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
 export const noticeKeyOf = ({ state: { context }, legIndex }: RailTrip): string =>
   [context.airport, context.itinerary.id, legIndex].join(':');
 
-export function reminderKeyOf(trip: RailTrip): string {
-  const { boarding_station, alighting_station } = legOf(trip);
-  return [trip.owner, trip.state.context.itinerary.id, trip.legIndex, boarding_station, alighting_station].join('|');
+export function reminderKeyOf(trip: RailTrip, ride = trip.legIndex): string {
+  const { boarding_station, alighting_station } = legsOf(trip)[ride]!;
+  return [trip.owner, trip.state.context.itinerary.id, ride, boarding_station, alighting_station].join('|');
 }
 
 export const wantsRecognition = ({ consent, state, resumeIntent }: RailTrip): boolean =>
