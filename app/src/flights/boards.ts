@@ -1,5 +1,6 @@
 import { fields } from '../core/shape';
-import { parseTaipeiTime } from '../core/taipei-time';
+import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
+import { appFetch } from '../runtime/requests/app-fetch';
 import { pageNow } from '../runtime/requests/page-clock';
 import { airlineBrands } from './brand-table';
 import { comparableCode } from './flight-codes';
@@ -189,4 +190,73 @@ export function scheduleStatus(
   if (freshness === 'live') return { status: 'updated' };
   if (freshness === 'stale') return { status: 'stale' };
   return { status: state?.failed ? 'failed' : 'unavailable' };
+}
+
+export type BoardsOptions = {
+  /** An answer that takes longer counts as none. */
+  limitMs: number;
+  /** Throws for a board that may not take the place of the one that stands. */
+  check?(board: SchedulePayload, kept: SchedulePayload | undefined): void;
+  /** Whether a board whose answer took too long is marked as old. */
+  isLateFailed?: boolean;
+  fetcher?: typeof fetch;
+};
+
+/** Asks for the boards of airports and keeps the last good one of each. */
+export function createBoards({ limitMs, check, isLateFailed = true, fetcher = appFetch }: BoardsOptions) {
+  const states = new Map<string, ScheduleState>();
+  const requests = new Map<string, AbortController>();
+
+  /**
+   * Resolves to the new state of the board, whether the request went well or not. None when it was cancelled or another
+   * day has begun meanwhile: the board then is as it was.
+   */
+  async function refresh(icao: string): Promise<ScheduleState | undefined> {
+    const request = new AbortController();
+    const day = taipeiDate(pageNow());
+    const kept: ScheduleState = { failed: false, ...states.get(icao), loading: false };
+    requests.get(icao)?.abort();
+    requests.set(icao, request);
+    states.set(icao, { ...kept, loading: true });
+    const limit = setTimeout(() => request.abort(), limitMs);
+    let next = kept;
+    try {
+      const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
+      const response = await fetcher(address, { cache: 'no-store', signal: request.signal });
+      if (!response.ok) throw new Error(`${address} answered ${response.status}`);
+      next = acceptSchedulePayload(kept, await response.json(), icao);
+      if (next.payload) check?.(next.payload, kept.payload);
+    } catch (cause) {
+      if (requests.get(icao) !== request) return undefined;
+      console.warn(`The board of ${icao} stays as it was`, cause);
+      next = request.signal.aborted && !isLateFailed ? kept : markScheduleFailed(kept);
+    } finally {
+      clearTimeout(limit);
+    }
+    if (requests.get(icao) !== request) return undefined;
+    requests.delete(icao);
+    const isSameDay = taipeiDate(pageNow()) === day;
+    states.set(icao, isSameDay ? next : kept);
+    return isSameDay ? next : undefined;
+  }
+
+  /** Whatever is still under way will not be heard any more. */
+  function cancel(): void {
+    for (const [icao, request] of requests) {
+      requests.delete(icao);
+      request.abort();
+      states.set(icao, { failed: false, ...states.get(icao), loading: false });
+    }
+  }
+
+  return {
+    of: (icao: string): ScheduleState | undefined => states.get(icao),
+    refresh,
+    cancel,
+    /** Forgets all boards, as of a day that is over. */
+    clear(): void {
+      cancel();
+      states.clear();
+    },
+  };
 }

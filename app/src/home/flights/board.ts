@@ -1,18 +1,11 @@
 import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import {
-  acceptSchedulePayload,
-  markScheduleFailed,
-  type ScheduleState,
-  scheduleFreshness,
-  scheduleStatus,
-} from '../../flights/boards';
+import { createBoards, scheduleFreshness, scheduleStatus } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightBoardView } from './board-view';
-import { requestSchedule, type ScheduleRequest } from './schedule-request';
 
 export { currentHomeScheduleRows } from './current-window';
 
@@ -28,7 +21,6 @@ const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
 /** What the board keeps of each airport that it has shown. Times are the device's. */
 type AirportRecord = {
-  state?: ScheduleState;
   failures: number;
   nextAllowed: number;
   lastLoad: number;
@@ -50,11 +42,10 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   const clock = document.getElementById('home-clock') as HTMLTimeElement;
   const draw = createFlightBoardView({ native });
 
+  const boards = createBoards({ limitMs: ANSWER_WITHIN_MS });
   const records = new Map<string, AirportRecord>();
   let airport = native && codes.includes(select.value) ? select.value : codes[0]!;
   let kind: ScheduleKind = 'departure';
-  let generation = 0;
-  let request: ScheduleRequest | undefined;
   let running: { airport: string; day: string; promise: Promise<RefreshOutcome> } | undefined;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let debounceTimer: ReturnType<typeof setTimeout> | undefined;
@@ -62,7 +53,12 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   let disposed = false;
 
   const today = () => taipeiDate(pageNow());
-  const render = () => draw({ airport, kind, state: records.get(airport)?.state }, pageNow());
+
+  function render(): void {
+    const state = boards.of(airport);
+    draw({ airport, kind, state }, pageNow());
+    refreshButton.disabled = Boolean(state?.loading);
+  }
 
   function recordOf(icao: string): AirportRecord {
     const record = records.get(icao) ?? { failures: 0, nextAllowed: 0, lastLoad: 0 };
@@ -77,12 +73,13 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   function isRefreshNeeded(): boolean {
-    const { state, payloadDay, lastLoad } = recordOf(airport);
+    const { payloadDay, lastLoad } = recordOf(airport);
+    const state = boards.of(airport);
     return (
       payloadDay !== today() ||
       !state ||
       state.failed ||
-      scheduleFreshness(state.payload, state.failed, pageNow()) !== 'live' ||
+      scheduleFreshness(state.payload) !== 'live' ||
       Date.now() - lastLoad >= REFRESH_MS
     );
   }
@@ -101,35 +98,19 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
 
   async function load(icao: string, day: string): Promise<RefreshOutcome> {
-    abandonRequest();
-    const current = generation;
+    boards.cancel();
     const record = recordOf(icao);
     record.lastLoad = Date.now();
-    record.state = { failed: false, ...record.state, loading: true };
     clearTimeout(retryTimer);
-    refreshButton.disabled = true;
-    request = requestSchedule(icao, ANSWER_WITHIN_MS);
+    const loaded = boards.refresh(icao);
     render();
-
-    try {
-      const payload = await request.answer;
-      if (current !== generation) return CANCELLED;
-      if (today() !== day) {
-        record.state = { ...record.state, loading: false };
-        checkSoon();
-        return CANCELLED;
-      }
-      record.state = acceptSchedulePayload(record.state, payload, icao, pageNow());
-      record.payloadDay = day;
-    } catch (cause) {
-      if (current !== generation) return CANCELLED;
-      console.warn(`The board of ${icao} stays as it was`, cause);
-      record.state = markScheduleFailed(record.state, pageNow());
-    } finally {
-      if (current === generation) refreshButton.disabled = false;
+    const state = await loaded;
+    if (!state) {
+      if (!disposed && today() !== day) checkSoon();
+      return CANCELLED;
     }
-
-    const outcome = scheduleStatus(record.state, pageNow());
+    if (!state.failed) record.payloadDay = day;
+    const outcome = scheduleStatus(state);
     if (outcome.status === 'updated') Object.assign(record, { failures: 0, nextAllowed: 0 });
     else retryLater(icao, record);
     render();
@@ -146,19 +127,10 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
     }, delay);
   }
 
-  /** Whatever is still under way for the board will not be heard any more. */
-  function abandonRequest(): void {
-    generation += 1;
-    request?.abort();
-    running = undefined;
-    for (const record of records.values())
-      if (record.state?.loading) record.state = { ...record.state, loading: false };
-  }
-
   function cancel(): void {
     clearTimeout(retryTimer);
-    abandonRequest();
-    refreshButton.disabled = false;
+    boards.cancel();
+    running = undefined;
     render();
   }
 

@@ -1,7 +1,7 @@
 import { OUTSIDE_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
-import { acceptSchedulePayload, markScheduleFailed, type ScheduleState } from '../../flights/boards';
+import { createBoards } from '../../flights/boards';
 import {
   boardRows,
   type ScheduleKind,
@@ -12,13 +12,11 @@ import {
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
-import { isAbortError } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { HomeNavigation } from '../shell/navigation';
 import { dailyFlightsMarkup } from './daily-flights-markup';
 import { type BoardReading, flightRowMarkup, KIND_TEXTS, longTaipeiDate, readBoard } from './rows';
-import { requestSchedule, type ScheduleRequest } from './schedule-request';
 
 const NAME = 'daily-flights';
 const ANSWER_WITHIN_MS = 15_000;
@@ -26,10 +24,10 @@ const REFRESH_MS = 120_000;
 const TICK_MS = 15_000;
 
 /** A board of another day, or one that is older than what stands there, never takes its place. */
-function checkDay(payload: SchedulePayload, kept: SchedulePayload | undefined, day: string, now: number): void {
+function checkDay(payload: SchedulePayload, kept: SchedulePayload | undefined): void {
   const { service_date_verified, service_date, fetched_at } = payload;
-  const isOtherDay = service_date_verified !== false && service_date && service_date !== day;
-  if (isOtherDay && !todaysServices(payload, now).length) throw new Error('wrong day');
+  const isOtherDay = service_date_verified !== false && service_date && service_date !== taipeiDate(pageNow());
+  if (isOtherDay && !todaysServices(payload).length) throw new Error('wrong day');
   if (parseTaipeiTime(fetched_at) < parseTaipeiTime(kept?.fetched_at)) throw new Error('older snapshot');
 }
 
@@ -52,13 +50,11 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const refreshButton = byId('daily-refresh') as HTMLButtonElement;
   const kindButtons = [...page.querySelectorAll<HTMLElement>('[data-daily-kind]')];
 
-  /** By airport, for one Taipei day. */
-  const schedules = new Map<string, ScheduleState>();
+  /** For one Taipei day. */
+  const boards = createBoards({ limitMs: ANSWER_WITHIN_MS, check: checkDay, isLateFailed: false });
   let day = '';
   let airport = '';
   let kind: ScheduleKind = 'departure';
-  let request: ScheduleRequest | undefined;
-  let generation = 0;
   let lastLoad = 0;
   let disposed = false;
 
@@ -79,14 +75,14 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     const today = taipeiDate(now);
     if (day === today) return;
     day = today;
-    schedules.clear();
+    boards.clear();
     lastLoad = 0;
   }
 
   function render(): void {
     const now = pageNow();
     startDay(now);
-    const state = schedules.get(airport);
+    const state = boards.of(airport);
     const board = readBoard(state, {
       now,
       timeBasis: select.selectedOptions[0]?.dataset['timeBasis'],
@@ -115,44 +111,15 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     setText(byId('daily-updated'), usable ? `資料擷取時間 ${fetched} · 台灣時間 · 來源：${source.label}` : '');
   }
 
-  function cancel(): void {
-    generation += 1;
-    request?.abort();
-    request = undefined;
-    for (const [icao, state] of schedules) if (state.loading) schedules.set(icao, { ...state, loading: false });
-  }
-
   async function load(): Promise<void> {
     if (!isInView() || !airport) return;
-    cancel();
-    const current = generation;
-    const icao = airport;
+    boards.cancel();
     startDay(pageNow());
-    const loadDay = day;
     lastLoad = Date.now();
-    schedules.set(icao, { failed: false, ...schedules.get(icao), loading: true });
-    request = requestSchedule(icao, ANSWER_WITHIN_MS);
+    const loaded = boards.refresh(airport);
     render();
-
-    const isCurrent = () => current === generation && taipeiDate(pageNow()) === loadDay;
-    try {
-      const payload = (await request.answer) as SchedulePayload;
-      const kept = schedules.get(icao);
-      if (isCurrent()) {
-        checkDay(payload, kept?.payload, loadDay, pageNow());
-        schedules.set(icao, acceptSchedulePayload(kept, payload, icao));
-      }
-    } catch (cause) {
-      if (isCurrent() && !isAbortError(cause)) {
-        console.warn(`The flights of the day at ${icao} stay as they were`, cause);
-        schedules.set(icao, markScheduleFailed(schedules.get(icao)));
-      }
-    }
-    if (current !== generation) return;
-    request = undefined;
-    const state = schedules.get(icao);
-    if (state) schedules.set(icao, { ...state, loading: false });
-    render();
+    await loaded;
+    if (!disposed) render();
   }
 
   function open(): void {
@@ -163,7 +130,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
       title: '當日航班',
       owner: 'home',
       element: page,
-      onClose: cancel,
+      onClose: boards.cancel,
       returnFocus: () => document.querySelector<HTMLElement>('[data-j-action="full-schedule"]'),
     });
     render();
@@ -181,7 +148,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     'change',
     () => {
       airport = select.value;
-      cancel();
+      boards.cancel();
       lastLoad = 0;
       renderAndLoad();
     },
@@ -215,7 +182,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
       disposed = true;
       leaving.abort();
       clearInterval(timer);
-      cancel();
+      boards.cancel();
     },
     { once: true },
   );

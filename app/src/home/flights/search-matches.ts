@@ -38,7 +38,7 @@ const compact = (text: string): string => text.toLowerCase().replace(/\s+/g, '')
 
 export type FlightSearchOptions = {
   airports: readonly Partial<AirportInfo>[];
-  schedules: ReadonlyMap<string, ScheduleState>;
+  boardOf(icao: string): ScheduleState | undefined;
   query: string;
   direction: SearchDirection;
   now: number;
@@ -79,12 +79,12 @@ export function createFlightFinder() {
     return flights;
   }
 
-  function find({ airports, schedules, query, direction, now }: FlightSearchOptions): FlightSearchResult {
+  function find({ airports, boardOf, query, direction, now }: FlightSearchOptions): FlightSearchResult {
     const wanted = compact(query);
     const matches: FlightMatch[] = [];
     let usableAirports = 0;
     for (const airport of airports) {
-      const { payload, failed } = schedules.get(airport.icao!) ?? {};
+      const { payload, failed } = boardOf(airport.icao!) ?? {};
       const state = scheduleFreshness(payload, failed, now);
       if (!payload || state === 'unavailable') continue;
       usableAirports += 1;

@@ -1,11 +1,10 @@
 import { taipeiDate } from '../../core/taipei-time';
-import { acceptSchedulePayload, markScheduleFailed, type ScheduleState, scheduleFreshness } from '../../flights/boards';
+import { createBoards, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
 import { onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
-import { requestSchedule, type ScheduleRequest } from './schedule-request';
 import { createFlightFinder, type SearchDirection } from './search-matches';
 import { createFlightSearchView } from './search-view';
 
@@ -32,8 +31,7 @@ export function bindNationalFlightSearch(
   const draw = createFlightSearchView();
   const finder = createFlightFinder();
 
-  const schedules = new Map<string, ScheduleState>();
-  const requests = new Set<ScheduleRequest>();
+  const boards = createBoards({ limitMs: ANSWER_WITHIN_MS });
   let direction: SearchDirection = 'all';
   let query = '';
   let generation = 0;
@@ -51,7 +49,7 @@ export function bindNationalFlightSearch(
   function render(): void {
     const active = query !== '' && isMainView();
     const now = pageNow();
-    const found = active ? finder.find({ airports, schedules, query, direction, now }) : undefined;
+    const found = active ? finder.find({ airports, boardOf: boards.of, query, direction, now }) : undefined;
     draw({
       found,
       subject: `${direction} ${query}`,
@@ -61,28 +59,15 @@ export function bindNationalFlightSearch(
     });
   }
 
-  async function fetchAirport(icao: string, isCurrent: () => boolean): Promise<void> {
-    const request = requestSchedule(icao, ANSWER_WITHIN_MS);
-    requests.add(request);
-    try {
-      const payload = await request.answer;
-      if (isCurrent()) schedules.set(icao, acceptSchedulePayload(schedules.get(icao), payload, icao, pageNow()));
-    } catch (cause) {
-      if (!isCurrent()) return;
-      console.warn(`The flights of ${icao} are missing in the search`, cause);
-      schedules.set(icao, markScheduleFailed(schedules.get(icao), pageNow()));
-    } finally {
-      requests.delete(request);
-      if (isCurrent()) render();
-    }
-  }
-
   /** Asks every airport once, a few at a time. */
   async function pass(current: number, day: string): Promise<RefreshOutcome> {
     const isCurrent = () => current === generation && today() === day;
     const queue = airports.map(({ icao }) => icao!);
     async function work(): Promise<void> {
-      while (queue.length && isCurrent()) await fetchAirport(queue.shift()!, isCurrent);
+      while (queue.length && isCurrent()) {
+        await boards.refresh(queue.shift()!);
+        if (isCurrent()) render();
+      }
     }
     await Promise.all(Array.from({ length: Math.min(MOST_REQUESTS, queue.length) }, work));
     if (current !== generation) return CANCELLED;
@@ -94,8 +79,8 @@ export function bindNationalFlightSearch(
 
   function conclude(day: string): RefreshOutcome {
     const states = airports.map(({ icao }) => {
-      const state = schedules.get(icao!);
-      return scheduleFreshness(state?.payload, state?.failed, pageNow());
+      const state = boards.of(icao!);
+      return scheduleFreshness(state?.payload, state?.failed);
     });
     const unavailable = states.filter((state) => state === 'unavailable').length;
     const degraded = unavailable > 0 || states.includes('stale');
@@ -122,11 +107,10 @@ export function bindNationalFlightSearch(
   function cancel(): void {
     generation += 1;
     running = undefined;
-    for (const request of requests) request.abort();
-    requests.clear();
+    boards.cancel();
   }
 
-  const hasFailures = () => airports.some(({ icao }) => schedules.get(icao!)?.failed);
+  const hasFailures = () => airports.some(({ icao }) => boards.of(icao!)?.failed);
 
   /** Follows what the page and the device allow: a due pass starts, one that may not go on ends. */
   function follow({ retryFailed = false } = {}): void {
