@@ -11,7 +11,10 @@ export type RouteMapState = {
   airport: string;
   terminal?: string;
   catalog?: { data: TransitCatalog; availability: Availability } | null;
-  plans?: { data: TransitPlan; availability: Availability } | null;
+  plans?: {
+    data: Pick<TransitPlan, 'airport' | 'itineraries'> & { snapshot_id?: string };
+    availability: Availability;
+  } | null;
   /** The itinerary that is shown. */
   selected?: number;
   mixed?: JourneyMapView | null;

@@ -23,6 +23,8 @@ type Guidance = {
 };
 
 export type RailGuidance = Guidance & {
+  /** What it leads through; none without a trip. */
+  readonly context: GuidanceContext | null;
   matchesRoute(context: GuidanceContext): boolean;
   start(context: GuidanceContext): void;
   resume(options?: { requestConsent?: boolean }): void;
@@ -89,6 +91,10 @@ export function joinGuidances(rail: RailGuidance | undefined, mixed: MixedGuidan
     },
     get summary() {
       return current()?.summary ?? null;
+    },
+    /** Only of a rail guidance: the mixed one draws its own route on the map. */
+    get railContext() {
+      return mixed?.active ? null : (rail?.context ?? null);
     },
     adoptNativeProgress: (progress: NativeGuidanceProgress) => current()?.adoptNativeProgress(progress) ?? false,
     render: () => current()?.render() ?? '',

@@ -143,6 +143,15 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     else planner.cancel();
   }
 
+  /** The planner draws what it has planned, and after a reload or another airport it has nothing. */
+  function drawGuidedRoute({ airport, terminal }: TransportState): void {
+    const context = showsGuidance() ? parts.guidance.railContext : null;
+    if (context?.airport !== airport) return;
+    const { itinerary, snapshotId, offline } = context;
+    const data = { airport, snapshot_id: snapshotId, itineraries: [itinerary] };
+    parts.map.update({ airport, terminal, plans: { data, availability: offline ? 'offline' : 'available' } });
+  }
+
   /** Without a scroll position the sheet's content stays where it is. */
   function render(scroll?: number): void {
     const { state } = session;
@@ -161,6 +170,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     drawSelects(elements, state, allowedAirports);
     drawBody(state);
     drivePlanner(state);
+    drawGuidedRoute(state);
     layout.sync(state, {
       allowedAirports,
       guidanceVisible: showsGuidance(),

@@ -373,6 +373,30 @@ test('a reload brings back leg and phase, and tracking without a question', asyn
   ]);
 });
 
+test.each<[string, (page: Page) => Promise<Page>]>([
+  [
+    'a reload',
+    async () => {
+      leavePage();
+      return openPage();
+    },
+  ],
+  [
+    'a look at another airport',
+    async (page) => {
+      page.navigation.closeContextPage();
+      await page.openAt('RCKH', 'INT', 'to');
+      page.navigation.closeContextPage();
+      return page;
+    },
+  ],
+])('after %s the guidance has its route on the map again', async (_, leave) => {
+  const page = await leave(await trip());
+  page.runtime.transportGuidance!.resume();
+  expect(texts('[data-map-kind]')).toEqual(['所選路線 · 官方座標']);
+  expect(document.querySelectorAll('.app-transport-map-line').length).toBeGreaterThan(1);
+});
+
 test('a record that is corrupt, expired or foreign restores nothing, and a full storage breaks nothing', async () => {
   await trip();
   leavePage();

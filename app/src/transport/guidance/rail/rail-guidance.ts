@@ -253,6 +253,9 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     get active() {
       return trip !== null;
     },
+    get context() {
+      return trip?.state.context ?? null;
+    },
     get summary() {
       if (!trip) return null;
       const locationEnabled = settings.state.enabled;
