@@ -50,6 +50,8 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const agrees = isAutomatic ? approved : (await options.confirmJourney?.())?.approved === true;
     if (signal.aborted || !host.isWorking() || !agrees) return null;
     approved = true;
+    if (origin.isLapsed) await host.renewPosition(signal);
+    host.stopLocating();
     const [from, { airport, journeyDestination }] = [origin.value, host.context()!];
     if (!from) throw new Error('目前位置已過期，請更新位置後重新規劃。');
     return provider!.preview(buildJourneyRequest({ origin: from, destination: journeyDestination!, airport }), {
@@ -64,8 +66,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     const signal = host.beginPlanning();
     held = null;
     state.plan = null;
-    host.stopLocating();
-    host.stopDepartures();
+    host.stopDepartures(); // but not locating: a position lapses while the question is read
     render();
 
     let answer: JourneyPreview | null = null;
@@ -96,7 +97,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
   function tick(): boolean {
     if (!held || !isExpired(held.data) || isFollowed(held)) return false;
     const isWanted = approved && host.view() === 'routes' && !attempts.succeeded && attempts.count < AUTOMATIC.most;
-    if (isWanted && !isAsking() && !cooldownS() && origin.value && Date.now() >= attempts.nextAt) {
+    if (isWanted && !isAsking() && !cooldownS() && (origin.value || origin.isLapsed) && Date.now() >= attempts.nextAt) {
       attempts.count += 1;
       attempts.nextAt = Date.now() + AUTOMATIC.restS * 1000;
       void preview({ isAutomatic: true });

@@ -56,6 +56,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
 
   function onFix(fix: PositionFix): void {
     const isOrigin = origin.fix(fix);
+    if (state.busy) return; // what is being planned keeps its stations
     if (isOriginMode() && !isOrigin) {
       refuse(whyNoOrigin(fix));
       return;
@@ -109,5 +110,20 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     });
   }
 
-  return { locate, stop };
+  /** Takes one new position for the origin and changes nothing else. Ends without one when there is no signal. */
+  function renew(signal: AbortSignal): Promise<void> {
+    const { location, geolocation } = currentRuntime() ?? {};
+    if (!location?.state.enabled || !geolocation) return Promise.resolve();
+    return new Promise((done) => {
+      const finished = new AbortController();
+      const end = () => finished.abort();
+      const id = geolocation.watchPosition((fix) => origin.fix(fix) && end(), end, { timeout: WATCH_TIMEOUT_MS });
+      AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
+        geolocation.clearWatch(id);
+        done();
+      });
+    });
+  }
+
+  return { locate, stop, renew };
 }

@@ -122,6 +122,10 @@ export function createOriginPicker({
     get value() {
       return value();
     },
+    /** A position that has lapsed can be taken anew. */
+    get isLapsed() {
+      return state.origin !== null && value() === null;
+    },
     get query() {
       return state.query;
     },

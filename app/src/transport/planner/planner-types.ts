@@ -108,6 +108,7 @@ export type JourneysModeHost = {
   beginPlanning(): AbortSignal;
   dropPlan(): void;
   stopLocating(): void;
+  renewPosition(signal: AbortSignal): Promise<void>;
   stopDepartures(): void;
   reloadDepartures(): void;
   render(): void;

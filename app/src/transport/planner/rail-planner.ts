@@ -79,6 +79,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     beginPlanning,
     dropPlan,
     stopLocating: locator.stop,
+    renewPosition: locator.renew,
     stopDepartures: board.stop,
     reloadDepartures: board.reload,
     render,

@@ -9,7 +9,7 @@ import {
 } from '../../../../../host/native/journeys/guided-phone.node';
 import type { JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { offlineMetroNetwork } from '../../../journeys/transit/offline-network';
-import { shifted } from '../../../journeys/transit/transit.fixture';
+import { fixAt, shifted } from '../../../journeys/transit/transit.fixture';
 import { enter, find, isShown, settle, tap, texts } from '../../page/page-fixture.node';
 import type { MixedGuidanceOptions } from '../../page/parts';
 import { createJourneysMode } from '../../planner/journeys-mode';
@@ -102,6 +102,29 @@ test('an expired list is renewed twice at most, comes back after a failure, and 
   await act('start-journey');
   expect([texts('.app-route-compact-card'), texts('[data-rail-results] [role="alert"]')]).toEqual([list, [EXPIRED]]);
   expect(page.summary()).toBeNull();
+});
+
+test('from where one stands, the question may be read for long, and an expired list is renewed', async () => {
+  const page = await startPhone({ createMixedGuidance, createJourneysMode });
+  const standFor = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 1) {
+      page.device.send(fixAt(TO_TAOYUAN.place));
+      await settle(1000);
+    }
+  };
+  let answer = (_: { approved: boolean }) => {};
+  places.confirmJourneyPlanning.mockReset().mockReturnValue(new Promise((done) => (answer = done)));
+  await page.openAt(TO_TAOYUAN.airport, TO_TAOYUAN.terminal, 'to');
+  await act('locate');
+  await standFor(3);
+  await act('plan');
+  await standFor(20);
+  answer({ approved: true });
+  await settle();
+  expect([texts('[data-rail-validation]').join(''), page.asked('journeys/preview')]).toEqual(['', 1]);
+  expect(page.device.watches.size).toBe(0);
+  await standFor(200);
+  expect([page.asked('journeys/preview'), texts('[data-rail-results] [role="alert"]')]).toEqual([2, []]);
 });
 
 test('a 429 counts down on the button', async () => {
