@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { airportStepNames } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
@@ -15,6 +16,7 @@ const dataOf = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
 /** Small files about the edge of each airport: its wall and what is known of the buildings around it. */
 export const airportFilesStep: DataStep = {
   name: 'airport-files',
+  after: airportStepNames(...WALLED),
   inputs: [
     ...WALLED.map(dataOf),
     'data/surroundings',

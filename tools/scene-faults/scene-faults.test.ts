@@ -11,25 +11,23 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  * what is new has to stand where it can. A kind that is missing here may not occur at all.
  */
 const LEFT: Record<string, readonly number[]> = {
-  'building in a lane': [205, 1378, 115, 66],
+  'building in a lane': [205, 155, 115, 66],
   'building in the air': [0, 17, 0, 1],
   'building in the ground': [0, 1, 0, 0],
   'building on a track': [0, 0, 4, 2],
   'bus stop in a lane': [2, 0, 1, 0],
-  'lamp in a building': [116, 4, 137, 23],
-  'lamp in a lane': [695, 173, 1650, 527],
-  'lamp in the air': [80, 136, 146, 424],
+  'lamp in a building': [116, 1, 137, 23],
+  'lamp in a lane': [695, 147, 1650, 527],
+  'lamp in the air': [79, 136, 146, 424],
   'lamp in the ground': [0, 0, 64, 192],
   'mast in a building': [0, 3, 0, 0],
-  'pier in a lane': [81, 279, 75, 19],
-  'railing in a lane': [41, 138, 51, 86],
-  'railway in a lane': [7, 60, 0, 0],
-  'road in the ground': [1, 0, 70, 17],
-  'road structure in a lane': [12, 52, 13, 0],
-  'track in the ground': [3, 3, 0, 30],
+  'pier in a lane': [44, 269, 12, 2],
+  'railway in a lane': [7, 55, 0, 0],
+  'road in the ground': [1, 0, 1, 3],
+  'road structure in a lane': [9, 52, 13, 0],
+  'track in the ground': [0, 3, 0, 0],
   'tree in a building': [0, 24, 0, 2],
   'tree in a lane': [1, 0, 0, 4],
-  'tree in the air': [0, 1065, 0, 0],
 };
 const SHOWN = 10;
 

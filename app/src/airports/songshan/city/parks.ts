@@ -11,7 +11,7 @@ import { buildRiversidePaths } from './riverside-paths';
 const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, most: 1801 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, most: 1801 };
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
@@ -63,7 +63,8 @@ function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): 
   crowns.name = 'City park trees';
   const matrix = new Matrix4();
   trees.forEach(({ place: [x, z], size }, i) => {
-    crowns.setMatrixAt(i, matrix.makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + TREES.crownY, z));
+    const middle = Math.min(TREES.crownY, TREES.restsAt * size); // a crown has no trunk: a small one rests on the grass
+    crowns.setMatrixAt(i, matrix.makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z));
   });
   root.add(crowns);
 }
