@@ -1,7 +1,7 @@
 import { parseTaipeiTime, taipeiDateFormat } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
-import { comparableCode, displayedCodes, OPERATED_PAIR } from './flight-codes';
+import { comparableCode, displayedCodes, flightKind, OPERATED_PAIR } from './flight-codes';
 import {
   canonicalFlightCode,
   type OfficialDisplayRow,
@@ -226,7 +226,7 @@ export function routePlaceOf(row: BoardRow & { matchedService?: ScheduleRow }): 
   const place = record.route_place ?? row.route_place ?? {};
   // An arrival's own airport is its destination, a departure's its origin: the far end is told.
   const ends = [record.destination_display, record.origin_display];
-  if ((record.kind ?? record.direction) === 'arrival') ends.reverse();
+  if (flightKind(record) === 'arrival') ends.reverse();
   const airport =
     [place.airport_name, record.announcement_destination?.name, record.other_name, ...ends, record.destination]
       .map(placeName)

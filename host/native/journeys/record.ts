@@ -1,6 +1,7 @@
 import { cleanPlaceholder } from '../../../app/src/core/clean-placeholder';
 import { parseTaipeiTime, taipeiTimeFormat } from '../../../app/src/core/taipei-time';
 import { dataFreshness } from '../../../app/src/flights/arrival-estimate';
+import { flightKind } from '../../../app/src/flights/flight-codes';
 import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
 import type { JourneyEvent, JourneyFlight, JourneyState, JourneyTrack } from '../../../app/src/journeys/journey-state';
 import { nativeError } from '../stand-in';
@@ -90,7 +91,7 @@ export function setReminder(track: KeptTrack, now: number): void {
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
   code || operating_code || flight_display || '航班';
 
-export const isArrival = ({ kind, direction }: JourneyFlight): boolean => (kind || direction) === 'arrival';
+export const isArrival = (flight: JourneyFlight): boolean => flightKind(flight) === 'arrival';
 
 /** Raises the reminders whose time has come. One that a sleeping device missed still helps until the flight is due. */
 export function raiseDueReminders(change: Change): void {

@@ -1,4 +1,5 @@
 import { parseTaipeiTime, taipeiClockFormat, taipeiDate } from '../../core/taipei-time';
+import { dataFreshness } from '../../flights/arrival-estimate';
 import { boardingStage } from '../../flights/flight-identity';
 import type { JourneyFlight } from '../journey-state';
 import { hasArrived, type SeenAircraft } from './observation';
@@ -8,7 +9,6 @@ export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'wa
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
 const UNDER_WAY = /已起飛|已飛|飛行中|航行中|departed|flew|en.?route/i;
-const FRESH_MS = { ahead: 60_000, old: 600_000 };
 const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 }; // before the scheduled time
 
 export function routeCardState(
@@ -20,8 +20,7 @@ export function routeCardState(
   if (hasArrived(flight)) return 'arrived';
   if (isSeen) return 'observed';
   if (UNDER_WAY.test(flight.remark ?? '')) return 'waiting';
-  const age = now - parseTaipeiTime(fetchedAt) * 1000;
-  const isKnown = verified && age >= -FRESH_MS.ahead && age < FRESH_MS.old;
+  const isKnown = verified && dataFreshness({ fetchedAt }, now).fresh;
   const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
   const isAhead = parseTaipeiTime(flight.scheduled) * 1000 > now || boardingStage(flight.remark);
   return isKnown && isStillHere && isAhead ? 'demo' : 'waiting';
