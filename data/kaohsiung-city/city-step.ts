@@ -4,6 +4,7 @@ import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
+import { leaveRoomForHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
 import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from './ground';
@@ -32,11 +33,12 @@ export const kaohsiungCityStep: DataStep = {
     const ground = planCityGround();
     const elevation = planCityElevation();
     const [stationSource] = sourceLinks('rail/network.pack');
+    const buildings = planCityBuildings(ground);
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...ground,
-      buildings: planCityBuildings(ground),
-      roads: planCityRoads(),
+      buildings,
+      roads: leaveRoomForHouses(planCityRoads(), buildings),
       transit: kaohsiungTransit(),
       // The grid names its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

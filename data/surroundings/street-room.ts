@@ -65,7 +65,9 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
     const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];
-    return pieces.filter((points) => lineLength(points) > SHORTEST_REST_M).map((points) => ({ ...fitted, points }));
+    return pieces
+      .filter((points) => lineLength(points) > SHORTEST_REST_M)
+      .map((points, i) => ({ ...fitted, points, ...(i && { id: `${road.id}+${i}` }) }));
   });
 }
 

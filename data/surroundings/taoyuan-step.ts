@@ -24,6 +24,7 @@ import { readCoast, readInlandWater, rectangle, uniteLandcover } from './land-an
 import { toLandPatch } from './land-use';
 import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
+import { leaveRoomForHouses } from './street-room';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
@@ -123,7 +124,7 @@ export function buildTaoyuanSurroundings() {
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: taoyuanSurroundingRoads(),
+    roads: leaveRoomForHouses(taoyuanSurroundingRoads(), city.buildings),
     places,
   };
 }
