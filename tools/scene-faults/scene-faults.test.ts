@@ -11,7 +11,7 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  * what is new has to stand where it can. A kind that is missing here may not occur at all.
  */
 const LEFT: Record<string, readonly number[]> = {
-  'building in a lane': [205, 155, 115, 66],
+  'building in a lane': [95, 155, 75, 66],
   'building in the air': [0, 17, 0, 1],
   'building in the ground': [0, 1, 0, 0],
   'building on a track': [0, 0, 4, 2],
