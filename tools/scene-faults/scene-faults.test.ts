@@ -11,12 +11,12 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  * what is new has to stand where it can. A kind that is missing here may not occur at all.
  */
 const LEFT: Record<string, readonly number[]> = {
-  'building in a lane': [95, 155, 75, 66],
+  'building in a lane': [95, 155, 75, 12],
   'building in the air': [0, 17, 0, 1],
   'building in the ground': [0, 1, 0, 0],
   'building on a track': [0, 0, 4, 2],
   'bus stop in a lane': [2, 0, 1, 0],
-  'lamp in a building': [116, 1, 137, 23],
+  'lamp in a building': [86, 1, 103, 11],
   'lamp in a lane': [695, 147, 1650, 527],
   'lamp in the air': [79, 136, 146, 424],
   'lamp in the ground': [0, 0, 64, 192],

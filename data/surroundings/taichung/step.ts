@@ -9,12 +9,13 @@ import { sourceLinks } from '../../lib/credits';
 import { merge } from '../../lib/offset';
 import type { DataStep } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
+import { leaveRoomForHouses } from '../street-room';
 import { buildBuildings } from './buildings';
 import { CORE, NEAR } from './extent';
 import { planFrontage } from './frontage';
 import { buildGround } from './ground';
 import { buildLandcover, buildWaters } from './land';
-import { readSurroundingRoads } from './roads';
+import { type MappedRoad, readSurroundingRoads } from './roads';
 import { prepareStreet } from './street-roads';
 
 const CREDITED = [cityRecord('RCMQ', 'roads.pack'), cityRecord('RCMQ', 'doors.pack'), 'terrain/rcmq-60m.pack'];
@@ -55,6 +56,10 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const { roads } = street;
   const { landside, taken } = planFrontage(street);
   const { surface: water, ...waters } = buildWaters(grounds);
+  // The street before the terminals has a plan of its own.
+  const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
+  const others = roads.filter((road) => !isPlanned(road));
+  const built = buildBuildings(airport, { land, doors, roads, taken: [...water, ...taken] });
   return {
     meta: {
       airport: 'RCMQ',
@@ -67,8 +72,8 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
     ...buildGround(),
     landcover: buildLandcover(land, doors, grounds),
     ...waters,
-    ...buildBuildings(airport, { land, doors, roads, taken: [...water, ...taken] }),
-    roads,
+    ...built,
+    roads: [...roads.filter(isPlanned), ...leaveRoomForHouses(others, built.buildings)],
     landside,
     aprons: merge(airport.aprons.map(({ points }) => [points])),
     taxiways: nameTaxiways(airport.taxiways),
