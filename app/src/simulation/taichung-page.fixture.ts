@@ -5,12 +5,16 @@ export const DATE = '2026-03-20';
 /** Unix seconds of a Taipei clock on that day. */
 export const at = (clock: string): number => Date.parse(`${DATE}T${clock}+08:00`) / 1000;
 
-export function openTaichungPage(): void {
-  // The style sheets that features add are not asked for.
+/** The style sheets that features add are not asked for. */
+export function loadNoStyles(): void {
   Object.assign((window as { happyDOM?: { settings: object } }).happyDOM?.settings ?? {}, {
     disableCSSFileLoading: true,
     handleDisabledFileLoadingAsSuccess: true,
   });
+}
+
+export function openTaichungPage(): void {
+  loadNoStyles();
   document.body.innerHTML = /<body[^>]*>(.*?)<script/s.exec(renderAirportPage('RCMQ'))![1];
 }
 

@@ -115,9 +115,10 @@ export type DetailCard = ReturnType<typeof createDetailCard>;
 export function createDetailCard() {
   let detail: HTMLElement | null = null;
   let written: string | undefined;
-  let buttons = '';
+  /** What its buttons say, as far as that changes. */
+  let shown = { isFollowed: false, isSeen: false, isWritten: false };
 
-  const isKept = () => detail?.dataset['thing'] !== undefined;
+  const isKept = () => detail?.hasAttribute('data-thing') === true;
 
   return {
     /** It still holds what was written last, be it hidden or not. */
@@ -148,15 +149,14 @@ export function createDetailCard() {
         morphHTML(detail, detailCloseButton() + kept);
         if (className) detail.classList.add(className);
         written = markup;
-        buttons = '';
+        shown.isWritten = false;
       }
       refresh?.(detail);
     },
     /** Called every frame, it touches the page only when something has changed. */
     syncButtons(isFollowed: boolean, isSeen: boolean): void {
-      const state = `${isFollowed} ${isSeen}`;
-      if (state === buttons || !detail) return;
-      buttons = state;
+      if (!detail || (shown.isWritten && shown.isFollowed === isFollowed && shown.isSeen === isSeen)) return;
+      shown = { isFollowed, isSeen, isWritten: true };
       for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isSeen;
       const button = detail.querySelector<HTMLButtonElement>('[data-follow]');
       if (!button) return;

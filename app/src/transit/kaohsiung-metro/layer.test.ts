@@ -4,6 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../../../data/rail/scene/kaohsiung';
 import { kaohsiungTimetable } from '../../../../data/rail/scene/kaohsiung-timetable';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
+import { findThing } from '../../scene/contracts/thing';
 import type { MetroNetworkData } from '../kit/network-data';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
@@ -118,6 +119,14 @@ test('cards list their own line, a metro station sounds, and a tram stop does no
   expect(await listen('C3')).toEqual([new Set(['環狀輕軌']), new Set()]);
   chosen.choose('metroStation', 'EXIT-2');
   expect(textOf('#detail')).toContain('R4 出口 2 國內線');
+});
+
+test('a station is looked at and followed where it is drawn', async () => {
+  const { layer } = await open();
+  for (const id of ['R16', 'C21']) {
+    const { x, z } = layer.network.stationObjects.get(id)!.position;
+    expect(findThing(layer.things, { kind: 'metroStation', id })!.position()).toMatchObject({ x, z });
+  }
 });
 
 test('a line switch hides its stations, trains and rows; the crossing stays while either line is on', async () => {

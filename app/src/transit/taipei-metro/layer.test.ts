@@ -146,6 +146,23 @@ test("a failed airport-line poll removes nobody; when its report is too old, onl
   expect(textOf('#detail')).toContain('目前沒有有效的A1附近列車區間回報');
 });
 
+test('when a chosen train of the airport line is gone, A1 sounds only for whoever still reads the card', async () => {
+  const heard: number[] = [];
+  for (const isRead of [true, false]) {
+    const { chosen, shown, play, sound, layer } = await open();
+    const { id } = shown().find(({ kind }) => kind === 'taoyuan-a1')!;
+    chosen.choose('metro', id);
+    if (!isRead) find('#close-detail').click();
+    await settle();
+    await play(1500, 2, () => sound.endClip());
+    expect([layer.trains.has(id), chosen.session.selection?.id]).toEqual([false, isRead ? 'A1' : undefined]);
+    heard.push(sound.started.length);
+    window.dispatchEvent(new Event('pagehide'));
+  }
+  expect(heard).toEqual([expect.any(Number), 0]);
+  expect(heard[0]).toBeGreaterThan(0);
+});
+
 const [sample] = taipeiMetroAnswer(MORNING).estimates;
 test.each([
   ['an unknown station', { estimates: [{ ...sample, next_station: 'X9' }] }],
