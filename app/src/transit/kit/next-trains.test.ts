@@ -17,7 +17,6 @@ const estimate = (more: Partial<TaipeiArrivalEstimate> = {}): TaipeiArrivalEstim
   ...more,
 });
 const arrivals = {
-  observed_at: 1000,
   estimates: [estimate({ estimated_arrival_at: 1150 }), estimate()],
   regional_estimates: [],
 };
@@ -27,9 +26,11 @@ test.each([
   ['BR12', 1041, []],
   ['BR13', 1039, ['2 分鐘後到']],
   ['BR13', 1040, ['1 分鐘後到']],
-  ['BR13', 1091, []],
+  ['BR13', 1101, ['1 分鐘後到']],
+  ['BR13', 1151, []],
 ])('the transfer station with the code %s at %i lists %j', (code, now, countdowns) => {
-  const markup = formatNextTrains(listNextTrains(arrivals, { id: 'X', transfer_codes: [code] }, now), now);
+  const fresh = { ...arrivals, observed_at: now };
+  const markup = formatNextTrains(listNextTrains(fresh, { id: 'X', transfer_codes: [code] }, now), now);
   expect([...markup.matchAll(/<strong>(.*?)</g)].map(([, text]) => text)).toEqual(countdowns);
   expect(markup).toContain(countdowns.length ? '&lt;南港&gt;' : '暫無到站時間');
 });

@@ -72,7 +72,8 @@ export function listNextTrains(
 
 function timesAt(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: seen, estimated_arrival_at: due } = estimate;
-  if (!(seen <= now && now < estimate.expires_at && now - seen <= FRESH_S)) return undefined;
+  // However long ago: a train is observed at the station before, and many runs take longer than an answer is fresh.
+  if (!(seen <= now && now < estimate.expires_at)) return undefined;
   const departure = seen + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: seen, departure };
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(due) && due >= now;
