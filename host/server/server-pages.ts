@@ -5,6 +5,8 @@ const TITLES: Record<string, string> = {
   '/privacy': '隱私與資料使用',
   '/login': '登入',
   '/account': '帳戶與安全',
+  '/aircraft': '飛機模型檢視',
+  '/metro-models': '列車模型檢視',
 };
 
 /** A desktop has no such site: one plain page says so. Undefined for any other path. */
