@@ -5,6 +5,7 @@ import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
+import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
 
@@ -28,7 +29,7 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     const byShape = new Map<string, MatchedRoutePath<object>[]>(); // many routes drive the same way
     for (const { points, ...route } of paths) {
       const shape = JSON.stringify(points);
-      if (!byShape.has(shape)) byShape.set(shape, yield* router.routeSteps({ points: projectAll(points) }));
+      if (!byShape.has(shape)) byShape.set(shape, joinPieces(yield* router.routeSteps({ points: projectAll(points) })));
       for (const piece of byShape.get(shape)!) {
         const length = distancesOf(piece.points).at(-1)!;
         pieces.push({ ...route, ...piece, length, key: `${motionGeneration}/${pieces.length}` });

@@ -59,15 +59,14 @@ const ABOVE_ROAD_M = 0.025;
  * A route may use a road twice, there and back or in a loop. Then the passage counts that agrees with the coach's
  * direction, and after that the one nearer to where it is drawn.
  */
-function nearestPointOnPolyline(
+function likeliestPassage(
   points: Polyline,
   [x, z]: PlanPoint,
   facing: PlanPoint | undefined,
   drawnAt: number | undefined,
 ) {
   const distances = distancesOf(points);
-  let nearest = { distance: Infinity, along: 0 };
-  let least = Infinity;
+  const likeliest = { cost: Infinity, along: 0 };
   for (let i = 1; i < points.length; i++) {
     const [from, to] = [points[i - 1], points[i]];
     const distance = distanceToSegment(from, to, x, z);
@@ -77,11 +76,9 @@ function nearestPointOnPolyline(
     const leap = Math.abs(along - (drawnAt ?? along));
     const cost =
       distance + (isAgainst ? PASSAGE.againstM : 0) + Math.min(PASSAGE.mostForLeapM, leap * PASSAGE.shareOfLeap);
-    if (cost >= least) continue;
-    least = cost;
-    nearest = { distance, along };
+    if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }
-  return nearest;
+  return likeliest;
 }
 
 /** What the vehicle's report lacks comes from the arrival reports of its route, if those agree. */
@@ -126,12 +123,12 @@ export function prepareCoachVehicle(
     .filter(isOwn)
     .map((path) => ({
       path,
-      ...nearestPointOnPolyline(path.points, point, facing, motion?.key === path.key ? motion.distance : undefined),
+      ...likeliestPassage(path.points, point, facing, motion?.key === path.key ? motion.distance : undefined),
     }))
-    .filter(({ distance }) => distance < ON_ROUTE_M)
+    .filter(({ cost }) => cost < Infinity)
     .map((match) => ({
       ...match,
-      rank: match.distance + (match.path.subroute_uid === subroute_uid ? 0 : OTHER_BRANCH_M),
+      rank: match.cost + (match.path.subroute_uid === subroute_uid ? 0 : OTHER_BRANCH_M),
     }))
     .sort((a, b) => a.rank - b.rank);
   return {
@@ -162,7 +159,7 @@ export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint |
 const target = { distance: 0, speed: 0, active: true, key: '', now: 0, end: 0 };
 const onPath = createRoadPose();
 
-/** The router has proved every point of a piece, so a coach on one needs no test of the pavement. */
+/** A piece lies on the roads, so a coach on one needs no test of the pavement. */
 function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
   const age = now - coach.observed_at;
   if (dt !== undefined || coach.motion?.key !== path.key) {
