@@ -21,7 +21,7 @@ export const KAOHSIUNG_LINES: Record<KaohsiungLine, { patterns: [string, string]
 export const sceneCodeOf = (code: string): string => (code === 'O5' ? 'R10' : code);
 
 // Above the local ground; estimates.
-const HEIGHTS_M = { tunnel: -18, surface: 0.28, bridge: 5 };
+const HEIGHTS_M = { tunnel: -18, orangeTunnel: -11, surface: 0.28, bridge: 5 }; // where they cross, Orange lies over Red
 const ON_BRIDGE_M = 8;
 const SHORTEST_VIADUCT_SAMPLES = 30; // a shorter bridge lies at the level of its street
 const THINNING = { exactM: 0.4, longestM: 400 }; // the scene rounds the corners itself
@@ -42,7 +42,8 @@ const sceneLines = once((): SceneLine[] => {
     const pattern = patternOf(KAOHSIUNG_LINES[code].patterns[0]);
     const line = alignLine('RCKH', pattern, { to: KAOHSIUNG_LINES[code].to });
     // The Red line is underground all the way to 左營; its ramp begins beyond the platform.
-    const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? HEIGHTS_M.tunnel : HEIGHTS_M.surface));
+    const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
+    const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));
     const onBridge = line.middle.map(
       (point) => code === 'C' && bridges.some(({ points }) => nearestOnLine(points, point).distance < ON_BRIDGE_M),
     );
@@ -85,7 +86,7 @@ export const kaohsiungTransit = once(() => {
         line,
         points: path.slice(first, last + 2), // with the next piece's first point
         bridge: height === HEIGHTS_M.bridge,
-        underground: height === HEIGHTS_M.tunnel,
+        underground: height < 0,
       })),
     ),
   );

@@ -12,13 +12,6 @@ const corrected = (...position: TrackPoint): StationCorrection => ({
 /** What the map gets wrong about Kaohsiung's rails, and the course of each line. */
 export const kaohsiungTransitCorrections = Object.freeze({
   airport: 'RCKH',
-  /** Of line-paths.ts, and of the files that it was checked against. They tell its origin; nothing compares them. */
-  snapshot_sha256: 'f43dfc90603c8454eb1672b0f9c22ea643faee2c87ef48fbcdd23d6773355c1a',
-  source_hashes: {
-    'static/data/kaohsiung-city.json': '616382f330216df3c3b31da6633e9c34547eae414e1ce54596cde141c12b84d2',
-    'data/airports/RCKH/metro-network.json': 'eb68ce2c277d8dd89a542052c93672d7a7c970cee33f5ad55676f28ef85a83d8',
-    'static/data/kaohsiung-timetable.json': '88469df682b18c2915cf619b356aca8875ca0ec0cf6dd07fe677fb6791c737be',
-  },
   official_roster: TRANSPORT_PAGES.kaohsiungMetroStations,
   /** Stations that share their name with one of another railway. Our map has no node numbers to name them by. */
   stations: {

@@ -56,10 +56,12 @@ afterEach(() => window.dispatchEvent(new Event('pagehide')));
 test('every station is served from both sides, and its trains stand at its platform in their minute', async () => {
   const page = await open();
   const { stationObjects } = page.layer.network;
+  page.camera.position.copy(stationObjects.get('R10')!.position); // where two lines cross
   const served = new Set<string>();
   const faults = new Set<string>();
   for (let second = 0; second < 1500; second++) {
     for (let frame = 0; frame < 4; frame++) page.step();
+    for (const id of page.culled) faults.add(`${id} is hidden`);
     for (const { state, position } of page.running()) {
       const standsFor = page.now - state.estimatedArrivalAt;
       if (standsFor < 15) continue;

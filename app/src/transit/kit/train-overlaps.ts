@@ -69,6 +69,7 @@ function createTrainOutline() {
   const points: Vector3[] = [];
   const distances: number[] = [];
   const rearwards = new Vector3();
+  const along = new Vector3();
   const probe = new Vector3();
   let count = 0;
   let cursor = 0;
@@ -96,8 +97,10 @@ function createTrainOutline() {
         const before = i > 0 && cars[i - 1].visible ? cars[i - 1] : car;
         const after = before === car && cars[i + 1]?.visible ? cars[i + 1] : car;
         const apart = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
-        if (apart > 0) rearwards.divideScalar(apart);
-        else rearwards.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
+        // In a curve a car points elsewhere than its neighbour lies, and its ends would reach over the next track.
+        along.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
+        if (along.dot(rearwards) < 0) along.negate();
+        rearwards.copy(along).setY(apart > 0 ? (after.position.y - before.position.y) / apart : 0);
         const length: number = spec.cars[i] ?? car.userData['length'] ?? (apart || USUAL_CAR_M);
         for (let end = -1; end <= 1; end++) add(car.position, (end * length) / 2);
       }

@@ -100,6 +100,23 @@ test.each([
   expect([first.visible, second.visible, second.ghost.visible]).toEqual([true, stays, stays]);
 });
 
+test('trains that pass each other on a curve both stay', () => {
+  const arc = (radius: number) =>
+    createTrackPath({
+      points: Array.from(
+        { length: 200 },
+        (_, i): TrackPoint => [radius * Math.cos(i / 100), 0, radius * Math.sin(i / 100)],
+      ),
+    });
+  const [inner, outer] = [arc(130), arc(134.2)];
+  const hidden = Array.from({ length: 40 }, (_, at) => {
+    const [standingTrain, passing] = [standing(inner, 120), standing(outer, 100 + at)];
+    createTrainOverlapCuller()(new Map(Object.entries({ standingTrain, passing })));
+    return passing.visible ? [] : [at];
+  }).flat();
+  expect(hidden).toEqual([]);
+});
+
 test('a refused reservation keeps the old one, and a single track is held in one direction', () => {
   const { reserve, release } = createTrackOccupancy();
   const path = straight();
