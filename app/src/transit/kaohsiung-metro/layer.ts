@@ -227,7 +227,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
     },
     search,
     things: [
-      { kind: 'metro', find: findTrain, idOf: markedAs('metroTrain') },
+      {
+        kind: 'metro',
+        find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
+        idOf: markedAs('metroTrain'),
+      },
       { kind: 'metroEntrance', find: findExit, idOf: markedAs('metroEntrance') },
       { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
     ] satisfies ThingSource[],

@@ -185,7 +185,11 @@ export async function createTaoyuanMetroLayer({
         type: 'metroStation',
       })),
     things: [
-      { kind: 'metro', find: findTrain, idOf: markedAs('metroTrain') },
+      {
+        kind: 'metro',
+        find: (id) => (trains.get(id)?.visible ? findTrain(id) : undefined),
+        idOf: markedAs('metroTrain'),
+      },
       { kind: 'metroStation', find: findStation, idOf: markedAs('metroStation') },
     ],
     update,
