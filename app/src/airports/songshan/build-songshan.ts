@@ -70,7 +70,6 @@ export function* buildSongshanSteps(
   const apronMaterial = buildPavements(site);
   yield;
 
-  const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks);
   const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, roads, height);
   const { asphalt, white } = mats;
   const road = yield* buildTaipeiRoadSurfacesSteps({
@@ -83,6 +82,8 @@ export function* buildSongshanSteps(
     batches,
   });
   look.dress(road, 'paving');
+  const houses = data.context.map(({ points }) => points);
+  const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks, houses);
 
   const animated = yield* buildFeatureSteps(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);

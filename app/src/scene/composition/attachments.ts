@@ -3,7 +3,7 @@ import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-l
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
 import { type BuildSteps, finishInSlices } from '../blocks/geometry/build-steps';
-import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
+import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
@@ -66,7 +66,7 @@ export async function addLandside({
   if (airport === 'RCTP') {
     model.roadSurface = createRoadSurfaceSampler(model, data, roads); // its motorways come with the surroundings
   } else {
-    addMotorwayLighting(model, data, roads);
+    await finishInSlices(addMotorwayLightingSteps(model, data, roads));
   }
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);

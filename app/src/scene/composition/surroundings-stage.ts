@@ -5,7 +5,8 @@ import { escapeHtml } from '../../core/text';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
 import { applyBuildingReview } from '../blocks/buildings/review';
-import { addMotorwayLighting } from '../blocks/lights/motorway-lighting';
+import { finishInSlices } from '../blocks/geometry/build-steps';
+import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
 import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
@@ -86,7 +87,7 @@ async function addSurroundings(
     facadePilot: { bounds: inputs.data.meta.bounds },
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
-  addMotorwayLighting(model, data, { centers: roadCenters(busStops) });
+  await finishInSlices(addMotorwayLightingSteps(model, data, { centers: roadCenters(busStops) }));
   refresh(context);
 }
 

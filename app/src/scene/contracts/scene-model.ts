@@ -29,6 +29,7 @@ export type SceneSurroundings = {
   features?: SceneFeature[];
   buildingCount?: number;
   roadCount?: number;
+  roadLights?: Pick<RoadLampNetwork, 'lamps'> | undefined;
   [member: string]: unknown;
 };
 

@@ -24,6 +24,7 @@ export function* addKaohsiungCityStreetLightsSteps(
   const stadium = features.find(({ id }) => id === STADIUM.id);
   const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
   return yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
+    houses: city.buildings.map(({ points }) => points),
     name: 'Kaohsiung city, stadium and harbour public roads',
   });
 }

@@ -5,11 +5,13 @@ import {
   type LineStation,
   nearestOnSegment,
   type PlanPoint,
+  type Polyline,
   placeFrom,
   series,
   stationsAlong,
 } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type LampPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -19,7 +21,16 @@ import type { RoadLightingTrack } from '../scene-data';
 import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';
 
-export type MedianLampSite = { x: number; y: number; z: number; dx: number; dz: number; medianRow?: string };
+export type MedianLampSite = {
+  x: number;
+  y: number;
+  z: number;
+  dx: number;
+  dz: number;
+  medianRow?: string;
+  /** Where the lamp stands when its median has no room for it. */
+  kerb?: PlanPoint;
+};
 
 const ARTERIAL = { leastWidthM: 12, named: /路|大道/, fast: /高速|快速|國道|匝道/ };
 /** Mapped as three carriageways side by side, with a median between each two. */
@@ -32,6 +43,7 @@ const LIT_CITY = { center: [0, 260], radiusM: 6000, highestGroundM: 2 } as const
 const RAISED_TRACK_M = 3;
 const MEDIAN_LIFT_M = 0.12;
 const ARM_TO_ROAD_M = 8;
+const HEIGHT_M = 9;
 
 type Segment = { name: string; from: PlanPoint; to: PlanPoint; length: number };
 
@@ -83,14 +95,14 @@ export function* planMedianLampSiteSteps(
     let [x, z] = between(due, twin ?? due, 0.5);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
     if (isByJunction(from, due) || isByJunction(to, due)) return;
+    const kerb = placeFrom([x, z], direction, 0, distance(due, twin ?? due) / 2 + width / 2 + 1);
     if (viaducts.isNear(x, z)) {
-      const toKerb = distance(due, twin ?? due) / 2 + width / 2 + 1;
-      [x, z] = placeFrom([x, z], direction, 0, toKerb);
+      [x, z] = kerb;
       if (!isLit(x, z)) return;
     }
     if (placed.isNear(x, z)) return;
     placed.add([x, z]);
-    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1] });
+    sites.push({ x, y: height(x, z) + MEDIAN_LIFT_M, z, dx: direction[0], dz: direction[1], kerb });
   }
 
   for (const [name, pieces] of byName) {
@@ -142,14 +154,29 @@ function planDunhuaRows(segments: readonly Segment[], height: GroundHeight): Med
   });
 }
 
+/** `group` holds the city's roads already. */
 export function* buildMedianLampsSteps(
   group: Object3D,
   roads: readonly RoadSegment[],
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
+  houses: readonly Polyline[] = [],
 ): BuildSteps<RoadLampNetwork> {
   const sites = yield* planMedianLampSiteSteps(roads, height, tracks);
-  const network = yield* buildRoadLampSteps(group, sites.map(lampOf));
+  const places = sites.map(
+    ({ x, y, z, kerb }): LampPlace => ({
+      feet: kerb ? [[x, z], kerb] : [[x, z]],
+      y,
+      height: HEIGHT_M,
+      onMedian: true,
+    }),
+  );
+  const stands = yield* standLampsSteps(places, { roads: group, houses });
+  const lamps = sites.flatMap((site, i) => {
+    const stand = stands[i];
+    return stand ? lampOf({ ...site, x: stand.foot[0], z: stand.foot[1] }) : [];
+  });
+  const network = yield* buildRoadLampSteps(group, lamps);
   network.root.name = 'City arterial median curved LED lamps';
   return network;
 }
@@ -162,7 +189,7 @@ function lampOf({ x, y, z, dx, dz, medianRow }: MedianLampSite): RoadLampSite {
     center: [x - uz * ARM_TO_ROAD_M, y, z + ux * ARM_TO_ROAD_M],
     direction: [ux, uz],
     width: 2 * ARM_TO_ROAD_M,
-    height: 9,
+    height: HEIGHT_M,
     slope: 0,
     doubleArm: true,
     sourceRoad: medianRow ?? 'reviewed-city-median',

@@ -79,6 +79,7 @@ export function* buildTaichungSurroundingsSteps(
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain);
   const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],
+    houses: [...data.buildings, ...data.facilities].map(({ points }) => points),
     name: 'Taichung regional public roads',
   });
   yield* pictureGroundSteps(site, airport, data, [

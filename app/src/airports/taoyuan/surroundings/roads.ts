@@ -1,7 +1,8 @@
 import { type BufferGeometry, DoubleSide, type Group, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PlanBounds, Polyline } from '../../../core/plan';
+import { reportSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
-import { placeRoadLamps, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
+import { placeRoadLamps, type RoadLampSite, standRoadLampsSteps } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -20,6 +21,7 @@ export type SurroundingRoadOptions = {
   lampBounds?: PlanBounds;
   /** Ground without street lamps of this kind. */
   unlit: readonly Polyline[];
+  houses: readonly Polyline[];
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
   /** Gives the pavement the look of the scene's ground. */
@@ -36,11 +38,12 @@ const LOOK: MappedRoadLook = {
 };
 const ROADS_PER_STEP = 64;
 const MARKINGS_SEEN_M = 1500;
+const LAMPS_BEGUN: SceneProgress = { phase: 'roads', message: '整理道路模型' };
 
 /** Lays the roads over the terrain, tile by tile, and returns the places of their lamps. */
 export function* buildSurroundingRoadSteps(
   group: Group,
-  { lampBounds, unlit, dress, ...roads }: SurroundingRoadOptions,
+  { lampBounds, unlit, houses, dress, ...roads }: SurroundingRoadOptions,
 ): Generator<SceneProgress, RoadLampSite[], void> {
   const pavement = dress(
     new MeshStandardMaterial({ color: 0x535e63, roughness: 1, side: DoubleSide }), // seen under bridges
@@ -59,9 +62,9 @@ export function* buildSurroundingRoadSteps(
   const taken = new Set<string>();
   for (const [i, { road, points, heights }] of lampBounds ? lines.entries() : []) {
     lamps.push(...placeRoadLamps(road, points, heights, lampBounds!, taken, { exclude: unlit }));
-    if (i % ROADS_PER_STEP === 0) yield { phase: 'roads', message: '整理道路模型' };
+    if (i % ROADS_PER_STEP === 0) yield LAMPS_BEGUN;
   }
-  return lamps;
+  return yield* reportSteps(standRoadLampsSteps(lamps, { roads: roads.drivingGroup, houses }), LAMPS_BEGUN);
 }
 
 function addMerged(

@@ -107,6 +107,7 @@ function* taoyuanSurroundingSteps(
     heightAt: terrain.height,
     ...(facadePilot && { lampBounds: facadePilot.bounds }),
     unlit: boundary ? [boundary] : [],
+    houses: data.buildings.map(({ points }) => points),
     drivingGroup: groups.roads,
     dress,
   });

@@ -9,13 +9,15 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { type PlanPoint, type Polyline, series } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { RoadSurface, SceneModel } from '../../contracts/scene-model';
+import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
 import { allMappedRoads, createRoadSurfaceSampler, isInTunnel } from '../roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../roads/surfaces';
+import { bothKerbs, type LampPlace, standLampsSteps } from './lamp-places';
 import { addLampPosts, type LampPost, type LampPostStyle, lampPostSources } from './lamp-posts';
 import { createSoftLights } from './soft-lights';
 
@@ -47,7 +49,9 @@ const SONGSHAN_MOTORWAYS = new Set([
 ]);
 
 // No survey tells where the lamps stand: spacing and height are those of such roads elsewhere.
-const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7, narrowestHalf: 4 };
+const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
+/** Where carriageways and slip roads lie side by side without a gap, lamps stand on the outermost kerb. */
+const BEYOND_NEIGHBOURS_M = series(1, 10);
 const SHORTEST_PIECE_M = 0.01;
 const FARTHEST_M = 6500; // from the places that people look at
 const OTHER_LAMP_M = { distance: 35, height: 2 };
@@ -67,16 +71,24 @@ const FULL = { head: 1.1, pool: 0.15 };
 const DARK = 0.005;
 
 /** Lamps along the mapped motorways near `centers`, and the heights of all mapped roads for whoever stands on one. */
-export function addMotorwayLighting(
+export const addMotorwayLighting = atOnce(addMotorwayLightingSteps);
+
+export function* addMotorwayLightingSteps(
   model: SceneModel,
   data: AirportSceneData,
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
-): HighwayLighting {
+): BuildSteps<HighwayLighting> {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
   const motorways = allMappedRoads(model, data).filter((road) => isMotorway(road, data.meta.icao === 'RCSS'));
-  const streetLamps = (model.city?.streetLights?.lamps ?? []).map(({ position: [x, y, z] }) => ({ x, y, z }));
-  const lamps = placeLamps(motorways, surface, centers, [...(model.parkingLighting?.lamps ?? []), ...streetLamps]);
+  const networks = data.meta.icao === 'RCKH' ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
+  const streetLamps = networks.flatMap((network) => network?.lamps ?? []);
+  const others = [
+    ...(model.parkingLighting?.lamps ?? []),
+    ...streetLamps.map(({ position: [x, y, z] }) => ({ x, y, z })),
+  ];
+  yield;
+  const lamps = thinOut(yield* standLampsOnRoadsSteps(placeLamps(motorways, surface, centers), model), others);
 
   const root = new Group();
   root.name = 'Mapped motorway and interchange lighting';
@@ -102,15 +114,10 @@ function isMotorway(road: RoadSegment, atSongshan: boolean): boolean {
   );
 }
 
-function placeLamps(
-  roads: readonly RoadSegment[],
-  surface: RoadSurface,
-  centers: Polyline,
-  others: readonly LampFoot[],
-): MotorwayLamp[] {
-  const lamps = new Map<string, MotorwayLamp>();
+function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers: Polyline): MotorwayLamp[] {
+  const lamps: MotorwayLamp[] = [];
   for (const road of roads) {
-    const aside = Math.max(LAMP.narrowestHalf, (road.width ?? USUAL_ROAD_WIDTH_M) / 2) + LAMP.beyondKerb;
+    const aside = (road.width ?? USUAL_ROAD_WIDTH_M) / 2 + LAMP.beyondKerb;
     let ahead = LAMP.first;
     for (let i = 1; i < road.points.length; i++) {
       const [[ax, az], [bx, bz]] = [road.points[i - 1], road.points[i]];
@@ -122,15 +129,44 @@ function placeLamps(
         if (!centers.some(([x, z]) => Math.hypot(cx - x, cz - z) <= FARTHEST_M)) continue;
         const y = surface.at(road, i, ahead / length);
         const [x, z] = [cx - uz * aside, cz + ux * aside];
-        const key = [x / SHARED_M.plan, z / SHARED_M.plan, y / SHARED_M.height].map(Math.round).join();
-        if (lamps.has(key) || others.some((other) => isBeside(other, x, y, z))) continue;
         const { id: road_id, name: road_name = '' } = road;
-        lamps.set(key, { x, y, z, dx: uz, dz: -ux, height: LAMP.height, road_id, road_name, cx, cz });
+        lamps.push({ x, y, z, dx: uz, dz: -ux, height: LAMP.height, road_id, road_name, cx, cz });
       }
       ahead -= length;
     }
   }
-  return [...lamps.values()];
+  return lamps;
+}
+
+/** On their roads as these are drawn, and in no lane. */
+function* standLampsOnRoadsSteps(
+  lamps: readonly MotorwayLamp[],
+  { groups: { roads } }: SceneModel,
+): BuildSteps<MotorwayLamp[]> {
+  const places = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampPlace => {
+    const middle: PlanPoint = [cx, cz];
+    const beyond = BEYOND_NEIGHBOURS_M.map((out): PlanPoint => [x - out * dx, z - out * dz]);
+    return { feet: [...bothKerbs([x, z], middle), ...beyond], middle, y, height, road };
+  });
+  const stands = yield* standLampsSteps(places, { roads });
+  return lamps.flatMap((lamp, i) => {
+    const stand = stands[i];
+    if (!stand) return [];
+    const { foot, y } = stand;
+    const side = foot === places[i].feet[1] ? -1 : 1;
+    return { ...lamp, x: foot[0], y, z: foot[1], dx: side * lamp.dx, dz: side * lamp.dz };
+  });
+}
+
+/** Where lamps stand close together, the first is enough. */
+function thinOut(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
+  const kept = new Map<string, MotorwayLamp>();
+  for (const lamp of lamps) {
+    const { x, y, z } = lamp;
+    const key = [x / SHARED_M.plan, z / SHARED_M.plan, y / SHARED_M.height].map(Math.round).join();
+    if (!kept.has(key) && !others.some((other) => isBeside(other, x, y, z))) kept.set(key, lamp);
+  }
+  return [...kept.values()];
 }
 
 const isBeside = (other: LampFoot, x: number, y: number, z: number): boolean =>

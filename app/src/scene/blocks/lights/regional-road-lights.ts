@@ -10,6 +10,7 @@ import {
   placeRoadLamps,
   type RoadLampNetwork,
   type RoadLampSite,
+  standRoadLampsSteps,
 } from './road-lamps';
 
 /** A street lamp as the older mapped layouts keep it. */
@@ -28,6 +29,8 @@ export type RegionalRoads = { meta?: { bounds?: PlanBounds }; roads?: readonly R
 export type RegionalRoadLightOptions = {
   /** Areas without lamps, besides the airport's own ground. */
   exclude?: readonly Polyline[];
+  /** Outlines in which no lamp stands. */
+  houses?: readonly Polyline[];
   /** Lamps that stand exactly here; no road is read then. */
   sites?: readonly RoadLampSite[] | null;
   name?: string;
@@ -62,11 +65,15 @@ export function* addRegionalRoadLightSteps(
   airport: Airport,
   region: RegionalRoads,
   heightAt: GroundHeight = () => 0,
-  { exclude = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
+  { exclude = [], houses = [], sites = null, name = 'Regional mapped roads' }: RegionalRoadLightOptions = {},
 ): BuildSteps<RoadLampNetwork> {
   const boundary = airport.meta.airport_boundary?.points;
   const unlit = boundary ? [...exclude, boundary] : exclude;
-  const lamps = sites ?? (yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []));
+  let lamps = sites;
+  if (!lamps) {
+    const placed = yield* placeAlongRoads(region, heightAt, unlit, model.contextReviewLights ?? []);
+    lamps = yield* standRoadLampsSteps(placed, { roads: model.groups.roads, houses });
+  }
   yield;
   const network = yield* buildRoadLampSteps(model.groups.roads, lamps);
   network.root.name = `${name} · curved LED lights`;

@@ -14,9 +14,11 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { type PlanBounds, type Polyline, pointInPolygon } from '../../../core/plan';
+import { type PlanBounds, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
+import { bothKerbs, type LampSurroundings, standLampsSteps } from './lamp-places';
 import { ARM_REACH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
@@ -159,6 +161,26 @@ export function placeRoadLamps(
     ahead -= length;
   }
   return lamps;
+}
+
+/** Moves each lamp to where it can stand, and leaves out what finds no place. */
+export function* standRoadLampsSteps(
+  lamps: readonly RoadLampSite[],
+  surroundings: LampSurroundings,
+): BuildSteps<RoadLampSite[]> {
+  const stands = yield* standLampsSteps(
+    lamps.map(({ position, center, height, sourceRoad }) => {
+      const middle: PlanPoint = [center[0], center[2]];
+      return { feet: bothKerbs([position[0], position[2]], middle), middle, y: center[1], height, road: sourceRoad };
+    }),
+    surroundings,
+  );
+  return lamps.flatMap((lamp, i) => {
+    const stand = stands[i];
+    if (!stand) return [];
+    const { foot, y, slope } = stand;
+    return { ...lamp, position: [foot[0], y, foot[1]], center: [lamp.center[0], y, lamp.center[2]], slope };
+  });
 }
 
 /** Builds the lamps tile by tile; the network joins its parent with the last step. */

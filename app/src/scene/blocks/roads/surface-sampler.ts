@@ -38,6 +38,7 @@ export function createRoadSurfaceSampler(
   const roads = mappedRoads(model, data);
   const fromBridge = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
   const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), ramp);
+  // Songshan's ramps fall evenly; the other builders lay each piece of road straight from one map point to the next.
   // Taoyuan's builder draws its own roads at their own heights, and level where they have none.
   const drawnAsGiven = new Set(icao === 'RCTP' ? data.roads : []);
   const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
@@ -51,6 +52,10 @@ export function createRoadSurfaceSampler(
     const [a, b] = [points[i - 1], points[i]];
     const base = groundUnderRoad(ground, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
     if (bridge) return base + ramp.bridge;
+    if (icao === 'RCSS') {
+      const length = distance(a, b);
+      return base + liftOnRamp(Math.min(fromBridge(a) + length * t, fromBridge(b) + length * (1 - t)), ramp);
+    }
     const from = liftAt(a);
     return base + from + (liftAt(b) - from) * t;
   }

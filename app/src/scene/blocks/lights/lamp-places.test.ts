@@ -1,0 +1,45 @@
+import { Group } from 'three';
+import { expect, test } from 'vitest';
+import type { PlanPoint } from '../../../core/plan';
+import { finishSteps } from '../geometry/build-steps';
+import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { registerDrivingSurface } from '../roads/surfaces';
+import { bothKerbs, type LampPlace, type LampSurroundings, standLampsSteps } from './lamp-places';
+
+/** Roads along +x, 8 m wide, that climb from `from` to `to` in 100 m. */
+function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boolean }[]): Group {
+  const group = new Group();
+  for (const { z, from = 0, to = from, oneway = true } of roads) {
+    const ribbon = buildRibbonGeometry([[0, z], [100, z]], 8, [from, to]); // biome-ignore format: short
+    registerDrivingSurface(group, ribbon, { id: `z${z}`, width: 8, oneway });
+  }
+  return group;
+}
+const middle: PlanPoint = [50, 0];
+const beside: LampPlace = { feet: bothKerbs([50, 4.7], middle), middle, road: 'z0', y: 0, height: 9 };
+const stand = (roads: Group, place = beside, more: Partial<LampSurroundings> = {}) =>
+  finishSteps(standLampsSteps([place], { roads, ...more }))[0];
+
+test('a lamp stands at the height of its road as it is drawn, at the kerb that is free', () => {
+  expect(stand(roadsAt({ z: 0, from: 2, to: 6 }))).toEqual({ foot: [50, 4.7], y: 4, slope: 0.04 });
+  expect(stand(roadsAt({ z: 0 }, { z: 7 }))).toMatchObject({ foot: [50, -4.7] });
+  expect(stand(roadsAt({ z: 0 }, { z: 7 }, { z: -7 }))).toBeUndefined();
+  const house: PlanPoint[] = [[45, 4], [55, 4], [55, 20], [45, 20]]; // biome-ignore format: short
+  expect(stand(roadsAt({ z: 0 }), beside, { houses: [house] })).toMatchObject({ foot: [50, -4.7] });
+});
+
+test.each([
+  ['lower than the lamp', 8, [50, -4.7]],
+  ['above it', 12, [50, 4.7]],
+  ['far below', -6, [50, 4.7]],
+])('a deck %s', (_, from, foot) => {
+  expect(stand(roadsAt({ z: 0 }, { z: 7, from }))).toMatchObject({ foot });
+});
+
+test('a median is free where carriageways overlap on it, but not under a deck that the arms would touch', () => {
+  const median: LampPlace = { feet: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
+  expect(stand(roadsAt({ z: 3 }, { z: -3 }), median)).toMatchObject({ foot: [50, 0] });
+  expect(stand(roadsAt({ z: 0, oneway: false }), median)).toMatchObject({ foot: [50, 0] });
+  expect(stand(roadsAt({ z: 2 }), median)).toMatchObject({ foot: [50, 30] });
+  expect(stand(roadsAt({ z: 6, from: 8 }), median)).toMatchObject({ foot: [50, 30] });
+});

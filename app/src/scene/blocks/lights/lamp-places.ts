@@ -1,0 +1,162 @@
+import type { Object3D } from 'three';
+import {
+  boundsOf,
+  distance,
+  nearestOnSegment,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+} from '../../../core/plan';
+import type { BuildSteps } from '../geometry/build-steps';
+import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
+import { ARM_REACH_M } from './road-lamp-parts';
+
+/** A lamp that looks for its place. */
+export type LampPlace = {
+  /** Where it may stand, the best place first. */
+  feet: readonly PlanPoint[];
+  /** The middle of the road that it lights, at whose height it then stands, and that road. */
+  middle?: PlanPoint;
+  road?: RoadSegment['id'];
+  /** Of the ground or the road, as near as it is known. */
+  y: number;
+  /** Of the lamp. */
+  height: number;
+  /** The first place is a median, from which arms reach over both carriageways. */
+  onMedian?: boolean;
+};
+export type LampStand = { foot: PlanPoint; y: number /** Metres that the road rises on each metre. */; slope: number };
+
+export type LampSurroundings = {
+  /** The group that remembers where coaches can drive. */
+  roads: Object3D;
+  houses?: readonly Polyline[];
+};
+
+const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
+const ON_MIDDLE_M = 0.5; // the drawn line is as good as the mapped one
+const MEDIAN_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
+const APART_M = 1; // a road that lies so much lower passes under the lamp's foot
+const CELL_M = 32;
+const CELL_ROW = 2 ** 20; // more cells than any map is wide
+const LAMPS_PER_STEP = 1000;
+const ROADS_PER_STEP = 500;
+const HOUSES_PER_STEP = 2000;
+
+/** A road that passes a spot: how high, how far within its edge the spot lies, and from where to its middle line. */
+type Crossing = { y: number; slope: number; depth: number; dx: number; dz: number; isOwn: boolean; isOneWay: boolean };
+type Spot = { at: PlanPoint; road?: RoadSegment['id']; crossings: Crossing[]; isInHouse: boolean };
+
+/** Both kerbs of a road, that of the foot first. */
+export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
+  foot,
+  [2 * x - foot[0], 2 * z - foot[1]],
+];
+
+/**
+ * The one rule of where lamps stand: at the height of their road as it is drawn, and neither in a lane nor in a house
+ * nor up through a deck. A lamp takes the first of its places that is free; without one it is left out.
+ */
+export function* standLampsSteps(
+  places: readonly LampPlace[],
+  { roads, houses = [] }: LampSurroundings,
+): BuildSteps<(LampStand | undefined)[]> {
+  const cells = new Map<number, Spot[]>();
+  const addSpot = (at: PlanPoint, road?: RoadSegment['id']): Spot => {
+    const spot: Spot = { at, ...(road !== undefined && { road }), crossings: [], isInHouse: false };
+    const key = cellKey(Math.floor(at[0] / CELL_M), Math.floor(at[1] / CELL_M));
+    const cell = cells.get(key);
+    if (cell) cell.push(spot);
+    else cells.set(key, [spot]);
+    return spot;
+  };
+  const spots: { feet: Spot[]; middle: Spot | undefined }[] = [];
+  for (const { feet, middle, road } of places) {
+    if (spots.length % LAMPS_PER_STEP === 0) yield;
+    spots.push({ feet: feet.map((foot) => addSpot(foot)), middle: middle && addSpot(middle, road) });
+  }
+  yield;
+  const surfaces: readonly DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
+  for (const [i, { profile }] of surfaces.entries()) {
+    if (i % ROADS_PER_STEP === 0) yield;
+    if (profile) crossSpots(profile, cells);
+  }
+  for (const [i, ring] of houses.entries()) {
+    if (i % HOUSES_PER_STEP === 0) yield;
+    visitSpots(cells, boundsOf(ring), (spot) => {
+      spot.isInHouse ||= pointInPolygon(ring, ...spot.at);
+    });
+  }
+  const stands: (LampStand | undefined)[] = [];
+  for (const [i, place] of places.entries()) {
+    if (i % LAMPS_PER_STEP === 0) yield;
+    const { feet, middle } = spots[i];
+    const own = middle && ownRoad(middle.crossings, place.y);
+    const y = own?.y ?? place.y;
+    const free = feet.findIndex(({ crossings, isInHouse }, rank) => {
+      return !isInHouse && !isBlocked(crossings, y, place.height, rank === 0 && place.onMedian);
+    });
+    stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
+  }
+  return stands;
+}
+
+function isBlocked(crossings: readonly Crossing[], foot: number, height: number, onMedian = false): boolean {
+  const aboveM = onMedian ? -ARM_REACH_M : BESIDE_LANES_M;
+  if (crossings.some(({ y, depth }) => y >= foot + APART_M && y <= foot + height && depth > aboveM)) return true;
+  const lanes = crossings.filter(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > BESIDE_LANES_M);
+  if (!onMedian) return lanes.length > 0;
+  // A median is the middle of a two-way road, or that between two carriageways that overlap.
+  return lanes.some(({ depth, dx, dz, isOneWay }) => {
+    if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_M) return false;
+    return lanes.every((other) => other.dx * dx + other.dz * dz >= 0 || Math.abs(other.depth - depth) > MEDIAN_M);
+  });
+}
+
+/** The road of that name, or else the one that lies nearest to the known height. */
+function ownRoad(crossings: readonly Crossing[], knownY: number): Crossing | undefined {
+  const here = crossings.filter(({ dx, dz }) => Math.hypot(dx, dz) < ON_MIDDLE_M);
+  const named = here.filter(({ isOwn }) => isOwn);
+  const away = ({ y }: Crossing) => Math.abs(y - knownY);
+  return (named.length > 0 ? named : here).reduce<Crossing | undefined>(
+    (best, crossing) => (best && away(best) <= away(crossing) ? best : crossing),
+    undefined,
+  );
+}
+
+/** Tells every spot which roads pass it. */
+function crossSpots({ points, elevations, width, id, oneway }: RoadProfile, cells: ReadonlyMap<number, Spot[]>): void {
+  const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
+  for (let i = 1; i < points.length; i++) {
+    const [a, b] = [points[i - 1], points[i]];
+    const rise = elevations[i] - elevations[i - 1];
+    visitSpots(cells, boundsOf([a, b], width / 2 + ARM_REACH_M), ({ at: [x, z], road, crossings }) => {
+      const t = nearestOnSegment(a, b, x, z);
+      const [dx, dz] = [a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z];
+      const depth = width / 2 - Math.hypot(dx, dz);
+      if (depth < -ARM_REACH_M) return;
+      const isOwn = id !== undefined && id === road;
+      const slope = rise / (distance(a, b) || 1);
+      crossings.push({ y: elevations[i - 1] + rise * t, slope, depth, dx, dz, isOwn, isOneWay });
+    });
+  }
+}
+
+function visitSpots(
+  cells: ReadonlyMap<number, Spot[]>,
+  [minX, maxX, minZ, maxZ]: PlanBounds,
+  visit: (spot: Spot) => void,
+): void {
+  for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++) {
+    for (let row = Math.floor(minZ / CELL_M); row <= Math.floor(maxZ / CELL_M); row++) {
+      for (const spot of cells.get(cellKey(column, row)) ?? NONE) {
+        const [x, z] = spot.at;
+        if (x >= minX && x <= maxX && z >= minZ && z <= maxZ) visit(spot);
+      }
+    }
+  }
+}
+
+const NONE: readonly Spot[] = [];
+const cellKey = (column: number, row: number): number => column * CELL_ROW + row;
