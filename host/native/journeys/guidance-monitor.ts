@@ -2,7 +2,12 @@ import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import type { GuidanceMonitoringRequest } from '../../../app/src/journeys/guidance/bridge';
 import { createGuidanceNotices, type GuidanceNotice, noticeTexts } from '../../../app/src/journeys/guidance/notices';
 import { createProgressDetector } from '../../../app/src/journeys/guidance/progress-detector';
-import type { BoardingReminder, NativeGuidanceProgress, WalkTarget } from '../../../app/src/journeys/guidance/summary';
+import type {
+  BoardingReminder,
+  LaterRide,
+  NativeGuidanceProgress,
+  WalkTarget,
+} from '../../../app/src/journeys/guidance/summary';
 import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
@@ -38,31 +43,41 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
   let found: { owner: string; progress: NativeGuidanceProgress } | undefined;
   let stop: (() => void) | undefined;
   let lastOnPlatform: number | undefined;
+  /** The ride that was boarded since the page went away. */
+  let aboard: LaterRide | undefined;
+
+  /** The page may be away for several rides. */
+  function nextRide(): LaterRide | undefined {
+    const { boarding, boardingReminder = null, laterRides = [] } = request;
+    const rides = boarding ? [{ ...boarding, reminder: boardingReminder }, ...laterRides] : laterRides;
+    return rides[aboard ? rides.findIndex(({ key }) => key === aboard!.key) + 1 : 0];
+  }
 
   function judge(fix: PositionFix): void {
-    const { owner = '', key = '', revision = 0, walk, boarding, boardingReminder } = request;
+    const { owner = '', key = '', revision = 0, walk, boarding } = request;
     const record = (action: NativeGuidanceProgress['action'], at: number) => {
       found = { owner, progress: { key, revision, at, action } };
     };
-    const hasBoarded = found?.progress.action === 'board';
 
-    if (walk && !hasBoarded) {
+    if (walk && !aboard) {
       const mode = walk.purpose === 'walk-transfer' ? 'transfer' : 'walk';
       if (detectors.walk.observe(fix, { ...walk, mode, finalDestination: walk.purpose === 'walk-arrival' }).action) {
         record('arrive', fix.timestamp);
         notices.emit(walk.purpose, walk.key, walkNoticeOf(walk));
       }
     }
-    if (boarding) {
+    const next = nextRide();
+    if (next) {
       const isSlow = (fix.coords.speed ?? 0) < ON_THE_PLATFORM.mps;
-      if (isSlow && haversineMeters(fix.coords, boarding.from) < ON_THE_PLATFORM.metres) lastOnPlatform = fix.timestamp;
-      if (detectors.boarding.observe(fix, { ...boarding, mode: 'wait' }).action) {
+      if (isSlow && haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres) lastOnPlatform = fix.timestamp;
+      if (detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action) {
         const at = lastOnPlatform ?? fix.timestamp; // it is noticed half a minute later
-        record('board', at);
-        if (boardingReminder) onBoarding(boardingReminder, at, owner);
+        if (boarding && !aboard) record('board', at); // the page makes up for the later ones by itself
+        aboard = next;
+        if (next.reminder) onBoarding(next.reminder, at, owner);
       }
     }
-    const ride: Request['ride'] = hasBoarded && boarding ? { ...boarding.to, key: boarding.key } : request.ride;
+    const ride: Request['ride'] = aboard ? { ...aboard.to, key: aboard.key } : request.ride;
     if (ride && detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride }).overshot)
       notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
   }
@@ -85,6 +100,7 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
         notices.reset();
         found = undefined;
         lastOnPlatform = undefined;
+        aboard = undefined;
       }
       request = next;
       follow();

@@ -6,7 +6,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import type { RoutePreview } from '../routes/road-answers';
 import { createWalkingManeuverClient } from '../routes/road-clients';
 import type { GuidanceNotice, TransferReminderNotice } from './notices';
-import type { BoardingReminder, GuidanceSummary, NativeGuidanceProgress, WalkTarget } from './summary';
+import type { BoardingReminder, GuidanceSummary, LaterRide, NativeGuidanceProgress, WalkTarget } from './summary';
 
 /** What the native side is to watch for while the page is away. */
 export type GuidanceMonitoringRequest = {
@@ -19,6 +19,7 @@ export type GuidanceMonitoringRequest = {
   ride: GuidanceSummary['rideTarget'];
   boarding: { key: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
+  laterRides: readonly LaterRide[];
   walkingRoute: RoutePreview | null;
 };
 
@@ -60,6 +61,7 @@ function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMo
     ride: summary?.rideTarget ?? null,
     boarding: boarding ? { key: boarding.key ?? key, from: boarding.from, to: boarding.to } : null,
     boardingReminder: summary?.boardingReminder ?? null,
+    laterRides: summary?.laterRides ?? [],
   };
 }
 

@@ -30,8 +30,13 @@ type Leg = NetworkLeg | null | undefined;
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
 /** Seconds from stop to stop, from the anchor on. */
-const costsFrom = ({ edges }: NetworkSegment, { index, fraction }: Pick<Anchor, 'index' | 'fraction'>): number[] =>
-  edges.slice(index).map(({ run, dwell }, step) => (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
+const costsFrom = (
+  { edges, pace }: NetworkSegment,
+  { index, fraction }: Pick<Anchor, 'index' | 'fraction'>,
+): number[] =>
+  edges
+    .slice(index)
+    .map(({ run, dwell }, step) => pace * (step === 0 && fraction > 0 ? run * (1 - fraction) : run + dwell));
 
 /** Seconds until the train stands at the last stop but one. */
 export const secondsToLastChance = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>

@@ -15,6 +15,7 @@ export type Reminder = {
   station: string;
   at: number;
   estimated: boolean;
+  /** What to change to; empty when the way ends there. */
   nextService?: string;
   stale?: boolean;
   atEnd?: boolean;
@@ -52,11 +53,13 @@ export const noticeTexts = {
 const getReady = ({ estimated, station }: Reminder): string =>
   `${estimated ? '推估' : ''}下一站 ${station}，請準備下車`;
 
-export const reminderNoticeOf = (reminder: Reminder): TransferReminderNotice => ({
-  ...reminder,
-  title: '準備下車轉乘',
-  body: `${getReady(reminder)}${reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘'}。`,
-});
+const isLastRide = ({ nextService }: Reminder): boolean => nextService === '';
+
+export function reminderNoticeOf(reminder: Reminder): TransferReminderNotice {
+  if (isLastRide(reminder)) return { ...reminder, title: '準備下車', body: `${getReady(reminder)}。` };
+  const change = reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘';
+  return { ...reminder, title: '準備下車轉乘', body: `${getReady(reminder)}${change}。` };
+}
 
 /** Nobody waits for a sink, and one that fails does not stop the guidance. */
 async function send<Notice>(sink: Sink<Notice>, notice: Notice | null): Promise<void> {
@@ -99,7 +102,8 @@ export function createTransferReminder(
     }
     if (at > now) return null;
     cameDue.add(key);
-    return { ...reminder, text: `${getReady(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
+    const change = isLastRide(reminder) ? '' : `轉乘${nextService ? ` ${nextService}` : ''}`;
+    return { ...reminder, text: `${getReady(reminder)}${change}。` };
   }
 
   return {

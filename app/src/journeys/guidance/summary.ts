@@ -8,8 +8,14 @@ import type { GuidancePhase } from './state';
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
 
-/** `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the change. */
+/**
+ * `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the last.
+ * `nextService` is empty on the last ride.
+ */
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
+
+/** A ride after the awaited or the current one: all of it may pass while the page is away. */
+export type LaterRide = { key: string; from: GeoPoint; to: GeoPoint; reminder: BoardingReminder | null };
 
 export type GuidanceSummary = {
   airport: string;
@@ -23,6 +29,7 @@ export type GuidanceSummary = {
   walkTarget: WalkTarget | null;
   boardingTarget: { key?: string; from: GeoPoint; to: GeoPoint } | null;
   boardingReminder: BoardingReminder | null;
+  laterRides: readonly LaterRide[];
   rideTarget: (GeoPoint & { key: string; name?: string }) | null;
   trackingApproved: boolean;
   /** Epoch ms, 0 without one. */

@@ -112,17 +112,20 @@ function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string
   return progress ? (progress.atEnd ? '本段目的站' : '下一站') : '本段下車站';
 }
 
+/** `arrivalAt`, Unix seconds, comes from a guidance, and holds when the plan's own times have expired. */
+type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null; arrivalAt?: number | undefined };
+
 export function guidanceTripCardMarkup(
   preview: JourneyPreview,
   alternativeIndex: number,
   legIndex: number,
   now = Date.now(),
-  { boarding = false, progress = null }: { boarding?: boolean; progress?: TripProgress | null } = {},
+  { boarding = false, progress = null, arrivalAt }: TripCardOptions = {},
 ): string {
   const { legs = [], summary } = preview.alternatives[alternativeIndex] ?? {};
   const isFresh = instantOf(preview.expires_at) > now;
-  const arrival =
-    isFresh && summary?.arrival_at ? `全程約 ${transitClockText(summary.arrival_at, now)} 抵達` : '全程抵達時間待更新';
+  const arrivesAt = arrivalAt ?? (isFresh ? summary?.arrival_at : undefined);
+  const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
   const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${Math.min(legIndex + 1, legs.length)}／${legs.length} 段</small></div>`;
   const leg = legs[legIndex];
   if (!leg) return `<section class="app-guidance-trip-card">${arrivalLine}<h3>本趟引導已完成</h3></section>`;

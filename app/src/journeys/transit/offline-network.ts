@@ -42,6 +42,8 @@ export type NetworkSegment = {
   system: string;
   stops: NetworkStation[];
   edges: { run: number; dwell: number; basis: EdgeBasis }[];
+  /** What the plan of the ride takes of these times, at most 1: Kaohsiung's are published in whole minutes, rounded up. */
+  pace: number;
   fetchedAt: number;
   reverseReference: boolean;
 };
@@ -49,12 +51,19 @@ export type NetworkSegment = {
 type NamedPoint = Partial<GeoPoint> & { name?: string };
 
 /** A ride of a rail plan, which lists its stations, or of a journey, which only names its ends. */
-export type NetworkLeg = ServiceFields & { stations?: readonly string[]; from?: NamedPoint; to?: NamedPoint };
+export type NetworkLeg = ServiceFields & {
+  stations?: readonly string[];
+  from?: NamedPoint;
+  to?: NamedPoint;
+  travel_seconds?: number;
+  duration_seconds?: number;
+};
 
 export const offlineMetroNetwork = record as unknown as OfflineMetroNetwork;
 
 const VALID_BEFORE_S = 86_400; // a device's clock may be wrong
 const NEAR_M = 350;
+const LEAST_PACE = 0.5; // less is no ride between these stations
 const RAIL_MODES: readonly unknown[] = ['rail', 'metro', 'light_rail'];
 const AIRPORT_METRO_ENDS = new Map([
   ['臺北', '台北'],
@@ -107,11 +116,14 @@ function segmentOf(pattern: NetworkPattern, leg: NetworkLeg): NetworkSegment | n
     .slice(span.start, span.end)
     .flatMap((edge) => (edge && edge[0] > 0 && edge[1] >= 0 ? [{ run: edge[0], dwell: edge[1], basis: edge[2] }] : []));
   if (edges.length !== ids.length - 1) return null;
+  const publishedS = edges.reduce((sum, { run, dwell }) => sum + run + dwell, 0);
+  const plannedS = leg.travel_seconds ?? leg.duration_seconds ?? publishedS;
   return {
     key: [offlineMetroNetwork.revision, pattern.id, ...ids].join('|'),
     system: pattern.system,
     stops: ids.map(stationOf),
     edges,
+    pace: Math.min(1, Math.max(LEAST_PACE, plannedS / publishedS)),
     fetchedAt: offlineMetroNetwork.fetched_at,
     reverseReference: edges.some(({ basis }) => basis !== 'published'),
   };

@@ -2,7 +2,7 @@ import type { NextStationView } from '../../../journeys/guidance/next-station';
 import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
 import { isRideLeg } from '../../../journeys/transit/identity';
 import { actionRow, alertLine, joined, statusLine } from '../common';
-import { type Course, legOf, phaseOf } from './course';
+import { arrivalOf, type Course, legOf, phaseOf } from './course';
 
 const NEXT_LABELS = {
   approach: '已抵達，繼續',
@@ -34,7 +34,11 @@ export function mixedCardMarkup(course: Course, estimate: NextStationView | null
   const isUnderWay = phase !== 'complete';
   return joined(
     '<section class="app-transport-card app-guidance">',
-    guidanceTripCardMarkup(journey, alternative, leg, now, { boarding: phase === 'waiting', progress: estimate }),
+    guidanceTripCardMarkup(journey, alternative, leg, now, {
+      boarding: phase === 'waiting',
+      progress: estimate,
+      arrivalAt: isUnderWay ? arrivalOf(course, now) : undefined,
+    }),
     statusLine(course.dueReminder?.text, 'app-guidance-transfer-notice'),
     statusLine(course.message),
     stateLine(course, estimate),

@@ -6,15 +6,18 @@ import type { GuidancePhase } from '../../../journeys/guidance/state';
 import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
+import { instantOf } from '../../../journeys/transit/clock';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
+import type { RideAhead } from '../whereabouts';
 
 /** One mixed journey under guidance, and what follows from it. */
 
 const AT_THE_STOP_M = 150;
+const LEAST_LEFT_MS = 60_000;
 
 type MixedPhase = Exclude<GuidancePhase, 'walking'>;
 
@@ -34,6 +37,8 @@ export type Course = {
   /** The number of legs, once the journey is done. */
   leg: number;
   boarded: boolean;
+  /** Of the ride taken last, epoch ms; 0 before the first. */
+  boardedAt: number;
   shown: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
@@ -52,6 +57,7 @@ export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey'
   ...given,
   leg: 0,
   boarded: false,
+  boardedAt: 0,
   shown: true,
   trackingApproved: false,
   consentPending: false,
@@ -81,6 +87,30 @@ export function phaseOf(course: Course): MixedPhase {
   return isRideLeg(leg) && course.boarded ? 'riding' : 'waiting';
 }
 
+const BESIDE_LINE = { metres: 400, share: 0.25 }; // stations are known, and not what lies between them
+
+/** The rides from an index on. */
+export function ridesFrom(course: Course, index: number): RideAhead[] {
+  return legsOf(course).flatMap((leg, ride) => {
+    const { from, to } = leg;
+    if (ride < index || !isRideLeg(leg)) return [];
+    const line = networkSegmentForLeg(leg)?.stops ?? [from, to];
+    const besideM = Math.max(BESIDE_LINE.metres, line.length > 2 ? 0 : haversineMeters(from, to) * BESIDE_LINE.share);
+    return { ride, from, to, line, besideM };
+  });
+}
+
+/** When the journey ends, by the ride that was taken or is waited for, Unix seconds. */
+export function arrivalOf(course: Course, now = Date.now()): number {
+  const { journey, alternative, leg, boarded, boardedAt } = course;
+  const legs = legsOf(course);
+  const ride = boarded ? legs[leg] : (firstRideFrom(course, leg) ?? legs.findLast(isRideLeg));
+  const departed = boarded || !firstRideFrom(course, leg) ? boardedAt : now;
+  const lateMs = ride && departed ? Math.max(0, departed - instantOf(ride.scheduled_departure_at)) : 0;
+  const planned = instantOf(journey.alternatives[alternative]!.summary.arrival_at);
+  return Math.max(planned + lateMs, now + LEAST_LEFT_MS) / 1000;
+}
+
 export type NextRide = { index: number; leg: JourneyLeg };
 
 /** The ride that could be boarded from where the current leg leads, even if its arrival has not been noticed. */
@@ -95,14 +125,15 @@ export function nextRideOf(course: Course): NextRide | null {
   return passed.every((point) => haversineMeters(point, ride.from) <= AT_THE_STOP_M) ? { index, leg: ride } : null;
 }
 
-function boardingReminderOf(course: Course, { index, leg }: NextRide): BoardingReminder | null {
+function boardingReminderOf(course: Course, index: number): BoardingReminder | null {
+  const leg = legsOf(course)[index]!;
   const [segment, later] = [networkSegmentForLeg(leg), firstRideFrom(course, index + 1)];
-  if (!segment || !later) return null;
+  if (!segment) return null;
   return {
     key: noticeKeyOf(course, index),
     station: leg.to.name,
     offsetSeconds: secondsToLastChance(segment),
-    nextService: serviceNameOf(later),
+    nextService: later ? serviceNameOf(later) : '',
   };
 }
 
@@ -132,7 +163,15 @@ export function mixedSummaryOf(
           }
         : null,
     boardingTarget: boarding && { ...boarding.leg, key: noticeKeyOf(course, boarding.index) },
-    boardingReminder: boarding && boardingReminderOf(course, boarding),
+    boardingReminder: boarding && boardingReminderOf(course, boarding.index),
+    laterRides: ridesFrom(course, boarding ? boarding.index + 1 : course.leg + Number(course.boarded)).map(
+      ({ ride: index, from, to }) => ({
+        key: noticeKeyOf(course, index),
+        from,
+        to,
+        reminder: boardingReminderOf(course, index),
+      }),
+    ),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: course.trackingApproved && leg !== undefined,
     lastReliableFixAt: course.lastReliableFix?.timestamp ?? 0,

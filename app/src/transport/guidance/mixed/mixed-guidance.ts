@@ -62,6 +62,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     onRidingFix: (course, fix) => estimator.observePosition(legOf(course), fix) && updateReminder(course),
     onBoard: (course) => board(course),
     onArrive: (course) => goToLeg(course, course.leg + 1, { keepsBoardingEvidence: true }),
+    onFound(course, { ride, stage, share }) {
+      const rideMs = legsOf(course)[ride]!.duration_seconds * 1000;
+      if (stage === 'on') goToLeg(course, ride, { boardedAt: Date.now() - share * rideMs });
+      else goToLeg(course, stage === 'after' ? ride + 1 : ride);
+    },
     refresh,
   });
   const replanning = createReplanning({ ...options, notices, resetLeg: tracking.resetLeg, refresh });
@@ -73,9 +78,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function updateReminder(course: Course): void {
     const later = firstRideFrom(course, course.leg + 1);
-    const time = later && estimator.transferReminderAt(riddenLeg(course));
+    const time = estimator.transferReminderAt(riddenLeg(course));
     course.dueReminder = reminder.update(
-      time && { ...time, key: noticeKeyOf(course), nextService: serviceNameOf(later) },
+      time && { ...time, key: noticeKeyOf(course), nextService: later ? serviceNameOf(later) : '' },
     );
   }
 
@@ -141,6 +146,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     Object.assign(course, {
       leg: Math.max(0, Math.min(index, legsOf(course).length)),
       boarded,
+      boardedAt: how.boardedAt ?? course.boardedAt,
       message: '',
       overshot: false,
       gpsStatus: course.trackingApproved ? 'tracking' : '',

@@ -4,11 +4,15 @@ import {
   isReliableObservation,
   type ProgressObservation,
 } from '../../../journeys/guidance/progress-detector';
+import { projectOntoTrack } from '../../../journeys/guidance/riding-evidence';
 import type { JourneyLeg } from '../../../journeys/routes/journey-answers';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../../runtime/location/device-location';
 import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
-import { type Course, firstRideFrom, legOf, nextRideOf, noticeKeyOf, phaseOf } from './course';
+import { createWhereaboutsFinder, lengthOf, type Whereabouts } from '../whereabouts';
+import { type Course, firstRideFrom, legOf, nextRideOf, noticeKeyOf, phaseOf, ridesFrom } from './course';
+
+const NEAR_END_M = 250;
 
 type Options = {
   settings: LocationSettings;
@@ -18,6 +22,8 @@ type Options = {
   onRidingFix(course: Course, fix: PositionFix): void;
   onBoard(course: Course): void;
   onArrive(course: Course): void;
+  /** The traveller is elsewhere on the way than the guidance knows. */
+  onFound(course: Course, place: Whereabouts): void;
   refresh(): void;
 };
 
@@ -30,10 +36,12 @@ export function createTracking({
   onRidingFix,
   onBoard,
   onArrive,
+  onFound,
   refresh,
 }: Options) {
   const legDetector = createProgressDetector();
   const boardingDetector = createProgressDetector();
+  const whereabouts = createWhereaboutsFinder();
   let watch: { id?: number } | undefined;
   let requests = 0;
 
@@ -43,6 +51,7 @@ export function createTracking({
   function interrupt(): void {
     legDetector.interrupt();
     boardingDetector.interrupt();
+    whereabouts.clear();
   }
 
   function stop(): void {
@@ -69,6 +78,34 @@ export function createTracking({
     });
   }
 
+  /** Whether the traveller was found elsewhere than the guidance had them. */
+  function makeUpFor(course: Course, fix: PositionFix): boolean {
+    const [leg, phase] = [legOf(course)!, phaseOf(course)];
+    const isRiding = phase === 'riding';
+    const [first, ...later] = ridesFrom(course, course.leg);
+    if (isRiding && first && !course.overshot) {
+      const { to, line, besideM } = first;
+      const place = projectOntoTrack(fix.coords, line);
+      const isOnLine = place !== null && place.distance <= besideM && place.progress < lengthOf(line) - NEAR_END_M;
+      if (whereabouts.hasLeft({ to, endsAt: course.boardedAt + leg.duration_seconds * 1000, isOnLine }, fix)) {
+        onArrive(course);
+        return true;
+      }
+      if (isOnLine) return false;
+    }
+    const place = whereabouts.find(
+      {
+        key: `${noticeKeyOf(course)}:${phase}`,
+        rides: isRiding ? later : ridesFrom(course, course.leg),
+        awaitsFirst: !isRiding,
+        hasSetOut: course.leg > 0,
+      },
+      fix,
+    );
+    if (place) onFound(course, place);
+    return place !== null;
+  }
+
   function onFix(course: Course, fix: PositionFix): void {
     const [leg, phase, key] = [legOf(course)!, phaseOf(course), noticeKeyOf(course)];
     if (phase === 'riding') onRidingFix(course, fix);
@@ -89,7 +126,7 @@ export function createTracking({
     notices.weak(seen.status === 'weak', key);
     if (seen.action === 'board') onBoard(course);
     else if (seen.action === 'arrive') onArrive(course);
-    else if (isNews) refresh();
+    else if (!makeUpFor(course, fix) && isNews) refresh();
   }
 
   function onFailure(course: Course): void {

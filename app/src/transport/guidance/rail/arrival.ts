@@ -18,11 +18,26 @@ function plannedDeparture(legs: readonly GuidedLeg[], index: number, arrival: nu
   return isFiniteNumber(at) ? at - run : arrival - travelOf(legs.slice(index));
 }
 
+/** The planned train while it can be reached, else the next one; with neither known, the first that may come. */
+function expectedDeparture(
+  trip: RailTrip,
+  index: number,
+  planned: number,
+  now: number,
+  isOffline: boolean,
+): number | null {
+  const legs = legsOf(trip);
+  const ready = now + travelOf(legs.slice(trip.legIndex, index));
+  if (ready <= planned) return planned;
+  const next = legs[index]!.next_departures?.find((one) => one?.departure_at >= ready)?.departure_at;
+  return next ?? (isOffline ? null : ready);
+}
+
 /**
  * As planned until the ride's train has left; from then on by the train that was taken, or by the next one.
  * None while neither is known, and an empty list for a plan without times.
  */
-export function arrivalTimes(trip: RailTrip, now: number, nextTrainAt: number | null): number[] | null {
+export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): number[] | null {
   const [legs, arrivals] = [legsOf(trip), plannedArrivals(trip.state.context.itinerary)];
   const awaited = awaitedRideIndex(trip);
   const taken = legs.findLastIndex(({ boardedAt }, index) => index <= trip.legIndex && boardedAt !== undefined);
@@ -30,7 +45,7 @@ export function arrivalTimes(trip: RailTrip, now: number, nextTrainAt: number | 
   if (!arrivals.length || index < 0) return arrivals;
 
   const planned = plannedDeparture(legs, index, arrivals[0]!);
-  const departure = index === taken ? legs[index]!.boardedAt! : now <= planned ? planned : nextTrainAt;
+  const departure = index === taken ? legs[index]!.boardedAt! : expectedDeparture(trip, index, planned, now, isOffline);
   if (departure === null) return null;
   // Who leaves early still waits for the train after the change.
   const later = Math.max(departure - planned, nextRideIndex(trip) < 0 ? -Infinity : 0);

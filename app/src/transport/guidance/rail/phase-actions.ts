@@ -1,5 +1,6 @@
 import { noticeTexts } from '../../../journeys/guidance/notices';
 import { applyGuidanceAction } from '../../../journeys/guidance/state';
+import type { Whereabouts } from '../whereabouts';
 import type { GuidanceDepartures } from './departures';
 import type { Recognition, RecognitionOptions } from './recognition';
 import {
@@ -13,7 +14,6 @@ import {
   type RailTrip,
   trackOf,
 } from './trip';
-import type { Whereabouts } from './whereabouts';
 
 type Options = Pick<RecognitionOptions, 'detector' | 'estimator' | 'notices' | 'refresh'> & {
   recognition: Recognition;
@@ -85,16 +85,16 @@ export function createPhaseActions({
   }
 
   /** Makes up for every step between the last one that was noticed and the place. */
-  function catchUp(trip: RailTrip, { ride, stage, metres }: Whereabouts): void {
+  function catchUp(trip: RailTrip, { ride, stage, share }: Whereabouts): void {
     applyGuidanceAction(trip.state, 'restart');
     goToLeg(trip, ride);
+    trip.overshot = false;
+    trip.state.locationStatus = 'available';
     if (stage === 'before') {
       advance(trip, 'wait');
       return;
     }
-    const { travel_seconds = 0, geometry } = legOf(trip);
-    const share = geometry ? Math.min(1, metres / geometry.length_m) : 0;
-    boardAwaited(trip, Date.now() - share * travel_seconds * 1000);
+    boardAwaited(trip, Date.now() - share * (legOf(trip).travel_seconds ?? 0) * 1000);
     if (stage === 'after') advance(trip, 'alight');
   }
 

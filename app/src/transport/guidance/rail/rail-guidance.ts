@@ -3,7 +3,7 @@ import { fields } from '../../../core/shape';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import { createGuidanceNotices, createTransferReminder, type NoticeSinks } from '../../../journeys/guidance/notices';
 import { createProgressDetector } from '../../../journeys/guidance/progress-detector';
-import type { GuidanceContext } from '../../../journeys/guidance/state';
+import type { GuidanceContext, GuidanceState } from '../../../journeys/guidance/state';
 import {
   isCurrentProgress,
   type NativeGuidanceProgress,
@@ -35,8 +35,17 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
+const MOVED_OFF = { metres: 100, fixes: 3 };
 /** They only show something, so what the native monitor has noticed stays valid. */
 const LOOKING_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
+
+/** The last positions moved off along the awaited train's track, and none came since. */
+const hasRunIntoTunnel = ({ phase, evidence, lastPosition }: GuidanceState): boolean =>
+  phase === 'waiting' &&
+  lastPosition !== null &&
+  lastPosition.progress >= MOVED_OFF.metres &&
+  evidence.length >= MOVED_OFF.fixes &&
+  evidence.every(({ sign }) => sign > 0);
 
 /** Leads through one rail trip, from the way to the station to the last walk, by buttons or by position. */
 export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): RailGuidance {
@@ -86,9 +95,10 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   function updateReminder(reminded: RailTrip): void {
     const { phase, direction, locationStatus } = reminded.state;
     const isOnCourse = phase === 'riding' && direction !== 'reverse' && locationStatus !== 'off-route';
-    const nextService = isOnCourse ? nextServiceOf(reminded) : undefined;
-    const time = nextService ? estimator.transferReminderAt(legOf(reminded)) : null;
-    reminded.dueReminder = reminder.update(time && { ...time, key: reminderKeyOf(reminded), nextService });
+    const time = isOnCourse ? estimator.transferReminderAt(legOf(reminded)) : null;
+    reminded.dueReminder = reminder.update(
+      time && { ...time, key: reminderKeyOf(reminded), nextService: nextServiceOf(reminded) },
+    );
   }
 
   function refresh(): void {
@@ -105,6 +115,11 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
     if (!isPositionFixUsable(state.accessPosition)) state.accessPosition = null;
     const isLost = state.lastPosition !== null && Date.now() - state.lastPosition.stamp > FIX_AGE_MS.most;
+    if (isLost && state.automatic && hasRunIntoTunnel(state)) {
+      const share = state.lastPosition!.progress / (legOf(trip).geometry?.length_m ?? Infinity);
+      phases.catchUp(trip, { ride: trip.legIndex, stage: 'on', share });
+      return;
+    }
     if (isLost && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
       dropEvidence(state);

@@ -16,10 +16,20 @@ import type {
 } from '../../../runtime/location/device-location';
 import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
+import { createWhereaboutsFinder, type Whereabouts } from '../whereabouts';
 import { describeStationAccess, recordAccessPosition } from './access';
 import { noteRideProgress } from './ride-progress';
-import { boardingStop, dropEvidence, endsOf, legOf, noticeKeyOf, type RailTrip, trackOf, walkOf } from './trip';
-import { createWhereaboutsFinder, type Whereabouts } from './whereabouts';
+import {
+  boardingStop,
+  dropEvidence,
+  endsOf,
+  legOf,
+  noticeKeyOf,
+  type RailTrip,
+  ridesAhead,
+  trackOf,
+  walkOf,
+} from './trip';
 
 /** The phases in which the position is watched, and how the detector reads it there. */
 const DETECTOR_MODES: Readonly<Partial<Record<GuidancePhase, string>>> = {
@@ -131,6 +141,29 @@ export function createRecognition(options: RecognitionOptions) {
     refresh();
   }
 
+  /** Whether the traveller was found elsewhere than the guidance had them. */
+  function makeUpFor(trip: RailTrip, fix: PositionFix): boolean {
+    const [{ state, legIndex }, { boardedAt = 0, travel_seconds = 0 }] = [trip, legOf(trip)];
+    const { to } = endsOf(trip);
+    const isOnLine = state.locationStatus !== 'off-route';
+    if (state.phase === 'riding' && to && !trip.overshot) {
+      if (whereabouts.hasLeft({ to, endsAt: (boardedAt + travel_seconds) * 1000, isOnLine }, fix)) {
+        perform('alight');
+        return true;
+      }
+      if (isOnLine) return false;
+    }
+    const belief = {
+      key: `${legIndex}:${state.phase}`,
+      rides: ridesAhead(trip),
+      awaitsFirst: state.phase !== 'riding',
+      hasSetOut: state.phase !== 'approach',
+    };
+    const place = whereabouts.find(belief, fix);
+    if (place) onFound(trip, place);
+    return place !== null;
+  }
+
   function onFix(trip: RailTrip, fix: PositionFix): void {
     const [{ state }, leg, track] = [trip, legOf(trip), trackOf(trip)];
     const isReduced = fix.coords.accuracyAuthorization === 'reduced';
@@ -162,14 +195,7 @@ export function createRecognition(options: RecognitionOptions) {
       if (state.phase === 'waiting' && state.locationStatus === 'off-route' && isAtStop)
         state.locationStatus = 'available'; // the entrance and the way to the platform lie beside the track
     }
-    const isExplained = state.phase === 'riding' && state.locationStatus !== 'off-route';
-    if (isExplained) whereabouts.clear();
-    const place = isExplained ? null : whereabouts.observe(trip, fix);
-    if (place) {
-      onFound(trip, place);
-      return;
-    }
-    redrawIfNews(trip, statusBefore, metres ?? Number.NaN);
+    if (!makeUpFor(trip, fix)) redrawIfNews(trip, statusBefore, metres ?? Number.NaN);
   }
 
   /** The watch stays open: the signal may come back. */

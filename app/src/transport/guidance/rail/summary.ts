@@ -1,3 +1,4 @@
+import type { GeoPoint } from '../../../core/geo-frame';
 import { secondsToLastChance } from '../../../journeys/guidance/next-station';
 import type { BoardingReminder, GuidanceSummary, WalkTarget } from '../../../journeys/guidance/summary';
 import { transitSystemIdentity } from '../../../journeys/transit/identity';
@@ -13,9 +14,12 @@ import {
   noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
+  ridesAhead,
   walkOf,
   wantsRecognition,
 } from './trip';
+
+const pointOf = ({ latitude, longitude }: GeoPoint): GeoPoint => ({ latitude, longitude });
 
 function walkTargetOf(trip: RailTrip): WalkTarget | null {
   const walk = walkOf(trip);
@@ -27,7 +31,7 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
 function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
   const leg = legsOf(trip)[ride]!;
   const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
-  if (!segment || !nextService) return null;
+  if (!segment) return null;
   const station = leg.alighting_name ?? segment.stops.at(-1)!.name;
   return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToLastChance(segment), nextService };
 }
@@ -50,6 +54,14 @@ export function railSummaryOf(
     walkTarget: walkTargetOf(trip),
     boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
     boardingReminder: ends && boardingReminderOf(trip, awaited),
+    laterRides: ridesAhead(trip)
+      .filter(({ ride }) => ride !== awaited)
+      .map(({ ride, from, to }) => ({
+        key: noticeKeyOf(trip, ride),
+        from: pointOf(from),
+        to: pointOf(to),
+        reminder: boardingReminderOf(trip, ride),
+      })),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
     rideTarget: isRiding && to ? { ...to, key: noticeKey, name: leg.alighting_name || '下車站' } : null,

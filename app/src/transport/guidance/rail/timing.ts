@@ -64,9 +64,9 @@ export function itineraryEtaMarkup(
 ): string {
   const [leg, seconds] = [legOf(trip), now / 1000];
   const age = ageOf(timingEnvelope, now);
-  const { main, note, kind, at } = nextTrainCountdown(leg, { ...age, system: leg.system });
+  const { main, note, kind } = nextTrainCountdown(leg, { ...age, system: leg.system });
   const showsNextTrain = BEFORE_BOARDING.includes(trip.state.phase) && (kind === 'live' || kind === 'scheduled');
-  const arrival = arrivalTimes(trip, seconds, age.offline ? null : (at ?? seconds));
+  const arrival = arrivalTimes(trip, seconds, age.offline === true);
   const text = arrivalWindowText({ estimated_arrival_window: arrival }, { now: seconds, stale: arrival === null });
   return joined(
     '<div class="app-guidance-eta" role="group" aria-label="行程時間">',

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../../core/geo-frame';
 import { isOnGlobe as hasValidCoordinates } from '../../../flights/geo-helpers';
 import type { DueReminder } from '../../../journeys/guidance/notices';
-import { type VerifiedTrack, verifiedLegTrack } from '../../../journeys/guidance/riding-evidence';
+import { ON_TRACK_M, type VerifiedTrack, verifiedLegTrack } from '../../../journeys/guidance/riding-evidence';
 import {
   createGuidanceState,
   type GuidanceContext,
@@ -11,6 +11,7 @@ import {
 import type { RoadRouteSummary } from '../../../journeys/guidance/summary';
 import type { TransitDepartures, TransitLeg, TransitStation, TransportMeta } from '../../../journeys/transit/answers';
 import { railServiceLabel } from '../../../journeys/transit/lines';
+import type { RideAhead } from '../whereabouts';
 
 /** One rail trip under guidance, and what follows from it. */
 
@@ -86,10 +87,20 @@ export function awaitedRideIndex(trip: RailTrip): number {
   return legOf(trip).mode === 'rail' ? trip.legIndex : nextRideIndex(trip);
 }
 
-/** What the traveller changes to after the ride; none after the last one. */
-export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string | undefined {
+/** The awaited ride and those after it, or those after the current one. */
+export function ridesAhead(trip: RailTrip): RideAhead[] {
+  const first = awaitedRideIndex(trip);
+  return legsOf(trip).flatMap(({ mode }, ride) => {
+    if (mode !== 'rail' || ride < (first < 0 ? trip.legIndex + 1 : first)) return [];
+    const { from, to } = endsOf(trip, ride);
+    return from && to ? { ride, from, to, line: trackOf(trip, ride)?.coordinates ?? [], besideM: ON_TRACK_M } : [];
+  });
+}
+
+/** What the traveller changes to after the ride; empty after the last one. */
+export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string {
   const next = legsOf(trip).find(({ mode }, index) => index > ride && mode === 'rail');
-  return next && (next.line_name || next.route_label || railServiceLabel(next));
+  return next ? next.line_name || next.route_label || railServiceLabel(next) : '';
 }
 
 /** It expires, so it is taken anew each time. */
@@ -118,8 +129,8 @@ export function walkOf(trip: RailTrip): { from: Stop; to: Stop } | null {
   return to && { from, to };
 }
 
-export const noticeKeyOf = ({ state: { context }, legIndex }: RailTrip): string =>
-  [context.airport, context.itinerary.id, legIndex].join(':');
+export const noticeKeyOf = ({ state: { context }, legIndex }: RailTrip, index = legIndex): string =>
+  [context.airport, context.itinerary.id, index].join(':');
 
 export function reminderKeyOf(trip: RailTrip, ride = trip.legIndex): string {
   const { boarding_station, alighting_station } = legsOf(trip)[ride]!;
