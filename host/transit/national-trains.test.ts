@@ -17,8 +17,10 @@ import type { NationalTrain } from '../../app/src/transit/national-rail/trains/t
 import { answerApi } from '../world/answers/answers';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
-/** The coast line at Taichung has stretches of one track, on which a train may have to wait for another. */
-const SINGLE_TRACK = ['大甲', '臺中港', '清水', '沙鹿', '龍井', '大肚'];
+/** Two trains may come in here on one of its three tracks, and one waits. */
+const SHARED_TRACK = '清水';
+const FASTEST_MS = 95;
+const CATCHING_UP_M = 100;
 const fileOf = (icao: string): NationalRailData =>
   JSON.parse(readFileSync(join(import.meta.dirname, `../../build/static/data/national-rail-${icao}.json`), 'utf8'));
 
@@ -63,6 +65,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     const drawServices = vi.spyOn(layer, 'drawServices');
     const seen = new Set<string>();
     const faults = new Set<string>();
+    const last = new Map<string, Vector3>();
     await play(7200, 5, () => {
       const [services] = drawServices.mock.lastCall!;
       for (const { root, serviceKey } of layer.activeTrains.values()) {
@@ -73,13 +76,18 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
         seen.add(key);
         if (sign !== (isNorthbound(route.stop.system, row) ? route.north : -route.north))
           faults.add(`${key} runs the wrong way`);
-        if (layer.activeTrains.get(key)?.lastCenter === center || SINGLE_TRACK.includes(route.stop.name)) continue;
-        // Boards in whole minutes let a train catch up with the one ahead; an oncoming one must never be in its way.
         const place = new Vector3(...route.path.sample(center));
+        if (place.distanceTo(last.get(key) ?? place) > FASTEST_MS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
+        const { lastRoute, lastCenter } = layer.activeTrains.get(key) ?? {};
+        const drawn = lastRoute && new Vector3(...lastRoute.path.sample(lastCenter!));
+        if (route.stop.name === SHARED_TRACK || (drawn && drawn.distanceTo(place) < CATCHING_UP_M)) continue;
+        // Boards in whole minutes let a train catch up with the one ahead; an oncoming one must never be in its way.
         const isAhead = ({ serviceKey, serviceRow, labelPosition }: NationalTrain) =>
           serviceKey !== key && serviceRow!.direction === row.direction && labelPosition.distanceTo(place) < 600;
         if (![...layer.activeTrains.values()].some(isAhead)) faults.add(`${key} is refused at ${route.stop.name}`);
       }
+      last.clear();
+      for (const { key, route, center } of services.values()) last.set(key, new Vector3(...route.path.sample(center)));
       drawServices.mockClear();
     });
     expect([...faults]).toEqual([]);

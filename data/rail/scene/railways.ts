@@ -31,6 +31,7 @@ const BOUNDS: Record<AirportCode, PlanBounds> = {
 
 const AT_STATION_M = 250;
 const STATION_TRACKS_M = 350;
+const PASSING = { besideM: 40, apartM: 3, leastM: 400 };
 const YARD_TRACKS_M = 45; // some platform tracks are mapped as a yard's
 const SHORTEST_PLATFORM_M: Record<string, number> = { THSR: 250, TRA: 80 }; // a shorter outline is only a part of one
 const SHORTEST_VIADUCT_M = 400; // the scene has no ramps, so a shorter bridge stays at the level of its line
@@ -61,7 +62,8 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
   const all = tellSystems(mapped.tracks.filter(({ line }) => line === 'THSR' || line === 'TRA')).flatMap((track) =>
     splitLine(track.points, BOUNDS[icao]).inside.map((points) => ({ ...track, points: points.map(roundPoint) })),
   );
-  const running = splitAtJunctions(all.filter(({ service }) => !service).map(asRailwayTrack));
+  const loops = passingLoops(icao, all);
+  const running = splitAtJunctions(all.filter((track) => !track.service || loops.has(track)).map(asRailwayTrack));
   const { running: through, stubs } = takeOffStubs(joinLooseEnds(joinTracks(running)));
   const tracks = spreadTracks(joinTracks(raiseByRule(icao, through)));
 
@@ -86,7 +88,7 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
   });
 
   const stationTracks = all
-    .filter(({ service }) => service)
+    .filter((track) => track.service && !loops.has(track))
     .flatMap((siding) => {
       const track = asRailwayTrack(siding);
       const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
@@ -107,6 +109,33 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
     stations,
   };
 });
+
+/** Where a line has one track, trains pass each other at stations, on what the map has as a siding. */
+function passingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<MappedTrack> {
+  const project = projectorOf(icao);
+  const conventional = tracks.filter(({ line }) => line === 'TRA');
+  const running = conventional.filter(({ service }) => !service);
+  const onRunning = new Set(running.flatMap(({ points }) => points.map(String)));
+  const leadsOn = (end: PlanPoint) => onRunning.has(String(end)) || end.some((metres) => BOUNDS[icao].includes(metres));
+  const isLoop = ({ service, points }: MappedTrack) => service && [points[0], points[points.length - 1]].every(leadsOn);
+  return new Set(
+    railwayStationsRound(icao).flatMap(({ system, position }) => {
+      const place = project(position);
+      const near = (track: MappedTrack) => nearestOnLine(track.points, place).distance < PASSING.besideM;
+      if (system !== 'TRA' || hasTwoTracks(running.filter(near), place)) return [];
+      return conventional
+        .filter((track) => near(track) && isLoop(track) && lineLength(track.points) > PASSING.leastM)
+        .sort((a, b) => lineLength(b.points) - lineLength(a.points))
+        .slice(0, 1);
+    }),
+  );
+}
+
+/** Pieces of one track meet end to end; two tracks lie apart. */
+function hasTwoTracks(tracks: readonly MappedTrack[], place: PlanPoint): boolean {
+  const points = tracks.map((track) => nearestOnLine(track.points, place).point);
+  return points.some((point) => distance(point, points[0]) > PASSING.apartM);
+}
 
 const asRailwayTrack = ({ line, level, points }: MappedTrack): RailwayTrack => ({
   system: line === 'THSR' ? 'THSR' : 'TRA',

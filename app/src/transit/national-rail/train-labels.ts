@@ -138,7 +138,7 @@ export function bindNationalTrainLabels(
     if (frameMs < drawAt) return;
     drawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    layer.drawServices(services, showLabel);
+    layer.drawServices(services, showLabel, now);
     stepChime(now);
     if (services.size === 0 || frameMs < layoutAt) return;
     layoutAt = frameMs + LAYOUT_MS;
@@ -154,7 +154,7 @@ export function bindNationalTrainLabels(
     isPolling = false;
     pollAt = drawAt = 0;
     if (isActive()) return;
-    layer.drawServices(new Map(), showLabel);
+    layer.drawServices(new Map(), showLabel, pageClock.now());
     invalidateLabels();
   }
   onSight(restart, life.signal);

@@ -14,6 +14,7 @@ export type StationRoute = {
   /** Where the station lies along `path`. */
   center: number;
   parts: RoutePart[];
+  isTunnelAt(distance: number): boolean;
   /** +1 when northbound trains run towards increasing distance. */
   north: number;
   /** Where the stations of other routes lie along `path`; null for one that lies beside it. */
@@ -88,7 +89,11 @@ function buildRoute(data: NationalRailData, paths: readonly RailPath[], stop: Na
   const path = createTrackPath({ points });
   const center = parts[before.length].start + stop.distance;
   const north = dot(headingOf(path, center - 40, center + 40), northboundAt(data, stop)) >= 0 ? 1 : -1;
-  return { stop, path, center, parts, north, projections: new Map() };
+  function isTunnelAt(along: number): boolean {
+    for (const part of parts) if (part.end >= along) return part.level === 'tunnel';
+    return false;
+  }
+  return { stop, path, center, parts, isTunnelAt, north, projections: new Map() };
 }
 
 /** The nearest track that runs beside a station's own, and whether it lies to the left of a northbound train. */

@@ -102,13 +102,13 @@ export function createNationalTrainTracker() {
     return next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
   }
 
-  /** A run between two stops wins; else the stop that is nearest in time. */
+  /** A run between two stops wins; else the stop whose stay is nearest in time. */
   function place(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
     let nearest = Infinity;
     for (const stop of stops) {
       if (now > stop.row.expiresAt) continue;
-      const age = Math.abs(now - stop.leaves);
+      const age = Math.max(0, stop.arrives - now, now - stop.leaves);
       const runs = isUnderWay(before, stop, now, into);
       if (runs || (age < nearest && placeNearStation(stop, now, into))) {
         into.row = stop.row;

@@ -1,7 +1,9 @@
-import type { Object3D } from 'three';
+import { MathUtils, type Object3D } from 'three';
 import { restWhileHidden } from '../../../scene/render/resting-matrices';
+import { nearestTrackPoint } from '../../kit/track-path';
 import { createTrackOccupancy } from '../../kit/trains/track-occupancy';
 import type { StationRoute } from '../network/station-routes';
+import { RAIL_SYSTEMS } from '../rail-data';
 import type { NationalDepartureRow } from '../services/departures';
 import type { ActiveNationalService } from '../services/tracker';
 import { type NationalTrainType, nationalTrainLength } from './catalogue';
@@ -14,6 +16,8 @@ export type NationalTrain = NationalTrainModel & {
   lastRoute?: StationRoute;
   lastCenter?: number;
   lastSign?: number;
+  /** Unix seconds. */
+  lastDrawnAt?: number;
   /** Where a standing train stands. */
   stationId?: string;
   /** The row of the departure demonstration. */
@@ -22,10 +26,21 @@ export type NationalTrain = NationalTrainModel & {
 export type OnTrain = (train: NationalTrain, row: NationalDepartureRow | null) => void;
 export type TrainPool = ReturnType<typeof createTrainPool>;
 
-function isTunnelAt({ parts }: StationRoute, distance: number): boolean {
-  for (const part of parts) if (part.end >= distance) return part.level === 'tunnel';
-  return false;
+/** Where a train can be by now. One that had to wait for another catches up, and none runs backwards. */
+function reachableCenter(train: NationalTrain, { route, center, sign }: ActiveNationalService, now: number): number {
+  const { lastRoute, lastCenter, lastSign, lastDrawnAt } = train;
+  if (!lastRoute || lastCenter === undefined || lastDrawnAt === undefined) return center;
+  let from = lastCenter;
+  if (lastRoute !== route) {
+    const { distance, at } = nearestTrackPoint(route.path, lastRoute.path.sample(lastCenter));
+    if (distance > SAME_LINE_M) return center;
+    from = at;
+  } else if (lastSign !== sign) return center;
+  const mostM = RAIL_SYSTEMS[route.stop.system].mostMs * Math.max(0, now - lastDrawnAt);
+  return from + sign * MathUtils.clamp((center - from) * sign, 0, mostM);
 }
+
+const SAME_LINE_M = 55;
 
 /** The trains of the layer: made as services need them, used again, and never given up. */
 export function createTrainPool({
@@ -43,8 +58,6 @@ export function createTrainPool({
   const occupancies = { TRA: createTrackOccupancy(), THSR: createTrackOccupancy() };
   let serviceRevision = 0;
   let isNight = false;
-  let placedOn: StationRoute;
-  const inTunnel = (distance: number) => isTunnelAt(placedOn, distance);
 
   function putIn(train: NationalTrain, underground: boolean): void {
     const parent = underground && !train.cutawayRoot ? overlay : root;
@@ -80,7 +93,7 @@ export function createTrainPool({
     if (train.lastRoute) occupancies[train.lastRoute.stop.system].release(train.serviceKey);
     hide(train);
     name(train, '');
-    train.serviceRow = train.lastRoute = train.lastCenter = train.lastSign = undefined;
+    train.serviceRow = train.lastRoute = train.lastCenter = train.lastSign = train.lastDrawnAt = undefined;
     serviceRevision++;
   }
 
@@ -91,23 +104,31 @@ export function createTrainPool({
     return train;
   }
 
-  function draw(service: ActiveNationalService, onTrain: OnTrain): void {
-    const { key, type, route, center, sign, row } = service;
+  function draw(service: ActiveNationalService, onTrain: OnTrain, now: number): void {
+    const { key, type, route, sign, row } = service;
     const known = activeTrains.get(key);
+    const { reserve } = occupancies[route.stop.system];
+    const takes = (place: number) => reserve(key, route.path, place, nationalTrainLength(type), sign, route.parts);
+    let center = known ? reachableCenter(known, service, now) : service.center;
     const hasMoved = known?.lastRoute !== route || known.lastCenter !== center || known.lastSign !== sign;
-    const occupancy = occupancies[route.stop.system];
-    const moves = hasMoved && occupancy.reserve(key, route.path, center, nationalTrainLength(type), sign, route.parts);
+    let moves = hasMoved && takes(center);
+    if (hasMoved && !moves && center !== service.center) {
+      // It is past the other train by now: stations have more tracks than the scene.
+      center = service.center;
+      moves = takes(center);
+    }
     if (!known && !moves) return;
     const train = known ?? engage(service);
     if (train.serviceRow?.destination !== row.destination) serviceRevision++;
     train.serviceRow = row;
     train.root.visible = true;
+    train.lastDrawnAt = now;
     if (moves) {
-      train.lastRoute = placedOn = route;
+      train.lastRoute = route;
       train.lastCenter = center;
       train.lastSign = sign;
-      putIn(train, inTunnel(center));
-      train.place(route.path, center, -sign, inTunnel);
+      putIn(train, route.isTunnelAt(center));
+      train.place(route.path, center, -sign, route.isTunnelAt);
     }
     onTrain(train, row);
   }
@@ -118,13 +139,14 @@ export function createTrainPool({
     add,
     hide,
     revision: () => serviceRevision,
-    drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain): void {
+    /** `now` in Unix seconds. */
+    drawServices(services: ReadonlyMap<string, ActiveNationalService>, onTrain: OnTrain, now: number): void {
       for (const train of trains) {
         if (!train.serviceKey || services.get(train.serviceKey)?.type === train.model) continue;
         retire(train);
         onTrain(train, null);
       }
-      for (const service of services.values()) draw(service, onTrain);
+      for (const service of services.values()) draw(service, onTrain, now);
     },
     setNight(on: boolean): void {
       if (on === isNight) return;
