@@ -25,6 +25,7 @@ import { drawLandOutline } from './map/land-outline';
 import { bindHomeRelief } from './map/relief';
 import { bindMemberAccountCard } from './more/member-card';
 import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more/settings';
+import { enterAddressedAirport } from './packages/addressed-airport';
 import { connectAirportEntry } from './packages/airport-entry-wiring';
 import { createPackageDownloads } from './packages/downloads';
 import { createPackageManager } from './packages/manager';
@@ -149,4 +150,5 @@ export async function startHome(): Promise<void> {
   void signalLaunchFinished();
   document.documentElement.dataset['homeReady'] = 'true';
   await refreshPackages(packages);
+  await enterAddressedAirport({ airports: sceneAirports, prepare: prepareAirport });
 }

@@ -27,7 +27,9 @@ const OVERRUN_M = 160;
 const STATION_SPREAD = { halfGapM: 4.1, holdM: 90, fadeM: 120 };
 
 const TERMINUS = { code: 'A1', tunnelM: -22, overrunM: 110, holdM: 115, fadeM: 215, hallsWithinM: 150 };
-const LAST_AIRPORT_LINE_STATION = 'A2';
+/** The stations of the Airport MRT in Songshan's scene. */
+export const TAIPEI_AIRPORT_LINE_STATIONS = ['A1', 'A2'];
+const [LAST_AIRPORT_LINE_STATION] = TAIPEI_AIRPORT_LINE_STATIONS.slice(-1);
 // Metres to the right of the line's middle at A1: each kind of train has an island between its two tracks.
 const TERMINUS_TRACKS = { 'A-S': -2.3, 'A-N': -13.4, 'A-C-S': 13.4, 'A-C-N': 2.3 };
 

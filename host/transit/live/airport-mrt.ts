@@ -1,5 +1,6 @@
 import { codeOf, patternOf, shortNameOf } from '../../../data/rail/network';
 import { OPERATOR_PAGES } from '../../../data/rail/operator-pages';
+import { TAIPEI_AIRPORT_LINE_STATIONS } from '../../../data/rail/scene/taipei-lines';
 import { AIRPORT_MRT_LINE, TAOYUAN_SCENE_STATIONS } from '../../../data/rail/scene/taoyuan';
 import { departuresAt, destinationOf, type Run, runsBetween } from '../../../data/rail/timetable/timetable';
 import type { Trip } from '../../../data/rail/timetable/trip';
@@ -27,7 +28,9 @@ export function airportMrtAnswer(seconds: number) {
     source: OPERATOR_PAGES.TYMC,
     station_names: Object.fromEntries(patternOf(AIRPORT_MRT_LINE).stations.map((id) => [codeOf(id), shortNameOf(id)])),
     trains: runsBetween('TYMC', seconds, seconds + NEXT_POLL_S).map((run) => trainOf(run, seconds)),
-    arrivals: Object.fromEntries(['A1', ...TAOYUAN_SCENE_STATIONS].map((code) => [code, nextTrainsAt(code, seconds)])),
+    arrivals: Object.fromEntries(
+      [...TAIPEI_AIRPORT_LINE_STATIONS, ...TAOYUAN_SCENE_STATIONS].map((code) => [code, nextTrainsAt(code, seconds)]),
+    ),
   };
 }
 

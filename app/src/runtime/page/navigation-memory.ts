@@ -95,11 +95,11 @@ export function createNavigationMemory({
     }
   }
 
-  function openAirportScene(airport: string): void {
+  function openAirportScene(airport: string, { showMetro = false } = {}): void {
     if (!(AIRPORT_CODES as readonly string[]).includes(airport)) return;
     const state = capture();
     if (state) write({ airport, state, at: now(), resume: false });
-    location.assign(`/airports/${airport}.html`);
+    location.assign(`/airports/${airport}.html${showMetro ? '?metro=1' : ''}`);
   }
 
   /** The state to go back to, once, and only when an airport page sent the user home. */
@@ -122,7 +122,8 @@ export function createNavigationMemory({
   return { readSceneReturnRecord, openAirportScene, takeSceneReturnState, returnToHome };
 }
 
-export const openAirportScene = (airport: string): void => createNavigationMemory().openAirportScene(airport);
+export const openAirportScene: ReturnType<typeof createNavigationMemory>['openAirportScene'] = (airport, view) =>
+  createNavigationMemory().openAirportScene(airport, view);
 export const takeSceneReturnState = (): NavigationState | null => createNavigationMemory().takeSceneReturnState();
 export const returnToHome = (): void => createNavigationMemory().returnToHome();
 

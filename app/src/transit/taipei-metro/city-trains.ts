@@ -91,6 +91,11 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   }
 
   const set = {
+    /** The scene has no track for some runs at its rim. */
+    hasPlace(estimate: TaipeiArrivalEstimate, now: number): boolean {
+      const { path } = (trains.get(estimatedTrainId(estimate)) ?? {}) as Partial<EstimatedTrain>;
+      return path !== undefined && interpolateArrivalEstimate(estimate, path, now) !== null;
+    },
     demonstrations: demonstrations.map(({ train }) => train),
     isDemonstrating: false,
     accept(estimates: readonly TaipeiArrivalEstimate[]): void {

@@ -92,6 +92,21 @@ test('each station has its own sounds', async () => {
   }
 });
 
+test('every row of the train list leads to a train in the scene, and each airport-line station lists its trains', async () => {
+  const { layer, chosen, play } = await open();
+  find('#metro-button').click();
+  await play(60, 0.5);
+  const rows = [...document.querySelectorAll<HTMLElement>('.wenhu-position-estimates [data-wenhu-train]')];
+  const lost = rows.filter(({ dataset }) => !layer.trains.get(dataset['wenhuTrain']!)?.visible);
+  expect(lost.map(({ textContent }) => textContent)).toEqual([]);
+  expect(rows.length).toBeGreaterThan(80);
+  for (const station of ['A1', 'A2']) {
+    chosen.choose('metroStation', station);
+    expect(textOf('#detail'), station).toMatch(/機場捷運.*往 .* 發車/s);
+    expect(find('#detail .a1-airport-link').getAttribute('href')).toBe('/?airport=RCTP&metro=1');
+  }
+});
+
 test('exits, reports and demonstration trains have cards', async () => {
   const { layer, chosen, step } = await open();
   chosen.choose('metroStation', 'BR13');

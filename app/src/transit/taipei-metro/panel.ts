@@ -84,11 +84,11 @@ function refreshTaipeiMetroPanel({
   stations,
   feeds,
   a1,
-  cityTrains: { isDemonstrating, demonstrations },
+  cityTrains: { isDemonstrating, demonstrations, hasPlace },
 }: TaipeiPanelOptions): void {
   const { arrivals } = feeds;
   const { active } = a1;
-  const estimates = allEstimates(arrivals).filter(({ expires_at }) => feeds.now() < expires_at);
+  const estimates = allEstimates(arrivals).filter((estimate) => hasPlace(estimate, feeds.now()));
   const fetched = arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${secondsText(arrivals.fetched_at)} · ` : '';
   const source = outsideLink(safeLink(arrivals?.source_url) || DEFAULT_LINKS.source, '到站來源');
   const timing = outsideLink(safeLink(arrivals?.timing_source) || DEFAULT_LINKS.timing, '站間時分');

@@ -6,7 +6,7 @@ import { outsideLink, stationRowMarkup } from '../kit/cards/live-card';
 import { cardHeading, placeActions, stationTitle } from '../kit/cards/train-card';
 import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../kit/next-trains';
 import type { A1Feed } from './a1-feed';
-import { AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { AIRPORT_LINE, AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, WENHU } from './rail-data';
 
 type StationCardFacts = {
   exits: readonly TaipeiEntrance[];
@@ -25,9 +25,9 @@ const SOUND_NOTE =
   '進站音樂依相鄰站間模型推估，文湖線不播放進站音樂；離站警示音於推估發車前12秒內播放；非實際車門或離站確認，使用所選錄音示意。';
 const NO_A1_TRAINS = '目前沒有有效的A1附近列車區間回報；可前往桃園機場查看列車資訊。';
 
-/** Straight to the airport's page: the home page would stay on its map. */
+/** By way of the home page, which downloads the airport's map if it is missing. */
 export const taoyuanLink = (): string =>
-  `<a class="button cta-with-icon a1-airport-link" href="/airports/RCTP.html?metro=1">${ctaIcon('plane')}<span>前往桃園國際機場</span></a>`;
+  `<a class="button cta-with-icon a1-airport-link" href="/?airport=RCTP&amp;metro=1">${ctaIcon('plane')}<span>前往桃園國際機場</span></a>`;
 
 export const exitTitle = ({ ref }: TaipeiEntrance): string => `BR13 出口 ${ref}`;
 
@@ -47,9 +47,9 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
-function a1BlockMarkup({ feed, isValid, now }: A1Feed): string {
+function airportLineBlockMarkup(station: string, { feed, isValid, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
-    .filter((train) => train.segment.includes(TERMINUS) && isValid(train))
+    .filter((train) => train.segment.includes(station) && isValid(train))
     .map((train) =>
       stationRowMarkup({
         attribute: 'data-a1-report',
@@ -59,7 +59,7 @@ function a1BlockMarkup({ feed, isValid, now }: A1Feed): string {
         note: departureText(train, now(), feed?.station_names),
       }),
     );
-  return `${heading('下一班車 · 機場捷運')}${nextArrivalsMarkup(feed ?? { arrivals: {}, station_names: {} }, TERMINUS, null, now())}
+  return `${heading('下一班車 · 機場捷運')}${nextArrivalsMarkup(feed ?? { arrivals: {}, station_names: {} }, station, null, now())}
   ${heading('列車資訊')}${rows.length > 0 ? `<div class="row-list">${rows.join('')}</div>` : `<p class="metro-empty">${NO_A1_TRAINS}</p>`}`;
 }
 
@@ -76,13 +76,13 @@ export function stationCard(
   const { id, name, line, underground, transfer } = station;
   const { english, title } = identityOf(line);
   const service =
-    id === TERMINUS
-      ? a1BlockMarkup(a1) + soundMarkup
+    line === AIRPORT_LINE
+      ? airportLineBlockMarkup(id, a1) + soundMarkup
       : formatNextTrains(listNextTrains(arrivals, station, now), now, LINE_NAMES) +
         (id === AIRPORT_STATION ? exitsBlockMarkup(exits) : '') +
         soundMarkup +
         footnote(SOUND_NOTE);
   return `${cardHeading(english, stationTitle(name), underground ? '地下車站' : '高架車站')}
   <p class="metro-quality">${title}${transfer ? ' · 轉乘站' : ''}</p>${footnote(buildingText(station))}
-  ${service}${placeActions('wenhu-focus', '移至車站', id === TERMINUS ? taoyuanLink() : '')}`;
+  ${service}${placeActions('wenhu-focus', '移至車站', line === AIRPORT_LINE ? taoyuanLink() : '')}`;
 }

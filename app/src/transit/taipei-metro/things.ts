@@ -8,7 +8,7 @@ import type { A1Feed } from './a1-feed';
 import { allEstimates } from './arrivals';
 import type { TaipeiFeeds } from './feeds';
 import { exitCard, exitTitle, stationCard } from './place-cards';
-import { type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
+import { AIRPORT_LINE, type TaipeiEntrance, type TaipeiStation, TERMINUS, WENHU } from './rail-data';
 import { a1ReportCard, airportLineTrainCard, demonstrationCard, estimatedTrainCard } from './train-cards';
 import type { TaipeiTrain } from './train-entries';
 
@@ -34,7 +34,6 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
   let chosenStation: string | undefined;
   /** Its train is not drawn yet, or no more. */
   let chosenReport: string | undefined;
-  const playerAt = (id: string) => (id === TERMINUS ? players.airportLine : players.taipei);
 
   const mark = (id: string) => (isChosen: boolean) => {
     chosen = isChosen ? id : undefined;
@@ -43,7 +42,8 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
   function findStation(id: string): SceneThing | undefined {
     const station = stations.find((one) => one.id === id);
     if (!station) return findExit(id) ?? findReport(id); // the search lists stations and exits
-    const player = playerAt(id);
+    const isOfAirportLine = station.line === AIRPORT_LINE;
+    const player = isOfAirportLine ? players.airportLine : players.taipei;
     return stationThing(station, station.position, {
       viewM: VIEW_M.station,
       locateM: VIEW_M.stationFocus,
@@ -53,7 +53,7 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
       },
       onChosen(isChosen) {
         chosen = chosenStation = isChosen ? id : undefined;
-        if (isChosen) player.selectStation(id, id === TERMINUS ? {} : { lines: [station.line ?? WENHU] });
+        if (isChosen) player.selectStation(id, isOfAirportLine ? {} : { lines: [station.line ?? WENHU] });
         else player.cancel();
       },
     });
@@ -124,7 +124,7 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
       if (chosenReport && trains.get(chosenReport)?.visible && isCardShown()) choose('metro', chosenReport);
       const station = chosenStation;
       const time = feeds.now();
-      players.airportLine.update({ station, rows: a1.feed?.arrivals[TERMINUS], time: a1.now(), visible });
+      players.airportLine.update({ station, rows: a1.feed?.arrivals[station ?? ''], time: a1.now(), visible });
       players.taipei.update({
         station,
         rows: buildStationSoundRows(allEstimates(feeds.arrivals), station, time),
