@@ -113,6 +113,24 @@ const CASES: Record<string, Case> = {
     span: [-45, 70],
     phases: TAKES_OFF,
   },
+  'a take-off that no board lists, 5 m beside the centre line': {
+    truth: takeOff(30),
+    span: [-70, 70],
+    change: () => ({ right: 5 }),
+    phases: TAKES_OFF,
+  },
+  'the same without speeds': {
+    truth: takeOff(30),
+    span: [-70, 70],
+    change: ({ onGround }) => ({ right: 5, ...(onGround && { kmh: null }) }),
+    phases: TAKES_OFF,
+  },
+  'the same with a ground flag that goes early': {
+    truth: takeOff(30),
+    span: [-70, 70],
+    change: (fix) => ({ right: 5, ...flagsAbove(170)(fix) }),
+    phases: TAKES_OFF,
+  },
   'an approach with one wrong ground flag': {
     truth: HARD,
     span: [-100, 45],

@@ -39,6 +39,8 @@ export type AircraftPose = {
   runwayPhase?: RunwayPhase;
   /** The model goes where reports on both sides of this moment go. */
   pacedByReports?: boolean;
+  /** km/h as the reports have it, where the model or the ground guide is on its way to them. */
+  reportedSpeed?: number;
   runwayTransition?: boolean;
   transitionKind?: MovementKind;
   runway?: string;
@@ -101,6 +103,7 @@ export const createPose = (): { [Member in keyof Required<AircraftPose>]: Aircra
   runwayControlled: undefined,
   runwayPhase: undefined,
   pacedByReports: undefined,
+  reportedSpeed: undefined,
   runwayTransition: undefined,
   transitionKind: undefined,
   runway: undefined,
@@ -162,6 +165,7 @@ export function copyPose(pose: AircraftPose, into: AircraftPose = createPose()):
   into.runwayControlled = pose.runwayControlled;
   into.runwayPhase = pose.runwayPhase;
   into.pacedByReports = pose.pacedByReports;
+  into.reportedSpeed = pose.reportedSpeed;
   into.runwayTransition = pose.runwayTransition;
   into.transitionKind = pose.transitionKind;
   into.runway = pose.runway;

@@ -119,7 +119,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
       const most = Math.cos(here - state.yaw) < REVERSING.facing ? FASTEST_MS.backwards : fastest;
       const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
-      const wanted = pose.speed / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
+      const wanted = reportedSpeedOf(pose) / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
       // Never ahead of its reports; but whoever is brakes, and doesn't stop at once.
@@ -143,8 +143,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     writePoint(state);
     const along = yawAt(route, distance, pose.yaw ?? 0);
     const reverse =
-      isNumber(pose.yaw) && pose.speed < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
-    const stands = speed < STOPPED_MS && pose.speed < STANDING_KMH;
+      isNumber(pose.yaw) && reportedSpeedOf(pose) < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
+    const stands = speed < STOPPED_MS && reportedSpeedOf(pose) < STANDING_KMH;
     const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
     state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, mostTurn);
     drawGuided(guided, pose, point[0], point[1], false);
@@ -167,7 +167,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const reported = aircraft.speed_kmh ?? pose.speed;
       const { renderState: drawn, groundGuide } = aircraft;
       const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
-      if (pose.speed < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
+      if (reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
       if (!findReports(aircraft.history, time)) return pose.runwayControlled ? letGo(aircraft, pose) : pose;
       const { from, to } = between;
       if (!groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
@@ -185,6 +185,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
         runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
+      // A take-off gathers speed as no taxiing aircraft does.
+      if (onRunway && fromSnap.segment.kind === 'runway' && pose.runwayPhase === 'roll') return letGo(aircraft, pose);
       if (runway && !taxiesTo(runway, aircraft)) {
         aircraft.groundGuide = null;
         return pose.runwayControlled
@@ -225,11 +227,13 @@ function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   return pose;
 }
 
+const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
+
 const stampOf = ({ from, to }: Between): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
-/** A model drove it, or it was lost on its way: also when it is reported standing, it has yet to get there. */
+/** The guide held it or a model drove it, or it was lost on its way: also when it is reported standing, it is not there. */
 function wasLeftElsewhere(drawn: AircraftPose, { position: [x, , z] }: AircraftPose): boolean {
-  if (!drawn.lastObserved) return !wasGuided(drawn) && wasDriven(drawn);
+  if (!drawn.lastObserved) return wasDriven(drawn);
   return drawn.ground && Math.hypot(drawn.position[0] - x, drawn.position[2] - z) > SAME_STAND_M;
 }
 

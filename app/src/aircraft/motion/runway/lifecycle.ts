@@ -424,7 +424,7 @@ export function createRunwayLifecycle({
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
-      if (modelled && reported && aircraft.renderState?.groundGuided) modelled.speed = reported.speed * KMH_PER_MS;
+      if (modelled && reported) modelled.reportedSpeed = reported.speed * KMH_PER_MS;
       return modelled && (reported || !isGone(state)) ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {

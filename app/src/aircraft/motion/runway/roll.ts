@@ -21,6 +21,7 @@ const ROLL = {
   alongRunway: MathUtils.degToRad(12),
   movedM: 10,
   behindM: 400, // a taxiing aircraft that is guided doesn't accelerate as fast as one that takes off
+  movedBy: { leastM: 0.2, mostM: 35 }, // less goes by unseen, and more is no correction
   joinsS: 4,
   peakSlope: 1.875, // of the blend curve
   joinsSPerRoot: 2, // of the metres that it is off: then nobody brakes harder than brakes can
@@ -32,9 +33,12 @@ const ROLL = {
 
 /** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
 type RollJoin = {
-  /** The frame drawn last, and the time of the report that it led to. */
+  /** The frame drawn last, the time of the report that it led to, and that of the newest one. */
   time: number;
   stamp: number;
+  newest: number;
+  /** Its place on the runway in that frame. */
+  place: PlanPoint;
   at: number;
   away: PlanPoint;
   drift: PlanPoint;
@@ -52,11 +56,13 @@ export function createRunwayRoll(lines: GuideLines) {
   const joins = new WeakMap<ObservedAircraft, RollJoin>();
 
   function runwayUnder({ position: [x, , z], yaw, speed }: AircraftPose, between: Between): GuideSegment | undefined {
-    if (speed < ROLL.fromKmh || !isNumber(yaw)) return undefined;
+    if (!isNumber(yaw)) return undefined;
     const [fromX, , fromZ] = between.from.position;
     const [toX, , toZ] = between.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    if (moved <= ROLL.movedM) return undefined;
+    const evenly = (2 * moved * KMH_PER_MS) / (between.to.observed_at - between.from.observed_at);
+    // A take-off is one from its first metre on.
+    if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? evenly) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
       const { a, b, direction, width } = segment;
       if (Math.abs(Math.sin(yaw - direction)) > Math.sin(ROLL.alongRunway)) continue;
@@ -76,18 +82,37 @@ export function createRunwayRoll(lines: GuideLines) {
     { time, dt, stamp, isAfterPause }: RollStep,
   ): RollJoin {
     const known = joins.get(aircraft);
-    const { renderState: drawn } = aircraft;
-    // A report that ends a prediction moves the track.
-    const isCorrected = drawn?.predicted && known?.stamp !== stamp;
-    if (known && !isCorrected && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
-      known.stamp = stamp;
-      return known;
+    const { renderState: drawn, history } = aircraft;
+    const newest = history[history.length - 1].observed_at;
+    const [is, course] = [speed / KMH_PER_MS, yaw ?? direction];
+    if (known && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
+      // A report that ends a prediction moves the track, and so may one that changes the curve before it.
+      const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
+      const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
+      const movedM = Math.hypot(movedX, movedZ);
+      const hasNews = newest !== known.newest && history[0].observed_at < time; // until its first report it stands
+      const isMoved = hasNews && movedM > ROLL.movedBy.leastM && movedM < ROLL.movedBy.mostM;
+      if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
+        known.stamp = stamp;
+        known.newest = newest;
+        return known;
+      }
     }
-    const join: RollJoin = { stamp, time, at: time, away: [0, 0], drift: [0, 0], duration: 1, settles: 1 };
+    const join: RollJoin = {
+      stamp,
+      newest,
+      place: [x, z],
+      time,
+      at: time,
+      away: [0, 0],
+      drift: [0, 0],
+      duration: 1,
+      settles: 1,
+    };
     joins.set(aircraft, join);
     if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
-    const [is, was] = [speed / KMH_PER_MS, drawn.speed / KMH_PER_MS];
-    const [course, before] = [yaw ?? direction, drawn.yaw ?? direction];
+    const was = drawn.speed / KMH_PER_MS;
+    const before = drawn.yaw ?? direction;
     const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
     const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
     const aside = Math.abs(away[0] * Math.sin(direction) + away[1] * Math.cos(direction));
@@ -111,6 +136,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const join = joinRunway(aircraft, pose, runway, onLine, step);
     const elapsed = time - join.time;
     join.time = time;
+    join.place = onLine;
     const left = offsetLeft((time - join.at) / join.duration);
     const carried = join.settles * driftOf((time - join.at) / join.settles);
     const [awayX, awayZ] = join.away;
