@@ -2,6 +2,7 @@ import { MathUtils } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
+import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { courseOf } from '../track/reports';
 import type { Fit, GuideLines, GuideRoute, WayAhead } from './guide-lines';
@@ -47,6 +48,8 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     return course === null ? null : yawOfCourse(course, bearing);
   }
 
+  const newestOf = (aircraft: ObservedAircraft): ObservationSample => filteredTrack(aircraft, bearing).samples.at(-1)!;
+
   const snapsOf = (report: ObservationSample): Fit[] =>
     lines.snaps(report.position[0], report.position[2], yawOf(report), report);
 
@@ -63,10 +66,11 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
 
   /** The way between the two reports of this moment, joined to where the aircraft is drawn; null without one. */
   function createState(
-    { object, groundGuide, renderState, history }: ObservedAircraft,
+    aircraft: ObservedAircraft,
     pose: AircraftPose,
     { from, to, stamp, time, dt, afresh }: Between & { stamp: string; time: number; dt: number; afresh: boolean },
   ): GroundGuideState | null {
+    const { object, groundGuide, renderState } = aircraft;
     const length = object?.userData.profile.length;
     const radius = taxiTurnRadius(length);
     const found = lines.routeBetween(snapsOf(from), snapsOf(to), radius);
@@ -108,7 +112,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     const nearest = nearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     if (nearest.away > OFF_ROUTE_M) {
-      const latest = history[history.length - 1];
+      const latest = newestOf(aircraft);
       const rolls =
         !renderState?.reverse && !isPushed(from, to) && (start.speed > ROLLS_MS || pose.speed >= STANDING_KMH);
       const ends = { first: found.start, next: to, latest };
@@ -172,8 +176,9 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
   }
 
   /** Drawn where its reports will come by if they go straight on. */
-  function isAheadOfReports({ history, renderState }: ObservedAircraft): boolean {
-    const latest = history[history.length - 1];
+  function isAheadOfReports(aircraft: ObservedAircraft): boolean {
+    const { renderState } = aircraft;
+    const latest = newestOf(aircraft);
     const [[place], yaw] = [snapsOf(latest), yawOf(latest)];
     if (!renderState || !place || yaw === null) return false;
     const [x, , z] = renderState.position;
@@ -181,8 +186,9 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
   }
 
   /** A report beside the lines may be the receiver's error; if it has turned, or the next goes on from it, the map lacks a way. */
-  function leavesLines({ history, groundGuide }: ObservedAircraft, { from, to }: Between): boolean {
-    if (groundGuide?.isOffLines) return true;
+  function leavesLines(aircraft: ObservedAircraft, { from, to }: Between): boolean {
+    if (aircraft.groundGuide?.isOffLines) return true;
+    const { samples } = filteredTrack(aircraft, bearing);
     const isOff = (first: ObservationSample, next: ObservationSample | undefined) =>
       next?.on_ground === true &&
       !snapsOf(first).length &&
@@ -190,7 +196,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       Math.hypot(next.position[0] - first.position[0], next.position[2] - first.position[2]) > OFF_LINES.apartM;
     const hasTurned = Math.cos((yawOf(to) ?? Number.NaN) - (yawOf(from) ?? Number.NaN)) < OFF_LINES.turnedCosine;
     if (hasTurned && (to.speed_kmh ?? 0) > OFF_LINES.kmh && !snapsOf(to).length) return true;
-    return isOff(from, to) || isOff(to, history[history.indexOf(to) + 1]);
+    return isOff(from, to) || isOff(to, samples[samples.indexOf(to) + 1]);
   }
 
   return { createState, isAheadOfReports, leavesLines };

@@ -3,6 +3,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, createPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
 import { createRunwayRoll, taxiesTo } from '../runway/roll';
+import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { createGuideLines } from './guide-lines';
 import { yawAt } from './guide-routes';
@@ -64,12 +65,12 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   const refused = new WeakMap<ObservedAircraft, Between & { since: number; until: number }>();
 
   /** False when the aircraft is not between two reports that belong together. */
-  function findReports(history: readonly ObservationSample[], time: number): boolean {
-    if (!history.length) return false;
+  function findReports(reports: readonly ObservationSample[], time: number): boolean {
+    if (!reports.length) return false;
     let index = 0;
-    while (index < history.length && history[index].observed_at < time) index++;
-    between.to = history[Math.min(index, history.length - 1)];
-    between.from = index > 0 && index < history.length ? history[index - 1] : between.to;
+    while (index < reports.length && reports[index].observed_at < time) index++;
+    between.to = reports[Math.min(index, reports.length - 1)];
+    between.from = index > 0 && index < reports.length ? reports[index - 1] : between.to;
     const { from, to } = between;
     if (from.on_ground !== true || to.on_ground !== true || from.source !== to.source) return false;
     return to.observed_at - from.observed_at < LONGEST_GAP_S;
@@ -168,7 +169,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const { renderState: drawn, groundGuide } = aircraft;
       const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
       if (reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
-      if (!findReports(aircraft.history, time)) return pose.runwayControlled ? letGo(aircraft, pose) : pose;
+      if (!findReports(filteredTrack(aircraft, data.meta.bearing).samples, time))
+        return pose.runwayControlled ? letGo(aircraft, pose) : pose;
       const { from, to } = between;
       if (!groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
 

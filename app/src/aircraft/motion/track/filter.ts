@@ -20,6 +20,8 @@ type FilteredTrack = {
   /** One for each sample of the history, in its order. */
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];
+  /** Of the accepted ones. */
+  samples: readonly ObservationSample[];
 };
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
@@ -56,7 +58,8 @@ export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing:
   }
   const entries = filterHistory(history, bearing);
   const accepted = entries.filter((entry): entry is AcceptedEntry => !entry.rejected);
-  const result = { entries, accepted, history, length: history.length, last, bearing };
+  const samples = accepted.map(({ sample }) => sample);
+  const result = { entries, accepted, samples, history, length: history.length, last, bearing };
   filtered.set(track, result);
   return result;
 }
@@ -107,9 +110,11 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
       return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
     }, 0);
     const backwards = fliesBackwards(previous, sample, bearing);
-    const confirmed = outlier !== undefined && confirms(outlier, sample, bearing);
+    const isOff = score > OUTLIER_SCORE || backwards;
+    // Whoever is back on the track confirms it, also where an outlier is within reach.
+    const confirmed = isOff && outlier !== undefined && confirms(outlier, sample, bearing);
 
-    if ((score > OUTLIER_SCORE || backwards) && !confirmed) {
+    if (isOff && !confirmed) {
       outlier = sample;
       return { sample, rejected: true, reason: backwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
