@@ -101,11 +101,12 @@ function bindTaps(prepare = async (_icao: string) => true) {
     dot.getBoundingClientRect = () => new DOMRect(Number(dot.getAttribute('cx')), Number(dot.getAttribute('cy')), 0, 0);
   return { openScene, opened };
 }
-/** A pointer's click counts its clicks, one from the keyboard has none. */
-const click = (selector: string, x: number, y: number, detail = 1) =>
-  find(selector).dispatchEvent(
-    new MouseEvent('click', { bubbles: true, cancelable: true, clientX: x, clientY: y, detail }),
-  );
+/** A pointer's click counts its clicks, one from the keyboard has none. `below` lies under what is hit. */
+function click(selector: string, x: number, y: number, detail = 1, below?: string): void {
+  document.elementsFromPoint = () => [selector, below ?? 'svg'].map(find);
+  const init = { bubbles: true, cancelable: true, clientX: x, clientY: y, detail };
+  find(selector).dispatchEvent(new MouseEvent('click', init));
+}
 
 test.each([
   ['between two dots the nearer one counts', '[data-map-airport="RCTP"] .airport-tap-target', 450, 1, 'RCSS'],
@@ -121,6 +122,29 @@ test.each([
   expect(opened).not.toHaveBeenCalled();
   expect(root.dataset['homeTransition']).toBe('leaving');
   expect(JSON.parse(sessionStorage.getItem('airport-home-departure-v1')!)).toMatchObject({ airport: icao, width: 390 });
+});
+
+test('a name leads into its airport where the tap target of a coming one covers it', async () => {
+  const { openScene, opened } = bindTaps();
+  const covering = '[data-upcoming-airport="RCNN"] .airport-tap-target';
+  click(covering, 281, 532, 1, '[data-map-airport="RCKH"] .airport-label-bg');
+  await settled();
+  expect([openScene.mock.calls, opened.mock.calls.length]).toEqual([[['RCKH']], 0]);
+});
+
+test('the name of the airport whose card is in front leads where its own name does', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<button data-map-airport="RCTP">of another page</button>');
+  const { openScene, opened } = bindTaps();
+  const front = (airport: string) => find(`.map-airports ${airport}`).classList.toggle('is-card-current');
+  front('[data-map-airport="RCKH"]');
+  click('#airport-map-tag strong', 0, 0);
+  await settled();
+  expect(openScene.mock.calls).toEqual([['RCKH']]);
+  front('[data-map-airport="RCKH"]');
+  front('[data-upcoming-airport="RCYU"]');
+  click('#airport-map-tag strong', 0, 0);
+  click('[data-upcoming-airport="RCYU"] .upcoming-dot', 478, 371);
+  expect([openScene.mock.calls.length, opened.mock.calls.length]).toEqual([1, 2]);
 });
 
 test('an entry that is refused, fails or outlives its tab leaves nothing behind, and the next tap counts', async () => {

@@ -7,6 +7,8 @@ const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
 const DOTS = '.airport-dot, .upcoming-dot';
 /** Names are large: a tap on one means its own airport, whichever dot lies nearer. */
 const NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
+/** Stands for the name of the airport whose card is in front. */
+const CARD_NAME = '#airport-map-tag';
 const FINGER_PX = 44;
 
 export type MapAirportTaps = {
@@ -32,7 +34,7 @@ export function bindMapAirportTaps({
   openScene = openAirportScene,
 }: MapAirportTaps): void {
   const root = document.documentElement;
-  const groups = [...document.querySelectorAll<SVGElement>(MAP_AIRPORTS)];
+  const groups = [...document.querySelectorAll<SVGElement>(`#island-picture :is(${MAP_AIRPORTS})`)];
   let entering = false;
 
   for (const group of groups) {
@@ -46,11 +48,12 @@ export function bindMapAirportTaps({
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
     if (root.dataset['contextPage']) return; // the transport page over the map has airports of its own
-    const tapped = event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
+    const tapped = event.target.closest(CARD_NAME)
+      ? groups.find((group) => group.classList.contains('is-card-current'))
+      : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
     if (!tapped) return;
-    const byPointer = event.detail > 0;
-    const redirected = byPointer && tapped.matches(MAP_AIRPORTS) && !event.target.closest(NAMES);
-    const { upcomingAirport, mapAirport, homeAirport } = (redirected ? nearestTo(event) : tapped).dataset;
+    const isByFinger = event.detail > 0 && event.target.closest(MAP_AIRPORTS);
+    const { upcomingAirport, mapAirport, homeAirport } = (isByFinger ? airportUnder(event) : tapped).dataset;
 
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -60,7 +63,12 @@ export function bindMapAirportTaps({
     else if (airports.includes(icao)) void enter(icao);
   }
 
-  function nearestTo({ clientX, clientY }: MouseEvent): SVGElement {
+  /** The tap target of another airport may lie over a name. */
+  function airportUnder({ clientX, clientY }: MouseEvent): SVGElement {
+    for (const element of document.elementsFromPoint(clientX, clientY)) {
+      const named = element.closest(NAMES)?.closest<SVGElement>(MAP_AIRPORTS);
+      if (named) return named;
+    }
     const distance = (group: SVGElement) => {
       const dot = group.querySelector(DOTS)!.getBoundingClientRect();
       return Math.hypot(dot.x + dot.width / 2 - clientX, dot.y + dot.height / 2 - clientY);

@@ -91,10 +91,17 @@ test('the board and the runways show one airport, and an airport without runways
   choose('board-airport', 'RCFN');
   expect(summary().hidden).toBe(true);
   expect(currentRuntime()!.captureRunway!().airport).toBe('RCTP');
+});
 
+test('a restored runway moves no board: its own airport may open only later', async () => {
+  await open();
+  const board = byId('board-airport') as HTMLSelectElement;
+  const remembered = vi.fn();
+  board.addEventListener('change', remembered);
+  document.documentElement.dataset['homePage'] = 'more';
   currentRuntime()!.restoreRunway!({ airport: 'RCKH', selected: 'RWY-09-27' });
   expect(detail()).toContain('跑道 · 09/27');
-  expect((byId('board-airport') as HTMLSelectElement).value).toBe('RCFN');
+  expect([board.value, remembered.mock.calls.length]).toEqual(['RCTP', 0]);
 });
 
 test('positions are asked for every 15 s while somebody sees them, and an answer for another airport is none', async () => {

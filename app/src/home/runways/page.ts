@@ -213,9 +213,8 @@ export function bindRunwaysPage(
   const runtime = currentRuntime();
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected });
-    // A board that shows an airport without runways here was left so, and stays.
-    runtime.restoreRunway = (state) =>
-      selectAirport(state?.airport, state?.selected, { moveBoard: codes.includes(board.value) });
+    // The board brings its own airport back, which may have no runways here and comes later than this.
+    runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { moveBoard: false });
   }
   picker.value = airport;
   renderAndRefresh(); // the page may have opened on the flights already
