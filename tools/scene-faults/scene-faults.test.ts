@@ -23,8 +23,8 @@ const LEFT: Record<string, readonly number[]> = {
   'pier in a lane': [44, 269, 12, 2],
   'railway in a lane': [7, 55, 0, 0],
   'road in the ground': [1, 0, 1, 3],
-  'road structure in a lane': [9, 52, 13, 0],
-  'track in the ground': [0, 3, 0, 0],
+  'road structure in a lane': [9, 8, 13, 0],
+  'track in the ground': [0, 1, 0, 0],
   'tree in a building': [0, 24, 0, 2],
   'tree in a lane': [1, 0, 0, 4],
 };

@@ -17,6 +17,9 @@ export const SIGNATURE_COLOURS = {
 };
 export type SignatureStyle = keyof typeof SIGNATURE_COLOURS;
 
+/** How far aside something stands that should stand `aside` metres from the middle of the deck. */
+export type BesideLanes = (along: number, aside: number) => number;
+
 /** The stretch of a deck that carries the structure, from `start` to `end` metres along it. */
 export type StructureSite = BridgeMembers & {
   deck: DeckLine;
@@ -25,6 +28,7 @@ export type StructureSite = BridgeMembers & {
   width: number;
   material: Material;
   plaza: Material;
+  besideLanes: BesideLanes;
   accent(place: Point): void;
 };
 
@@ -98,10 +102,12 @@ function buildEye({ deck, start, end, width, material, plaza, rod, surface, acce
 }
 
 function buildArches(site: StructureSite, { riseM, ribM, hangerM, single, hanging, leaning }: Arch): void {
-  const { deck, start, end, width, material, beam, rod, accent } = site;
+  const { deck, start, end, width, material, besideLanes, beam, rod, accent } = site;
   const rise = riseM(end - start);
   const along = (k: number) => start + ((end - start) * k) / ARCH_PIECES;
-  for (const offset of single ? [0] : [-0.44 * width, 0.44 * width]) {
+  for (const side of single ? [0] : BOTH_SIDES) {
+    const reach = series(0, ARCH_PIECES, 1).map((k) => Math.abs(besideLanes(along(k), side * 0.44 * width)));
+    const offset = side * Math.max(...reach);
     const rib = series(0, ARCH_PIECES, 1).map((k) => {
       const share = k / ARCH_PIECES;
       const height = hanging ? 0.3 + 0.7 * (2 * share - 1) ** 2 : 4 * share * (1 - share);

@@ -1,5 +1,5 @@
 import { DoubleSide, type Group, type MeshStandardMaterial, type Object3D } from 'three';
-import { distance, type PlanPoint, resample, seriesBelow, smoothstep } from '../../../core/plan';
+import { distance, type PlanPoint, resample, series, seriesBelow, smoothstep } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -11,7 +11,7 @@ import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import type { BasinHeight } from './basin-terrain';
 import { type BridgeMembers, createBridgeMembers, createDeckLine, type DeckLine } from './bridge-deck';
-import { SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
+import { type BesideLanes, SIGNATURE_COLOURS, SIGNATURE_STRUCTURES } from './bridge-structures';
 import { type DrapedLine, drapeLine } from './draping';
 import { ROAD_STEP_M } from './road-network';
 import { type RiverBridge, taipeiRiverBridges } from './tables';
@@ -41,6 +41,7 @@ const RAMP_FOOT_Y = 0.06;
 const BEYOND_BANKS_M = 17;
 const LONG_ARCH_M = 210;
 const SHORTEST_STRUCTURE_M = 30;
+const BESIDE_LANES_M = { step: 0.5, most: 18 };
 const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
 const STREET_LIGHT = { color: 0xffe1b3, look: { size: 1.55, minPixels: 1, maxPixels: 9, brightness: 1.05 } };
 const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22 };
@@ -58,6 +59,7 @@ type Site = BridgeMembers &
     end: number;
     /** From the middle of the deck to its girders. */
     edge: number;
+    besideLanes: BesideLanes;
   };
 
 /** The bridges of the Keelung and the Tamsui. One that the mapped roads carry gets its structure only. */
@@ -112,6 +114,7 @@ export function* buildTaipeiRiverBridgesSteps(
       start,
       end,
       edge: width / 2 - 0.25,
+      besideLanes: (along, aside) => besideLanes(deck, isLane, along, aside),
     };
 
     decks.push({ road: bridge, width, ...addGirders(site) });
@@ -154,6 +157,16 @@ export function* buildTaipeiRiverBridgesSteps(
     accentLights: accentLights.length,
   };
   return { root, decks, night, counts };
+}
+
+/** The mapped carriageways may be wider than their bridge: what stands on its edge moves outward until it is clear. */
+function besideLanes(deck: DeckLine, isLane: LaneTest, along: number, aside: number): number {
+  const { step, most } = BESIDE_LANES_M;
+  const free = series(0, most, step).find((out) => {
+    const [x, y, z] = deck.at(along, aside + Math.sign(aside) * out);
+    return !isLane(x, z, y);
+  });
+  return aside + Math.sign(aside) * (free ?? 0);
 }
 
 function layDeck({ points, width, style, existing }: RiverBridge, kind: Site['kind'], height: BasinHeight): DrapedLine {
@@ -226,12 +239,13 @@ function addLampPosts({
   edge,
   kind,
   materials: { steel },
+  besideLanes,
   beam,
   rod,
 }: Site): SoftLightSource[] {
-  const foot = -0.93 * edge;
-  const tip = foot + Math.min(1.65, 0.3 * width);
   return seriesBelow(start + kind.lampEveryM / 2, end, kind.lampEveryM).map((along) => {
+    const foot = besideLanes(along, -0.93 * edge);
+    const tip = foot + Math.min(1.65, 0.3 * width);
     const top = deck.at(along, foot, kind.poleM);
     rod(deck.at(along, foot), top, 0.23, steel);
     beam(top, deck.at(along, tip, kind.poleM - 0.18), 0.22, 0.26, steel);
