@@ -23,13 +23,16 @@ const SHORTEST_REST_M = 12;
 
 /**
  * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
- * An alley ends where they leave no lane. Roads on bridges pass over houses.
+ * An alley ends where they leave no lane. Roads on bridges pass over houses. What stands on a street under a viaduct narrows it, too.
  */
 export function leaveRoomForHouses<Road extends RoadSegment>(
   roads: readonly Road[],
   houses: readonly { points: Polyline }[],
+  underViaducts: readonly { points: Polyline }[] = [],
 ): Road[] {
-  const streets = roads.map((road) => ({ road, width: road.width ?? USUAL_ROAD_WIDTH_M }));
+  const streets = roads.map((road): { road: Road; width: number; usualWidth?: number } => {
+    return { road, width: road.width ?? USUAL_ROAD_WIDTH_M };
+  });
   const pieces = streets
     .filter(({ road, width }) => !road.bridge && !road.tunnel && width > LANE_M)
     .flatMap((street) =>
@@ -42,7 +45,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
-  for (const { points } of houses) {
+  for (const [i, { points }] of [...houses, ...underViaducts].entries()) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
     const near = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
     if (!near.length) continue;
@@ -54,14 +57,17 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
           along > 0 &&
           along < line.length &&
           room >= Math.max(LANE_M, KEPT_SHARE * (street.road.width ?? USUAL_ROAD_WIDTH_M))
-        )
+        ) {
+          if (i >= houses.length && room < street.width) street.usualWidth ??= street.width;
           street.width = Math.min(street.width, room);
+        }
       }
     }
   }
   const isBuiltOver = createHouseTest(houses);
-  return streets.flatMap(({ road, width }) => {
-    const fitted = width < (road.width ?? USUAL_ROAD_WIDTH_M) ? { ...road, width } : road;
+  return streets.flatMap(({ road, width, usualWidth }) => {
+    const fitted =
+      width < (road.width ?? USUAL_ROAD_WIDTH_M) ? { ...road, width, ...(usualWidth && { usualWidth }) } : road;
     if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
     const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];

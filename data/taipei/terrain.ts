@@ -87,7 +87,7 @@ function belowViaducts(grid: ElevationGrid, mouth: PlanPoint): ElevationGrid {
   return { ...grid, heights };
 }
 
-const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
+export const metroTracks = () => [...wenhuTracks(), ...taipeiRegionalRail().tracks];
 const VIADUCT = { leastM: 3, pointEveryM: 8, deckM: 2, fromMouthM: 300 };
 
 /** The metro's viaducts in the city, in points so close that no lamp finds room between two. */

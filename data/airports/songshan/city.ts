@@ -12,6 +12,7 @@ import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { metroFeet } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
@@ -41,7 +42,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(taipeiStreets(notForCars), context),
+    roads: leaveRoomForHouses(taipeiStreets(notForCars), context, metroFeet()),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),

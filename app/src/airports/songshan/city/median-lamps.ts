@@ -58,7 +58,10 @@ export function* planMedianLampSiteSteps(
   height: GroundHeight,
   tracks: readonly RoadLightingTrack[] = [],
 ): BuildSteps<MedianLampSite[]> {
-  const open = roads.filter((road) => !isInTunnel(road) && road.points.length > 1);
+  const open = roads
+    .filter((road) => !isInTunnel(road) && road.points.length > 1)
+    // A carriageway that is narrow here still has its median.
+    .map((road) => (road.oneway && road.usualWidth ? { ...road, width: road.usualWidth } : road));
   const streets = open.filter(({ bridge }) => !bridge);
   const arterials = streets.filter(
     ({ width = 0, name = '' }) =>

@@ -7,6 +7,8 @@ export type RoadSegment = {
   source_way?: number;
   points: Polyline;
   width?: number;
+  /** Of a road that is narrower here, as a viaduct stands on it. */
+  usualWidth?: number;
   kind?: string;
   highway?: string;
   name?: string;
