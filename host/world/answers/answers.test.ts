@@ -1,6 +1,9 @@
 import { beforeAll, expect, test, vi } from 'vitest';
+import { aircraftIllustrationFor } from '../../../app/src/aircraft-card-art';
 import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import { AIRLINES } from '../places';
 import { midnightOf } from '../taipei';
+import { flightsOnDate } from '../world';
 import { answerApi } from './answers';
 import type { ApiRequest } from './asked';
 
@@ -76,6 +79,17 @@ test('positions and boards tell the same story, within the minute and a half tha
   }
   expect(checked).toBeGreaterThan(200);
   expect(faults).toEqual([]);
+});
+
+test('every aircraft of a day flies for a listed airline, and every freighter has its picture', async () => {
+  const listed = (await ask('/api/airline-brands')).json['airlines'] as { icao: string }[];
+  const designators = new Set(listed.map(({ icao }) => icao));
+  const flights = flightsOnDate(DATE);
+  const airlines = new Set(flights.map(({ service }) => AIRLINES.get(service.airline)!.icao));
+  expect([...airlines].filter((icao) => !designators.has(icao))).toEqual([]);
+  const freighters = new Set(flights.filter(({ service }) => service.kind === 'cargo').map((one) => one.aircraft.type));
+  expect(freighters.size).toBeGreaterThan(3);
+  for (const model of freighters) expect(aircraftIllustrationFor({ model, is_cargo: true }), model).not.toBeNull();
 });
 
 test('Taichung gets received positions as its page takes them, matched to its board', async () => {

@@ -5,7 +5,7 @@ import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announc
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_ANSWERS } from '../../transit/answers';
 import { AIRPORTS } from '../movement/airfield';
-import { placeByIcao } from '../places';
+import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
 import { environmentAnswer } from './environment';
 import { islandAnswer, sceneAnswer, taichungAnswer } from './positions';
@@ -22,10 +22,29 @@ type ApiAnswer = {
 
 const REGIONAL_AIRPORTS = ['RCKU', 'RCYU', 'RCBS', 'RCFG', 'RCMT', 'RCQC', 'RCNN', 'RCFN'];
 
-/** As the app knows them, with their Chinese names; the models wear the airlines' pictures too. */
-const BRANDS = airlineBrands.map((brand) => ({
+/** Tail colours, by eye, of airlines that fly here and that the app's own table lacks. */
+const OTHER_TAILS: Readonly<Record<string, string>> = {
+  '3U': '#c8102e',
+  FM: '#d7000f',
+  HB: '#1b3f8b',
+  KZ: '#00479d',
+  LD: '#ffcc00',
+  QH: '#00558c',
+  VZ: '#e31e24',
+};
+const listed = new Set(airlineBrands.map(({ iata }) => iata));
+const otherBrands = [...AIRLINES.values()]
+  .filter(({ iata }) => !listed.has(iata))
+  .map(({ iata, icao, nameEn: name }) => {
+    const colour = OTHER_TAILS[iata];
+    return { iata, icao, name, tail: null, paint: null, ...(colour && { tail_colour: colour, colour }) };
+  });
+
+/** With their Chinese names and the designators that they fly under here; the models wear the airlines' pictures too. */
+const BRANDS = [...airlineBrands, ...otherBrands].map((brand) => ({
   ...brand,
-  name_zh: airlineNameOverrides[brand.iata] ?? airlineNameDataset[brand.iata]?.name,
+  icao: AIRLINES.get(brand.iata)?.icao ?? brand.icao,
+  name_zh: airlineNameOverrides[brand.iata] ?? airlineNameDataset[brand.iata]?.name ?? AIRLINES.get(brand.iata)?.name,
   ...(brand.tail && { livery_mode: 'image' }),
 }));
 

@@ -96,17 +96,18 @@ export const USUAL_FLEET: FleetRow = [
   [FAR, 'B77W'],
 ];
 
+/** As schedules write them; the designators do not tell a freighter from a passenger aircraft. */
 export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {
-  '5X': ['B763F', 'B748F'],
-  BR: ['B77F'],
-  CI: ['B77F', 'B744F'],
-  CV: ['B748F', 'B744F'],
-  CX: ['B748F', 'B744F'],
-  FX: ['B77F', 'B763F'],
-  KE: ['B77F', 'B748F'],
-  KZ: ['B748F'],
+  '5X': ['767-300F', '747-8F'],
+  BR: ['B777F'],
+  CI: ['B777F', '747-400F'],
+  CV: ['747-8F', '747-400F'],
+  CX: ['747-8F', '747-400F'],
+  FX: ['B777F', '767-300F'],
+  KE: ['B777F', '747-8F'],
+  KZ: ['747-8F'],
   LD: ['A333'],
-  PO: ['B763F', 'B744F'],
+  PO: ['767-300F', '747-400F'],
 };
 
 /** First transponder code of the block that an airline's country has, and how registrations there begin. */

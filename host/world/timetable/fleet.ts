@@ -9,7 +9,7 @@ export type Aircraft = {
   /** Transponder code, six hexadecimal digits in lower case. */
   address: string;
   registration?: string;
-  /** ICAO designator. */
+  /** ICAO designator, or a freighter's model. */
   type: string;
   airline: string;
 };
@@ -60,7 +60,7 @@ export function typeFor(service: Service, date: string, fits: (type: string) => 
   const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
   const types =
     service.kind === 'cargo'
-      ? (FREIGHTERS[service.airline] ?? ['B77F'])
+      ? (FREIGHTERS[service.airline] ?? ['B777F'])
       : (FLEETS[service.airline] ?? USUAL_FLEET)
           .find(([reach]) => distance <= reach)!
           .slice(1)
