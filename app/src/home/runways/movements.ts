@@ -1,7 +1,8 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
 import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { runwayEndInUse } from '../../aircraft/motion/runway/end';
-import { isRecord } from '../../core/shape';
+import { isRecord, listOf, recordOf, text } from '../../core/shape';
+import { readScheduleRow } from '../../flights/schedule-reader';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { type RunwayAircraftModel, resolveRunwayAircraftModel } from './aircraft-model';
 import { type RunwayGeometry, runwayGeometry } from './geometry';
@@ -88,9 +89,24 @@ const readSample = (raw: Raw, at: number): Sample => ({
   track: number(raw['track']),
 });
 
-function readReport(raw: unknown, now: number): Report | null {
-  if (!isRecord(raw) || isSimulated(raw)) return null;
-  const { observed_at: at, renderState, schedule_candidates: services } = raw;
+const aircraftTexts = recordOf<Record<'callsign' | 'flight_code' | 'candidate_code' | 'operator_icao', string>>({
+  callsign: text,
+  flight_code: text,
+  candidate_code: text,
+  operator_icao: text,
+});
+const readServices = listOf(readScheduleRow);
+
+/** An aircraft names its airline, type and route in the fields of a schedule's row. */
+function readAircraft(given: unknown): Raw | undefined {
+  const row = readScheduleRow(aircraftTexts(given));
+  return row && { ...row, schedule_candidates: readServices((row as Raw)['schedule_candidates']) ?? [] };
+}
+
+function readReport(given: unknown, now: number): Report | null {
+  const raw = readAircraft(given);
+  if (!raw || isSimulated(raw)) return null;
+  const { observed_at: at, renderState } = raw;
   if (!isNumber(at) || !isWithin(now - at, AGE_S.until)) return null;
   if (isRecord(renderState) && renderState['inferredArrival']) return null;
 
@@ -113,7 +129,7 @@ function readReport(raw: unknown, now: number): Report | null {
     speedKmh,
     altitude,
     recent,
-    services: (Array.isArray(services) ? services : []).filter(isRecord),
+    services: raw['schedule_candidates'] as Raw[],
   };
 }
 

@@ -60,6 +60,14 @@ test('a card names the aircraft that lands, as text, and opens its runway', asyn
   expect(currentRuntime()!.captureRunway!()).toEqual({ airport: 'RCTP', selected: 'RWY-05L' });
 });
 
+test('a broken text of an aircraft or of its flight costs only itself', async () => {
+  const flight = { kind: 'arrival', code: 'CI101', other_name: 5, other: 'NRT' };
+  const broken = { callsign: 7, operator_icao: {}, schedule_candidates: [flight] };
+  await open((icao) => positions(icao, { aircraft: [landing(broken)] }));
+  await pass(15);
+  expect(document.querySelector('[data-runway-select="RWY-05L"]')!.textContent).toContain('CI 101');
+});
+
 test('the airport page is told of the runway once the way is free, and only if the page still shows that airport', async () => {
   const { opened } = await open();
   let allow: (ready: boolean) => void = () => undefined;
