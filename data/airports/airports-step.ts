@@ -48,6 +48,8 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
       'app/src/aircraft/airframe/doors-windows.ts',
       'app/src/airports/taoyuan/terminals/terminal-frames.ts',
       'app/src/transit/buses/t1-bus-place.ts',
+      'app/src/transit/kit/network',
+      'app/src/transit/taipei-metro/wenhu-line.ts',
       'app/src/aircraft/placement/footprints.ts',
       'app/src/aircraft/types/profiles.ts',
       'app/src/home/runways/geometry.ts',
