@@ -20,7 +20,7 @@ const LONGEST_ID = 80;
 const cacheKey = (owner: string | undefined) => CACHE_KEY_START + encodeURIComponent(owner ?? 'guest');
 
 /** Keeps of the views what this version of the app can show, whoever sent or stored them. */
-function sanitizeCameraViews(views: unknown): CameraViews {
+export function sanitizeCameraViews(views: unknown): CameraViews {
   const kept: CameraViews = {};
   for (const airport of AIRPORT_CODES) {
     const list = isRecord(views) ? views[airport] : undefined;

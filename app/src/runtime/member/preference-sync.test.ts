@@ -164,6 +164,29 @@ test('newer settings of another device win a conflict', async () => {
   expect(service.uploads).toHaveLength(1);
 });
 
+test.each(['the same page', 'the next page'])(
+  'an own upload whose answer was lost is no other device: %s keeps what was chosen since',
+  async (where) => {
+    const service = createFakeMemberService({ settings: { views: {} } });
+    const first = await openPage(service);
+    service.losesAnswers = true;
+    first.views.add('甲', VIEW);
+    await wait(QUIET_MS);
+    first.views.add('乙', VIEW);
+    first.display.setMode('quality');
+    if (where === 'the same page') await wait(QUIET_MS); // refused, and that answer is lost, too
+    service.losesAnswers = false;
+    const page = where === 'the same page' ? first : await openPage(service);
+    await wait(10_000);
+    expect([page.names(), page.display.mode]).toEqual([['甲', '乙'], 'quality']);
+    expect(service.account.settings).toMatchObject({
+      mode: 'quality',
+      views: { RCTP: [{ name: '甲' }, { name: '乙' }] },
+    });
+    expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
+  },
+);
+
 test('after four failures in a row only a change, a new answer or a return tries again', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);

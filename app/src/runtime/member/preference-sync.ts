@@ -3,12 +3,13 @@ import { isSeen, onSight } from '../page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
-import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
+import { getSoundSettings, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
-import { type MemberSettings, readSettings } from './settings';
+import { createSentChoices } from './sent-choices';
+import { type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
 import { createUnsyncedChoices } from './unsynced-choices';
 
 export type PreferenceSyncOptions = {
@@ -22,7 +23,6 @@ export type PreferenceSyncOptions = {
   session?: () => Storage;
 };
 
-const SYNCED_SOUNDS: readonly SoundKey[] = ['boarding', 'metro', 'ambience'];
 const SCOPE_KEY = 'airport-guidance-member-scope-v1';
 const GUEST = 'guest';
 const LONGEST_SCOPE = 320;
@@ -43,6 +43,7 @@ export function startMemberPreferenceSync({
 }: PreferenceSyncOptions = {}): void {
   const cache = createCameraViewCache(storage);
   const unsynced = createUnsyncedChoices(storage);
+  const sentChoices = createSentChoices(storage);
   let isKnown = false; // whether somebody, or nobody, is signed in
   let account: string | undefined;
   /** Counts the accounts of this page: an answer for an earlier one is dropped. */
@@ -116,7 +117,9 @@ export function startMemberPreferenceSync({
     const sent = { generation, revision };
     report('正在同步會員視角、畫面與音效設定…');
     try {
-      const answer = await client.request('/preferences', { settings: mergeSettings(), version: cache.version }, 'PUT');
+      const merged = mergeSettings();
+      sentChoices.add(account!, merged);
+      const answer = await client.request('/preferences', { settings: merged, version: cache.version }, 'PUT');
       if (generation === sent.generation) accept(answer, revision !== sent.revision);
     } catch (cause) {
       console.warn('The settings did not reach the account', cause);
@@ -139,13 +142,15 @@ export function startMemberPreferenceSync({
   function accept(answer: unknown, changedMeanwhile: boolean): void {
     if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
       throw new Error('The answer holds no settings');
-    const conflict = answer['conflict'] === true;
     const next = readSettings(answer);
+    const isRefused = answer['conflict'] === true;
+    const conflict = isRefused && !sentChoices.includes(account!, next.settings);
+    const stillDirty = changedMeanwhile || isRefused;
     // First of all: a device that cannot keep the new views must not call itself up to date, or its old ones win later.
-    cache.accepted(next.version, { conflict, views: next.settings['views'], stillDirty: changedMeanwhile });
+    cache.accepted(next.version, { conflict, views: next.settings['views'], stillDirty });
     settings = next.settings;
     failures = 0;
-    dirty = !conflict && changedMeanwhile;
+    dirty = !conflict && stillDirty;
     if (dirty) unsynced.keep(account!, next.version, ownChoices());
     else unsynced.drop(account!);
     if (conflict) {
@@ -173,9 +178,19 @@ export function startMemberPreferenceSync({
     }
   }
 
+  /** The newer version is this device's own upload: what was chosen here since then still holds. */
+  function keepAgainst(version: number, owner: string): void {
+    if (cache.owner !== owner) return;
+    const chosen = unsynced.find(owner, cache.version);
+    if (chosen) unsynced.keep(owner, version, chosen);
+    cache.accepted(version, { conflict: false, views: undefined, stillDirty: cache.dirty });
+  }
+
   /** Takes an account's settings over, or a guest's views. What was chosen here against the same settings wins. */
   function take(member: Member | undefined): void {
     const next = readSettings(member);
+    if (member && next.version > cache.version && sentChoices.includes(member.email, next.settings))
+      keepAgainst(next.version, member.email);
     const chosen = member && unsynced.find(member.email, next.version);
     settings = next.settings;
     const sounds = { ...(isRecord(settings['sounds']) ? settings['sounds'] : {}), ...chosen?.sounds };

@@ -12,6 +12,8 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
     refusal: undefined as { status: number; body: object } | undefined,
     /** Holds the answer to a change back. */
     answering: Promise.resolve(),
+    /** Changes are taken, and their answers lost. */
+    losesAnswers: false,
     /** The body of every accepted or refused change, in order. */
     uploads: [] as { settings: MemberSettings; version: number }[],
     fetch: (async (url: string, { method = 'GET', body }: RequestInit = {}) => {
@@ -25,6 +27,7 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
       if (refusal) return Response.json(refusal.body, { status: refusal.status });
       const conflict = upload.version !== account.version;
       if (!conflict) service.account = { settings: upload.settings, version: account.version + 1 };
+      if (service.losesAnswers) throw new TypeError('Failed to fetch');
       const answer = { settings: service.account.settings, settings_version: service.account.version, conflict };
       return Response.json(answer, { status: conflict ? 409 : 200 });
     }) as typeof fetch,

@@ -1,4 +1,8 @@
 import { isRecord } from '../../core/shape';
+import type { SoundKey } from '../settings/sound-settings-store';
+
+/** The sound switches that are the same on all devices of a member. */
+export const SYNCED_SOUNDS: readonly SoundKey[] = ['boarding', 'metro', 'ambience'];
 
 /** What the account keeps, also keys that this version of the app does not know. */
 export type MemberSettings = Readonly<Record<string, unknown>>;
