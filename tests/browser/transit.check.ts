@@ -19,7 +19,9 @@ async function expectLabelToMove(page: Page, selector: string): Promise<void> {
 }
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('/airports/RCTP.html?metro=1', { clock: { hour: 10 }, size: { width: 412, height: 915 } });
+  // As other airports' pages link to it: the home page downloads the map and enters.
+  const page = await open('/?airport=RCTP&metro=1', { clock: { hour: 10 }, size: { width: 412, height: 915 } });
+  await page.waitForURL('**/airports/RCTP.html?metro=1', { waitUntil: 'commit' });
   await page.locator('#metro-panel').waitFor();
   await press(page, '[data-metro-station="A13"]');
   for (const direction of ['N', 'S']) {
