@@ -53,7 +53,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
       ? station
       : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).at };
   });
-  const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths);
+  const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths, paths.slice(data.tracks.length));
   yield;
   const pool = createTrainPool({ root, overlay, hasPortals });
   yield* addStandingTrainSteps(pool, data.stations, paths.slice(0, data.tracks.length));

@@ -21,9 +21,13 @@ export type StationRoute = {
   projections: Map<StationRoute, number | null>;
   /** On double track, the route of each running direction. */
   directional?: { north: StationRoute; south: StationRoute };
+  /** Where a train waits while another overtakes it. */
+  siding?: StationRoute;
+  isSiding?: boolean;
 };
 
 const JOIN = { headingM: 8, leastScore: 0.45, reachM: 16_000 };
+const SIDING = { joinedM: 2, shortestM: 350, mostDetour: 0.05 };
 const PARALLEL = { leastGapM: 3.55, mostGapM: 32, heightM: 3, headingM: 25, alike: 0.94, fromEndM: 12 };
 /** Kaohsiung's line winds through the city: north is towards the end of this list. */
 const KAOHSIUNG_LINE =
@@ -118,8 +122,39 @@ function findParallel(paths: readonly RailPath[], { stop, path, center, north }:
   return candidates.sort((a, b) => a.gap - b.gap)[0];
 }
 
-/** `paths` are those that trains follow, by track; the stations' distances are along them. Trains keep left. */
-export function createStationRoutes(data: NationalRailData, paths: readonly RailPath[]): Map<string, StationRoute> {
+/** The same way, but past the station on a track that leaves the route before it and joins it again. */
+function findSiding(route: StationRoute, sidings: readonly RailPath[]): StationRoute | undefined {
+  const { path, center, stop } = route;
+  const middle = path.sample(center);
+  for (const siding of sidings) {
+    if (siding.system !== stop.system || siding.length < SIDING.shortestM) continue;
+    const ends = [siding.points[0], siding.points.at(-1)!].map((end) => nearestTrackPoint(path, end));
+    const isReversed = ends[0].at > ends[1].at;
+    const [leaves, joins] = isReversed ? [ends[1], ends[0]] : ends;
+    const passesStation = leaves.at < center && joins.at > center;
+    const detour = Math.abs(siding.length / (joins.at - leaves.at) - 1);
+    if (!passesStation || detour > SIDING.mostDetour || ends.some((end) => end.distance > SIDING.joinedM)) continue;
+    const points = [
+      ...path.points.filter((_, i) => path.distances[i] < leaves.at),
+      ...(isReversed ? siding.points.toReversed() : siding.points),
+      ...path.points.filter((_, i) => path.distances[i] > joins.at),
+    ];
+    const way = createTrackPath({ points });
+    const { at } = nearestTrackPoint(way, middle);
+    return { ...route, path: way, center: at, projections: new Map(), isSiding: true };
+  }
+  return undefined;
+}
+
+/**
+ * `paths` are those that trains follow, by track; the stations' distances are along them. Trains keep left. On
+ * `sidings` they only wait.
+ */
+export function createStationRoutes(
+  data: NationalRailData,
+  paths: readonly RailPath[],
+  sidings: readonly RailPath[] = [],
+): Map<string, StationRoute> {
   return new Map(
     data.stations.map((stop) => {
       const route = buildRoute(data, paths, stop);
@@ -127,6 +162,10 @@ export function createStationRoutes(data: NationalRailData, paths: readonly Rail
       if (parallel) {
         const second = buildRoute(data, paths, { ...stop, track: parallel.track, distance: parallel.distance });
         route.directional = parallel.isLeft ? { north: second, south: route } : { north: route, south: second };
+        for (const own of [route, second]) {
+          const siding = findSiding(own, sidings);
+          if (siding) own.siding = siding;
+        }
       }
       return [stop.id, route];
     }),

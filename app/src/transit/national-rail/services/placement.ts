@@ -55,13 +55,14 @@ export function moveBetweenStations(
 ): boolean {
   const seconds = arrives - leaves;
   if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.longestS)) return false;
+  const gone = easeRun((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const target = stationAlong(from, to);
-  const start = target === null ? stationAlong(to, from) : from.center;
-  if (start === null) return false;
-  const way = (target ?? to.center) - start;
-  if (Math.abs(way) < RUN.shortestM) return false;
-  into.route = target === null ? to : from;
-  into.center = start + way * easeRun((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
-  into.sign = Math.sign(way);
+  const source = target === null || (to.isSiding && gone > 0.5) ? stationAlong(to, from) : null;
+  const start = source ?? from.center;
+  const end = source === null ? target : to.center;
+  if (end === null || Math.abs(end - start) < RUN.shortestM) return false;
+  into.route = source === null ? from : to;
+  into.center = start + (end - start) * gone;
+  into.sign = Math.sign(end - start);
   return true;
 }

@@ -26,6 +26,7 @@ type Stop = Stay & {
 };
 
 const DWELL_S = 18;
+const OVERTAKEN_S = 180; // who stays longer lets a faster train pass
 const HIGH_SPEED_TERMINI = ['左營', '南港'];
 
 const nameKey = (system: RailSystem, name: string) => `${system}/${plainStationName(name)}`;
@@ -63,11 +64,13 @@ export function createNationalTrainTracker() {
       const route = call && byName!.get(nameKey(system, call.name));
       return route && own(route);
     };
-    const route = own(station);
+    const through = own(station);
+    const arrives = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
+    const route = (row.expected - arrives > OVERTAKEN_S && through.siding) || through;
     return {
       row,
       route,
-      arrives: row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S,
+      arrives,
       leaves: row.expected,
       sign: northbound ? route.north : -route.north,
       isOrigin: row.origin
