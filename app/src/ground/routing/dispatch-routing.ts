@@ -82,7 +82,10 @@ export function createDispatchRouting({
   }
 
   function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute | null {
-    const path = [{ ...found[0], yaw: starts[kind].yaw }, ...found.slice(1)];
+    // A person faces the way before the first stride: the dispatch turns him to it while he still stands.
+    const isOnFoot = kind !== 'tug' && found.length > 1;
+    const yaw = isOnFoot ? headingTo(found[0].point, found[1].point) : starts[kind].yaw;
+    const path = [{ ...found[0], yaw }, ...found.slice(1)];
     const clearance = clearanceOf(kind);
     let along = 0;
     let cut = 0;

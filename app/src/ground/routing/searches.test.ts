@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
+import { headingTo } from '../vehicles/motion';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createDispatchRouting } from './dispatch-routing';
 import { createEscapeSearch } from './escape-search';
@@ -97,9 +98,11 @@ test('after a push the three leave the lane on which the aircraft will taxi, and
   };
   const routing = createDispatchRouting({ ...options, refuge: [0, -100], canMove: () => true });
   while (routing.step());
-  for (const { stations, exitRoute } of Object.values(routing.routes)) {
+  for (const [role, { stations, exitRoute }] of Object.entries(routing.routes)) {
     expect(stations.at(-1)!.point[1]).toBeLessThan(-10);
     expect(exitRoute[0]).toBe(stations.at(-1));
+    const [first, second] = stations;
+    if (role !== 'tug') expect(first.yaw).toBeCloseTo(headingTo(first.point, second.point)); // nobody walks backwards
   }
   const stuck = createDispatchRouting({ ...options, canMove: (_point, _yaw, kind) => kind !== 'tug' });
   while (stuck.step());
