@@ -109,6 +109,22 @@ test('an aircraft is held until its tug has driven up; the entry follows its fli
   expect([services.entries.size, Object.keys(reportedModel.userData)]).toEqual([0, ['model', 'family', 'profile']]);
 });
 
+test('nobody serves an estimated aircraft whose group the user has switched off', () => {
+  const { services, playUntil } = open();
+  const object = parkAt(featureOf('C4'));
+  const estimates = new Group().add(object);
+  const parked: ServicedAircraft = {
+    object,
+    flight: { ...rowOf({}), key: 'K' },
+    groundPlan: { phase: '', fuel: true, baggage: true },
+  };
+  const isAtWork = () => services.fleet!.units.some(({ state }) => state === 'inbound' || state === 'working');
+  expect(playUntil([parked], isAtWork)).toBe(true);
+  estimates.visible = false;
+  playUntil([parked], () => true);
+  expect([services.entries.size, playUntil([parked], isAtWork, 5)]).toEqual([0, false]);
+});
+
 test('a departure of Terminal 2 on a remote stand is served, and its bus drives a lap with both stops', () => {
   document.body.innerHTML = '<div id="labels"></div><aside id="detail"></aside>';
   const [moveCamera, onGate] = [vi.fn(), vi.fn()];

@@ -85,7 +85,9 @@ export function distinctServicedAircraft<Aircraft extends ServicedAircraft>(
 }
 
 function keeps(aircraft: ServicedAircraft): boolean {
-  if (!aircraft.object.visible || aircraft.modelOccluded) return false;
+  const { object, flight, modelOccluded } = aircraft;
+  if (!object.visible || modelOccluded) return false;
+  if (flight && object.parent?.visible === false) return false; // the user has switched the estimated ones off
   const names = identitiesOf(serviceRowOf(aircraft));
   for (const name of names) if (keptIn.get(name) === call) return false;
   for (const name of names) keptIn.set(name, call);

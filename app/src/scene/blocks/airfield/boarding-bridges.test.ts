@@ -169,3 +169,15 @@ test('a bridge at rest hangs between its joint and its wheels; an airport withou
   const empty = airport([], { icao: 'RCTP' }).root;
   expect([empty.visible, empty.children.length]).toEqual([false, 3]);
 });
+
+test('a bridge goes home when the group of its aircraft is hidden', () => {
+  const jet = parked('A320');
+  const estimates = new Group().add(jet.object);
+  aircraft = [jet];
+  const { records, run } = airport();
+  run(4);
+  expect(records[0].owner).toBe(jet.object);
+  estimates.visible = false;
+  run(2);
+  expect(records[0].owner).toBeNull();
+});

@@ -138,7 +138,7 @@ export function createBoardingBridges({
   let onGround: Footprint[] = [];
 
   function lookAtAircraft(): void {
-    const seen = getAircraft().filter(({ object }) => object.visible);
+    const seen = getAircraft().filter(({ object }) => object.visible && object.parent?.visible !== false);
     onGround = seen
       .filter(({ ground }) => ground !== false)
       .map(({ object, model }) => aircraftFootprintOf(object, model));
