@@ -11,7 +11,7 @@ import {
 import { type AircraftProfile, aircraftProfileFor } from '../../../aircraft/types/profiles';
 import type { PlanPoint } from '../../../core/plan';
 
-type EnvelopedFootprint = Footprint & { readonly turbopropEnvelope?: true };
+type EnvelopedFootprint = Footprint & { turbopropEnvelope?: true };
 type Parts = FootprintTemplate['parts'];
 
 const MARGIN_M = { plan: 0.2, height: 0.3 };
@@ -107,14 +107,16 @@ export function addTurbopropEnvelope(footprint: EnvelopedFootprint): EnvelopedFo
 /** Puts a type's whole shape somewhere and allocates nothing: the answer is only good until the next call. */
 export function createMovingShapes() {
   const shapes = new Map<string, ReturnType<typeof createMovingFootprint>>();
-  return (model: string, x: number, z: number, ux: number, uz: number): Footprint => {
+  return (model: string, x: number, z: number, ux: number, uz: number): EnvelopedFootprint => {
     let place = shapes.get(model);
     if (!place) {
       const { parts, wheels } = footprintTemplate(model);
       place = createMovingFootprint(model, { wheels, parts: [...parts, ...(envelopeOf(model) ?? [])] });
       shapes.set(model, place);
     }
-    return place(x, z, ux, uz);
+    const shape: EnvelopedFootprint = place(x, z, ux, uz);
+    shape.turbopropEnvelope = true; // who tests it adds no second one
+    return shape;
   };
 }
 
