@@ -112,16 +112,29 @@ describe('the ground cycle', () => {
   });
 
   test('pauses unseen under an observed aircraft, and goes on from there', () => {
-    const { world, context, play } = openPage();
+    const { world, context, chosen, play } = openPage();
     const ground = context.ground!;
     play(200, () => ground.stage === 'fuelWork');
     world.occupied = [aircraftFootprint('A320', ground.cycle.arrival.layout.center, [1, 0])];
     play(30);
     expect(textOf('#khh-ground-status')).toBe('第 1 輪 · 觀測航機優先 · 地面流程暫停 · 3× 模擬');
     expect(ground.root.visible).toBe(false);
+    element('#khh-ground-locate').click();
+    expect([chosen.followedName(), element('#detail').hidden]).toEqual([undefined, true]);
     world.occupied = [];
     play(1);
     expect([ground.stage, ground.root.visible]).toEqual(['fuelWork', true]);
+  });
+
+  test('begins a new lap when it is switched off and on while one vehicle leaves and the tug comes', () => {
+    const { context, play } = openPage();
+    const ground = context.ground!;
+    expect(play(600, () => ground.stage === 'tugIn', ground.update)).toBe(true);
+    play(1, undefined, ground.update);
+    choose('#khh-ground-enabled', false);
+    choose('#khh-ground-enabled', true);
+    expect(ground.stage).toBe('recycle');
+    expect(play(600, () => ground.round === 2, ground.update)).toBe(true);
   });
 
   test.each([null, { airport: 'RCSS' }, { airport: 'RCKH' }])('has no controls with the file %j', (groundCycle) => {

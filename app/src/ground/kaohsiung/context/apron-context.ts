@@ -86,16 +86,17 @@ function runApronContext(scene: ApronScene): RunningContext {
   }
 
   function findCycle(): SceneThing | undefined {
-    if (!ground?.enabled || !ground.object.visible) return undefined;
+    const cycle = shownCycle();
+    if (!cycle?.object.visible) return undefined;
     return {
       kind: 'context-aircraft',
       id: GROUND_CYCLE,
       viewM: CYCLE_CAMERA_M,
       name: () => CYCLE_NAME,
-      position: () => (shownCycle()?.object.visible && group.visible ? ground.object.position : null),
-      isGone: () => !ground.enabled,
-      aircraft: () => ground.object,
-      card: () => (ground.enabled ? contextCard(cycleCard(ground)) : null),
+      position: () => (shownCycle()?.object.visible && group.visible ? cycle.object.position : null),
+      isGone: () => !cycle.enabled,
+      aircraft: () => cycle.object,
+      card: () => (cycle.enabled ? contextCard(cycleCard(cycle)) : null),
     };
   }
 

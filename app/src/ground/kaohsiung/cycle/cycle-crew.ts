@@ -116,8 +116,9 @@ export function createCycleCrew({ data, layout, root, aircraft, tags, getOthers,
         else if (actor && !isLeaving(kind)) stand(kind, actor);
       }
     },
+    /** All but those who are on their way out. */
     hide(): void {
-      for (const kind of KINDS) vehicles[kind].visible = false;
+      for (const kind of KINDS) if (!isLeaving(kind)) vehicles[kind].visible = false;
       towBar.visible = false;
     },
     dispose(): void {

@@ -88,8 +88,8 @@ export function createCycleLaps(options: CycleLapsOptions) {
   function startLap(): void {
     now.sample = null;
     if (crew.retirement.records.size) {
-      aircraft.visible = towBar.visible = false;
-      for (const kind of ['fuel', 'baggage', 'tug', 'marshal'] as const) crew.withdraw(kind);
+      aircraft.visible = false;
+      crew.hide();
       return void enter('recycle');
     }
     now.round++;
