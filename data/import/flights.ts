@@ -113,7 +113,7 @@ function readWeek(from: SourceFolder): WeeklyFlight[] {
       arrival: row.arrival,
       days,
       ...(row.terminal && { terminal: `T${row.terminal}` }),
-      ...(row.codeshare && { partners: row.codeshare.split(',') }),
+      ...(row.codeshare && { partners: row.codeshare.split(/[,|]/) }),
     });
   }
   return [...flights.values()];

@@ -81,12 +81,14 @@ test('positions and boards tell the same story, within the minute and a half tha
   expect(faults).toEqual([]);
 });
 
-test('every aircraft of a day flies for a listed airline, and every freighter has its picture', async () => {
+test('airlines of a day are listed, codeshares are single codes, and freighters have pictures', async () => {
   const listed = (await ask('/api/airline-brands')).json['airlines'] as { icao: string }[];
   const designators = new Set(listed.map(({ icao }) => icao));
   const flights = flightsOnDate(DATE);
   const airlines = new Set(flights.map(({ service }) => AIRLINES.get(service.airline)!.icao));
   expect([...airlines].filter((icao) => !designators.has(icao))).toEqual([]);
+  const partners = flights.flatMap(({ service }) => service.partners);
+  expect(partners.filter((code) => !/^[A-Z\d]{2}\d{1,4}$/.test(code))).toEqual([]);
   const freighters = new Set(flights.filter(({ service }) => service.kind === 'cargo').map((one) => one.aircraft.type));
   expect(freighters.size).toBeGreaterThan(3);
   for (const model of freighters) expect(aircraftIllustrationFor({ model, is_cargo: true }), model).not.toBeNull();
