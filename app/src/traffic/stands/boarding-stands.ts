@@ -55,7 +55,7 @@ export type ParkedAircraft = {
   /** Gate or stand. */
   gate: SceneFeature;
   /** The row that it stands for; `seconds` to its departure at the time `syncedAt`. */
-  flight: ScheduleRow & { key: string; seconds?: number; state?: string; updated_at?: string };
+  flight: ScheduleRow & { key: string; seconds?: number; state?: string };
   layout: StandFit;
   /** Page clock. */
   syncedAt: number;
@@ -227,7 +227,10 @@ export function createBoardingStands({
 
   // ── Once a second: who stands where ──
 
+  let lastSchedule: SchedulePayload | undefined;
+
   function sync(schedule: SchedulePayload | undefined, flights: readonly TrafficAircraft[], now: number): void {
+    lastSchedule = schedule;
     for (const [key, until] of away) if (now >= until) away.delete(key);
     const entries = standEntries(
       schedule,
@@ -482,7 +485,7 @@ export function createBoardingStands({
       card: () =>
         parked.has(id)
           ? {
-              markup: parkedCardMarkup(latest(), byStand),
+              markup: parkedCardMarkup(latest(), byStand, lastSchedule),
               className: 'flight-detail',
               actions: {
                 'parked-gate'() {

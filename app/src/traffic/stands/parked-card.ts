@@ -3,7 +3,7 @@ import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup } from '../../flights/flight-identity';
-import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
+import { type SchedulePayload, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { locateButton } from '../../scene/selection/detail-card';
 import { gridCell } from '../panels/flight-card';
@@ -28,7 +28,11 @@ function placeNote({ boardingLounge }: ParkedAircraft, byStand: boolean): string
 }
 
 /** The card of an aircraft that the schedule puts at its stand. `byStand`: its stand was chosen by type and route. */
-export function parkedCardMarkup(parked: ParkedAircraft, byStand: boolean): string {
+export function parkedCardMarkup(
+  parked: ParkedAircraft,
+  byStand: boolean,
+  schedule: SchedulePayload | undefined,
+): string {
   const { flight, gate, boardingLounge, equipmentLabel, model, note } = parked;
   const cell = (label: string, value: string | undefined) => gridCell(label, escapeHtml(value || NOT_PROVIDED));
   const places = byStand
@@ -52,7 +56,7 @@ export function parkedCardMarkup(parked: ParkedAircraft, byStand: boolean): stri
     ${locateButton('focus-parked', '定位航機', { className: 'primary' })}
     <button type="button" id="parked-gate" class="button">${gateButton}</button>
   </div>
-  ${journeyButton(flight, { airport: flight.airport ?? '', fetched_at: flight.updated_at })}`;
+  ${journeyButton(flight, schedule)}`;
 }
 
 /** The phase is given as it stands on the label. */
