@@ -59,6 +59,7 @@ test.each<[string, AircraftRecord, string | null]>([
   ['a family gives way to the exact type', { model: 'A320', source_model: 'A320-271N' }, 'A320neo'],
   ['a related type too', { model: 'B77W', source_model: '777-200' }, '777-300ER'],
   ['two types contradict each other', { model: 'A320', source_model: 'B738' }, null],
+  ['a related name without a picture', { model: 'MD-11', source_model: 'MD-11F' }, 'MD-11F'],
   ['no type at home', { route_type: 'domestic' }, 'ATR-72-600~'],
   ['no type abroad', {}, 'A320ceo~'],
 ])('%s', (_name, record, key) => {

@@ -155,7 +155,7 @@ function chooseModel(record: AircraftRecord): Pick<AircraftModel, 'key' | 'repre
     found.some((other) => !other.generic && modelSeriesOf(other.code) === modelSeriesOf(model.code));
   const telling = found.filter((model) => !model.generic || !isNamedExactly(model));
   const models = isCargoFlight(record) ? telling.map(asFreighter) : telling;
-  const key = single(models.map((model) => model.code)) && single(models.map((model) => model.key));
+  const key = single(models.map((model) => model.code)) && single(models.flatMap((model) => model.key ?? []));
   return key ? { key, representative: models.some((model) => model.representative) } : undefined;
 }
 

@@ -143,9 +143,14 @@ export function createPackageManager({
 
   const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
+  function startInstall(icao: string, update: boolean): Promise<unknown> {
+    write('map-detail-feedback', ''); // it may say that this map was removed
+    return install(icao, catalogEntry(icao), update);
+  }
+
   const actions: Record<PackageAction, (icao: string) => Promise<unknown>> = {
-    install: (icao) => install(icao, catalogEntry(icao), describeMapPackage(state, icao).update),
-    refresh: (icao) => install(icao, catalogEntry(icao), true),
+    install: (icao) => startInstall(icao, describeMapPackage(state, icao).update),
+    refresh: (icao) => startInstall(icao, true),
     remove: removePackage,
   };
   const pressed = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};

@@ -213,5 +213,7 @@ function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, is
   return `<button type="button" class="flight-row" data-schedule="${escapeHtml(serviceIdOf(row))}">${tailBadgeMarkup(row)}<span class="flight-row-main">${lines.join('')}${statusMarkup(row, schedule)}</span>${scheduleTimeCell(row, schedule)}</button>`;
 }
 
-const gateText = ({ boarding_location_type: type, lounge, gate }: ScheduleRow): string =>
-  `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NOTHING}`;
+function gateText({ boarding_location_type: type, lounge, gate }: ScheduleRow): string {
+  if (type === 'lounge' && lounge?.endsWith('候機室')) return lounge;
+  return `${type === 'lounge' ? '候機室' : '登機門'} ${lounge || gate || NOTHING}`;
+}
