@@ -98,8 +98,10 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
         ...more,
       });
     const opened = await open(path, prepare && { prepare });
-    /** `openBeside` opens another page on the same host and clock. */
-    return { ...opened, openBeside: (other: string) => open(pagePath(other)), close };
+    /** Opens another page on the same host and clock. */
+    const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>
+      open(pagePath(other), { prepare: async (page) => void (await prepareOther(page)) });
+    return { ...opened, openBeside, clock: host.clock, close };
   } catch (error) {
     await close();
     throw error;

@@ -1,10 +1,11 @@
 /** Lets the page live at the host's time: a picture at 21:00, or a day that passes faster. Runs before any other script. */
 type ClockStart = { real: number; host: number; speed: number };
 
-const { real, host, speed } = (window as unknown as { __hostClock: ClockStart }).__hostClock;
+/** Read anew each time: a tool may let the clock leap while the page is open. */
+const start = (window as unknown as { __hostClock: ClockStart }).__hostClock;
 const RealDate = Date;
 const realNow = Date.now;
-const now = () => Math.floor(host + (realNow() - real) * speed);
+const now = () => Math.floor(start.host + (realNow() - start.real) * start.speed);
 
 RealDate.now = now;
 window.Date = new Proxy(RealDate, {

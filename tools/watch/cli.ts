@@ -2,13 +2,14 @@ import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
-import { AIRPORT_CODES } from '../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
 import { standPlacesOf } from '../../host/world/true-places';
 import { openSession, SESSION_OPTIONS } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
+import { watchAway } from './away';
 import { watchFlights, watchIsland } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
@@ -20,6 +21,10 @@ It fails when an aircraft jumps, stands in a building or in another one, a fligh
 places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
 
 --minutes 10     how long
+--away           uses the airport's page as one does on a phone instead: in each turn it is left for 5 s to 15 minutes,
+                 or gets a late, a failed or an empty answer. It fails when an aircraft, train or coach is not where a
+                 page that was just opened draws it, an open card has closed, or a list has lost all its rows
+--seed 7         of these turns; a run prints its own
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;
 
@@ -31,6 +36,8 @@ const { values, positionals } = parseArgs({
   options: {
     ...SESSION_OPTIONS,
     minutes: { type: 'string', default: '10' },
+    away: { type: 'boolean', default: false },
+    seed: { type: 'string', default: String(Date.now() % 10_000) },
     help: { type: 'boolean', short: 'h', default: false },
   },
 });
@@ -41,6 +48,9 @@ if (values.help || !icao) {
 }
 const minutes = Number(values.minutes);
 values.hour ??= String(busiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
+
+type Session = Awaited<ReturnType<typeof openSession>>;
+type Watched = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
 
 async function prepare(page: Page): Promise<void> {
   const script = resolve(import.meta.dirname, 'scene-script.ts');
@@ -58,8 +68,8 @@ async function prepare(page: Page): Promise<void> {
 }
 
 /** On a busy machine a page may give up loading, and whoever uses it tries again. */
-async function openScene(attempts = 3): ReturnType<typeof openSession> {
-  const opened = await openSession({ name: icao!, values, built: true, prepare });
+async function openScene(attempts = 3): Promise<Session> {
+  const opened = await openSession({ name: icao!, values, built: true, ...(!values.away && { prepare }) });
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await close(opened);
@@ -67,14 +77,12 @@ async function openScene(attempts = 3): ReturnType<typeof openSession> {
 }
 
 /** An answer that is still on its way to a page must not hide why that is closed. */
-async function close({ page, close: closeAll }: Awaited<ReturnType<typeof openSession>>): Promise<void> {
+async function close({ page, close: closeAll }: Session): Promise<void> {
   await page.unrouteAll({ behavior: 'ignoreErrors' });
   await closeAll();
 }
 
-await preparePages(console.error);
-const session = await openScene();
-try {
+async function watchTraffic(session: Session, icao: AirportCode): Promise<Watched> {
   const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
   const pages = { scene: session, map, flights };
   for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));
@@ -109,14 +117,28 @@ try {
   console.log(`Island:  ${over.moving} aircraft moved, by at most ${over.longestKm.toFixed(1)} km from look to look`);
   console.log(`Board:   ${listed.changes} rows came or changed`);
   console.log(`Runways: ${listed.onRunways.join(', ') || 'nobody'}`);
-  mkdirSync(PICTURES, { recursive: true });
-  for (const [name, { page }] of Object.entries(pages)) {
-    await page.screenshot({ path: resolve(PICTURES, `watch-${icao}-${name}.png`), timeout: 120_000 });
-  }
-
-  const faults = [scene, accuracy, over, listed, ...Object.values(pages)].flatMap((part) => part.faults);
+  const faults = [scene, accuracy, over, listed].flatMap((part) => part.faults);
   if (!scene.moving || !over.moving) faults.push('nothing moved in the scene or on the map');
   for (const kind of kinds) if (happened[kind] && !scene.counts[kind]) faults.push(`nobody was counted as "${kind}"`);
+  return { faults, pages };
+}
+
+async function watchReturns(session: Session, icao: AirportCode): Promise<Watched> {
+  console.log(`${icao}: --seed ${values.seed}`);
+  const faults = await watchAway(session, icao, { minutes, seed: Number(values.seed) });
+  return { faults, pages: { away: session } };
+}
+
+await preparePages(console.error);
+const session = await openScene();
+try {
+  if (session.ready) throw new Error([session.ready, ...session.faults].join('\n'));
+  const { faults, pages } = await (values.away ? watchReturns : watchTraffic)(session, icao);
+  mkdirSync(PICTURES, { recursive: true });
+  for (const [name, { page, faults: own }] of Object.entries(pages)) {
+    await page.screenshot({ path: resolve(PICTURES, `watch-${icao}-${name}.png`), timeout: 120_000 });
+    faults.push(...own);
+  }
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;
 } finally {

@@ -1,5 +1,6 @@
-import type { WebGLRenderer } from 'three';
-import type { FrameLayers } from '../frame/layers';
+import type { InstancedMesh, Intersection, Points } from 'three';
+import { findThing, type ThingKey, type ThingKind } from '../contracts/thing';
+import type { SceneContext } from './scene-context';
 
 /** What the last picture cost. */
 export type SceneDiagnostics = {
@@ -12,15 +13,20 @@ export type SceneDiagnostics = {
   savedCalls: { batches: number; blocks: number };
 };
 
+/** Where a thing is drawn just now; scene metres. */
+export type PlacedThing = ThingKey & { name: string; place: [x: number, y: number, z: number] };
+
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
+  /** `known` are asked for in any case: what is far from the camera may be drawn in ways that no tap can hit. */
+  var airportSceneThings: ((kinds: readonly ThingKind[], known?: readonly ThingKey[]) => PlacedThing[]) | undefined;
 }
 
 /** For measurements from outside, on any device. */
-export function publishSceneDiagnostics(
-  { info }: Pick<WebGLRenderer, 'info'>,
-  layers: Pick<FrameLayers, 'distantBatches' | 'distantBlocks'>,
-): void {
+export function publishSceneDiagnostics(context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'things'>): void {
+  const { layers } = context;
+  const { info } = context.renderer;
+  globalThis.airportSceneThings = (kinds, known) => placedThings(context, kinds, known);
   globalThis.airportSceneDiagnostics = () => ({
     calls: info.render.calls,
     triangles: info.render.triangles,
@@ -31,5 +37,30 @@ export function publishSceneDiagnostics(
       batches: layers.distantBatches?.stats.savedCalls ?? 0,
       blocks: layers.distantBlocks?.stats.savedDraws ?? 0,
     },
+  });
+}
+
+/** Each thing of these kinds that a tap could hit somewhere in the scene, and each known one that is drawn. */
+function placedThings(
+  { scene, things }: Pick<SceneContext, 'scene' | 'things'>,
+  kinds: readonly ThingKind[],
+  known: readonly ThingKey[] = [],
+): PlacedThing[] {
+  const sources = things.filter(({ kind }) => kinds.includes(kind));
+  const keys = new Map(known.map((key) => [`${key.kind}:${key.id}`, key]));
+  scene.traverse((object) => {
+    const { count = 1, isPoints, geometry } = object as Partial<InstancedMesh & Points>;
+    const parts = isPoints ? geometry!.getAttribute('position').count : count;
+    for (let part = 0; part < parts; part++) {
+      for (const { kind, idOf } of sources) {
+        const id = idOf?.(object, { object, instanceId: part, index: part } as unknown as Intersection);
+        if (id) keys.set(`${kind}:${id}`, { kind, id });
+      }
+    }
+  });
+  return [...keys.values()].flatMap(({ kind, id }) => {
+    const thing = findThing(things, { kind, id });
+    const place = thing?.position()?.toArray();
+    return thing && place ? { kind, id, name: thing.name(), place } : [];
   });
 }

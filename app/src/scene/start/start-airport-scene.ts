@@ -101,7 +101,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
-  publishSceneDiagnostics(stage.renderer, context.layers);
+  publishSceneDiagnostics(context);
   prepareLaterLights(context).catch((cause) => console.warn('The lamps will come on with a halt', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
