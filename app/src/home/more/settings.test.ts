@@ -57,6 +57,10 @@ test('the online switch tells the others once it is stored, and goes back when i
   control.click();
   expect([control.checked, byId('online-feedback').textContent]).toEqual([false, '無法儲存設定，即時連線維持原狀。']);
   expect(told).toHaveBeenCalledTimes(1);
+
+  localStorage.setItem('airport-app-online', 'true'); // in another window
+  window.dispatchEvent(Object.assign(new Event('storage'), { key: 'airport-app-online' }));
+  expect([control.checked, told.mock.calls.length]).toEqual([true, 2]);
 });
 
 test.each<[string, string, string | null]>([

@@ -59,9 +59,11 @@ export function bindAppearanceSettings(): void {
 export function bindOnlineSwitch({
   document = globalThis.document,
   storage = () => localStorage,
+  events = window,
 }: {
   document?: Document;
   storage?: Storage | (() => Storage);
+  events?: EventTarget;
 } = {}): void {
   const control = document.getElementById('online') as HTMLInputElement | null;
   const feedback = document.getElementById('online-feedback');
@@ -75,6 +77,11 @@ export function bindOnlineSwitch({
     if (feedback) feedback.textContent = saved ? '' : '無法儲存設定，即時連線維持原狀。';
     if (saved) document.dispatchEvent(new Event('airport-app-network-change'));
     else showStored();
+  });
+  events.addEventListener('storage', (event) => {
+    if ((event as StorageEvent).key !== ONLINE_KEY) return;
+    showStored(); // switched in another window
+    document.dispatchEvent(new Event('airport-app-network-change'));
   });
 }
 
