@@ -153,6 +153,19 @@ test('back closes a dialog, then cancels an entry, then asks the page that lies 
   ]);
 });
 
+test("back closes the map's notes before anything else", async () => {
+  const { location } = await start('#more/scene');
+  const notes = byId('map-notes');
+  const toggle = (newState: string) => notes.dispatchEvent(Object.assign(new Event('beforetoggle'), { newState }));
+  notes.hidePopover = vi.fn(() => void toggle('closed'));
+  toggle('open');
+
+  pressBack();
+  expect([vi.mocked(notes.hidePopover).mock.calls.length, location.hash]).toEqual([1, '#more/scene']);
+  pressBack();
+  expect([vi.mocked(notes.hidePopover).mock.calls.length, location.hash]).toEqual([1, '#more']);
+});
+
 test('a flight opened from the flights of the day leads back to them', async () => {
   const { navigation, location } = await start();
   const daily = contextPage({ name: 'daily-flights', title: '當日航班', owner: 'home' });

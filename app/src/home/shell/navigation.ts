@@ -116,6 +116,7 @@ export async function createHomeNavigation({
   const saved = takeSceneReturnState();
   let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let flightDetail = false;
+  let openPopover: HTMLElement | null = null;
   let whenDetailCloses = () => {};
   let handleDetailBack = () => false;
 
@@ -234,6 +235,18 @@ export async function createHomeNavigation({
     }
   }
 
+  /** Heard rather than asked for: a web view that knows no popovers refuses a selector that names open ones. */
+  function followPopover({ target, newState }: ToggleEvent): void {
+    if (!(target as Element).matches('[popover]:not([popover="manual"])')) return;
+    openPopover = newState === 'open' ? (target as HTMLElement) : null;
+  }
+
+  function closePopover(): boolean {
+    const popover = openPopover;
+    popover?.hidePopover();
+    return popover !== null;
+  }
+
   function closeOpenDialog(): boolean {
     const open = [...document.querySelectorAll<HTMLDialogElement>('dialog[open]')];
     const dialog = open.findLast((one) => one.contains(document.activeElement)) ?? open.at(-1);
@@ -241,9 +254,9 @@ export async function createHomeNavigation({
     return dialog !== undefined;
   }
 
-  /** One press undoes one thing: a dialog, a running way into an airport, or a step of the navigation. */
+  /** One press undoes one thing: a popover, a dialog, a running way into an airport, or a step of the navigation. */
   function handleBack(): void {
-    if (isLeaving() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
+    if (isLeaving() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
     goBack();
   }
 
@@ -363,6 +376,7 @@ export async function createHomeNavigation({
     flights.select.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
+  document.addEventListener('beforetoggle', followPopover, true); // it does not bubble
   header.back.addEventListener('click', handleBack);
   header.reminders.addEventListener('click', () => navigate('reminders'));
   header.brand.addEventListener('click', (event) => {
