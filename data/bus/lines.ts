@@ -15,7 +15,7 @@ export type BusLine = {
   routeId: string;
   name: string;
   direction: 0 | 1;
-  /** Only where a source names it. */
+  /** Only where it is known; that of a coach was not checked against a list. */
   operator?: string;
   origin?: string;
   destination: string;

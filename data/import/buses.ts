@@ -8,9 +8,11 @@ const PLACES = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
 
-type Call = { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string; operator?: string };
+/** `operator_unchecked`: named from general knowledge where no list names one. */
+type Operators = { operator?: string; operator_unchecked?: string };
+type Call = Operators & { route: string; route_uid: string; direction: 0 | 1; sequence: number; to: string };
 type Place = { airport: BusLine['airport']; name: string; position: number[]; as_of: string; calls: Call[] };
-type Route = Pick<Call, 'route' | 'route_uid' | 'operator'> & {
+type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   airport: BusLine['airport'];
   direction: 0 | 1 | null;
   as_of: string;
@@ -34,21 +36,23 @@ export const busesSubject: Subject = {
       const back = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
       line.origin = line.stops[0].sequence === 1 ? line.stops[0].name : back?.destination;
     }
-    const about = 'Each direction of the bus routes at the airports, with the stops and the shape that are known.';
+    const about =
+      'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
     write.packed('lines', { about, sources: [BUS_AUTHORITIES] }, lines);
   },
 };
 
-const namesOf = ({ route, route_uid }: Call | Route) => ({
+const namesOf = ({ route, route_uid, operator, operator_unchecked }: Call | Route) => ({
   id: `${route_uid}-${route}`,
   routeId: route_uid,
   name: route,
+  operator: operator ?? operator_unchecked,
 });
 
 /** A shape without a direction is left out: it cannot be told which half of it a bus drives. */
 function readRoutes(from: SourceFolder): BusLine[] {
   return from.json<Route[]>(ROUTES).flatMap((route): BusLine[] => {
-    const { airport, direction, operator, as_of: date, shape } = route;
+    const { airport, direction, as_of: date, shape } = route;
     if (direction === null || !route.stops?.length) return [];
     const stops = route.stops.map(([name, , longitude, latitude], index): BusLineStop => {
       if (longitude === null || latitude === null) return { name, sequence: index + 1 };
@@ -56,21 +60,19 @@ function readRoutes(from: SourceFolder): BusLine[] {
       return { name, sequence: index + 1, position: roundLonLat([longitude, latitude]) };
     });
     const destination = stops[stops.length - 1].name;
-    return [
-      { airport, ...namesOf(route), direction, operator, destination, date, stops, shape: shape?.map(roundLonLat) },
-    ];
+    return [{ airport, ...namesOf(route), direction, destination, date, stops, shape: shape?.map(roundLonLat) }];
   });
 }
 
 function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Place, call: Call): void {
-  const { direction, operator, sequence } = call;
+  const { direction, sequence } = call;
   const sameWay = lines.filter((line) => line.airport === airport && line.direction === direction);
   // Kaohsiung has renamed its routes since their shapes were taken, but kept their numbers.
   let line =
     sameWay.find((other) => other.name === call.route) ??
     sameWay.find((other) => other.shape && other.routeId === call.route_uid);
   if (!line) {
-    line = { airport, ...namesOf(call), direction, operator, destination: call.to, date, stops: [] };
+    line = { airport, ...namesOf(call), direction, destination: call.to, date, stops: [] };
     lines.push(line);
   }
   if (line.stops.every(({ atAirport }) => atAirport)) {
