@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { installNativeShell } from './native-shell';
 import type { Options } from './stand-in';
 import { API, startTestHost } from './test-host.node';
@@ -228,4 +228,15 @@ test('a location session follows the chosen track until the system notice ends i
   });
   expect(seen.at(-1)).toEqual({ session_enabled: false });
   await listener.remove();
+});
+
+test.each([
+  ['確定', true],
+  ['✕', false],
+])("a page's question that is closed with %s is answered %j", async (label, value) => {
+  const answer = plugin('Dialog').confirm!({ message: '移除地圖？' });
+  const layer = await vi.waitUntil(() => document.querySelector('quillbay-host')?.shadowRoot?.querySelector('dialog'));
+  expect(layer.textContent).toContain('移除地圖？');
+  [...layer.querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click();
+  expect(await answer).toEqual({ value });
 });

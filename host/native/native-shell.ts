@@ -4,6 +4,7 @@ import { createAppLaunch } from './app-launch';
 import { createNativeBridge } from './capacitor-bridge';
 import { createDevice } from './device';
 import { createDeviceLoad } from './device-load';
+import { createDialogPlugin } from './dialog-plugin';
 import { createDialogs } from './dialogs';
 import { createHostClient } from './host-client';
 import { createHttpBridge } from './http-bridge';
@@ -60,6 +61,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       createAirportMusic({ page, device, apiBaseUrl }),
       createBrandAssets({ caches: page.caches, fetcher, device, files }),
       createDeviceLoad(device),
+      createDialogPlugin(dialogs),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),
       createMapPackages({ page, host, device, dialogs, files, storage, apiBaseUrl, autoInstall }),

@@ -52,7 +52,7 @@ test.each<[string, (packages: Packages) => unknown, string]>([
     'the user refuses a metered line',
     ({ ask, store }) => {
       store.connectionInfo.mockResolvedValueOnce({ online: true, metered: true });
-      ask.mockReturnValueOnce(false);
+      ask.mockResolvedValueOnce(false);
     },
     '已暫停下載，切換 Wi-Fi 後可再試。',
   ],

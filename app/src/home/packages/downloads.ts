@@ -1,4 +1,5 @@
 import { type AppConfig, rendererContractFor, sceneAirports } from '../../runtime/app-config';
+import { askUser } from '../../runtime/native/native-bridge';
 import { createDownloadDialog } from './download-dialog';
 import type { PackageManager } from './manager';
 import { formatSize, isLocked, mapDownloadBytes, type UpdateQueue, vehicleDownloadBytes } from './state';
@@ -29,7 +30,7 @@ export type PackageDownloadOptions = {
   enterAirport: (icao: string) => void;
   store?: PackageStore;
   document?: Document;
-  ask?: (question: string) => boolean;
+  ask?: typeof askUser;
   now?: () => number;
 };
 
@@ -66,7 +67,7 @@ export function createPackageDownloads({
   enterAirport,
   store = packageStore,
   document = globalThis.document,
-  ask = (question) => window.confirm(question),
+  ask = askUser,
   now = Date.now,
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;
@@ -147,7 +148,7 @@ export function createPackageDownloads({
       if (!metered || allowMetered) return metered;
       const size = formatSize(mapDownloadBytes(state, offered) + vehicleDownloadBytes(state, config));
       const question = `目前使用行動網路或計量連線，下載約 ${size}（地圖及交通工具估計值；另需下載音效與廣播素材）。要繼續嗎？`;
-      if (!ask(question)) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
+      if (!(await still(ask(question)))) throw new Error('已暫停下載，切換 Wi-Fi 後可再試。');
       return true;
     }
 
@@ -249,7 +250,7 @@ export function createPackageDownloads({
     const mapBytes = entries.reduce((sum, entry) => sum + mapDownloadBytes(state, entry), 0);
     const total = formatSize(mapBytes + vehicleDownloadBytes(state, config));
     const question = `目前使用行動網路或計量連線，${entries.length} 座機場地圖及交通工具估計 ${total}，另需下載音效與廣播素材。要全部下載／更新嗎？`;
-    if (!ask(question)) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
+    if (!(await ask(question))) throw new Error('已暫停全部下載／更新，切換 Wi-Fi 後可再試。');
     return true;
   }
 

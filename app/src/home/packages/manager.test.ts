@@ -78,7 +78,7 @@ test('the shared vehicles can be removed alone once no airport occupies space', 
   page.airport = 'RCTP';
   manager.renderMapPackages();
   const remove = () => [...byId('app-airport-map-detail').querySelectorAll('button')].at(-1)!.click();
-  ask.mockReturnValueOnce(false);
+  ask.mockResolvedValueOnce(false);
   remove();
   expect(store.remove).not.toHaveBeenCalled();
   remove();

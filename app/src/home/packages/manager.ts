@@ -1,4 +1,5 @@
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
+import { askUser } from '../../runtime/native/native-bridge';
 import { morphHTML } from '../../runtime/page/morph-html';
 import type { HomeNavigation } from '../shell/navigation';
 import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
@@ -30,7 +31,7 @@ export type PackageManagerOptions = {
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
   store?: PackageStore;
   document?: Document;
-  ask?: (question: string) => boolean;
+  ask?: typeof askUser;
   now?: () => number;
 };
 
@@ -55,7 +56,7 @@ export function createPackageManager({
   install,
   store = packageStore,
   document = globalThis.document,
-  ask = (question) => window.confirm(question),
+  ask = askUser,
   now = Date.now,
 }: PackageManagerOptions): PackageManager {
   const state = createPackageState();
@@ -125,7 +126,9 @@ export function createPackageManager({
 
   async function removePackage(icao: string): Promise<void> {
     const name = nameOf(config, icao);
-    if (isLocked(state) || !ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`)) return;
+    if (isLocked(state)) return;
+    const confirmed = await ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`);
+    if (!confirmed || isLocked(state)) return; // a download may have begun meanwhile
     state.busy = true;
     renderMapPackages();
     try {

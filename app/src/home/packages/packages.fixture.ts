@@ -69,7 +69,7 @@ export function openPackages(device: Record<string, Partial<MapPackageListEntry>
     }),
     entryLoading: vi.fn(async () => undefined),
   } satisfies PackageStore;
-  const ask = vi.fn((_question: string) => true);
+  const ask = vi.fn(async (_question: string) => true);
   const reportMaps = vi.fn();
   const enterAirport = vi.fn();
   const page = { airport: null as string | null };

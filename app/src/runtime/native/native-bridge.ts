@@ -74,6 +74,12 @@ export type ShareRequest = { title: string; dialogTitle: string; url: string; te
 /** The system's share sheet. It rejects when the user backs out; the message then says "cancel" or "dismiss". */
 export const nativeShare = registerPlugin<{ share(request: ShareRequest): Promise<unknown> }>('Share');
 
+const nativeDialog = registerPlugin<{ confirm(question: { message: string }): Promise<{ value: boolean }> }>('Dialog');
+
+/** A question to answer with yes or no, in the shell's own dialog, or in the browser's where the shell has none. */
+export const askUser = async (message: string): Promise<boolean> =>
+  isPluginAvailable('Dialog') ? (await nativeDialog.confirm({ message })).value : window.confirm(message);
+
 export type SystemBarStyle = 'dark' | 'light';
 
 const BARS = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
