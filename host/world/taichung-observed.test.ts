@@ -38,7 +38,10 @@ test.each([
   'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
   async (from, _what, failsAfterS) => {
     const start = Date.parse(`${from}:00+08:00`) / 1000;
-    vi.useFakeTimers({ now: start * 1000, toFake: ['Date', 'setTimeout', 'clearTimeout'] });
+    vi.useFakeTimers({
+      now: start * 1000,
+      toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+    });
     openTaichungPage();
     const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
     const group = new Group();

@@ -42,7 +42,7 @@ export type Fix = {
   /** Degrees, right wing down; only in the air. */
   roll?: number;
   source: string;
-  /** Far from where the aircraft is, as receivers now and then report. */
+  /** Far from where the aircraft is, or on the ground while it flies, as receivers now and then report. */
   wrong?: boolean;
 };
 
@@ -59,7 +59,11 @@ const LATE_FLAG = { share: 0.6, landingKmh: 140, takeOffKmh: 170 };
 const MISSING_SHARE = { speed: 0.03, course: 0.03, verticalRate: 0.03, standing: 0.15 };
 /** Of the spans in which the other receiver has an aircraft. */
 const BACKUP = { share: 0.1, spanS: 5 * MINUTE };
-const OUTLIER = { share: 0.0015, awayM: 9000, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
+const OUTLIER = { share: 0.0015, awayM: { air: 9000, ground: 1200 }, afterS: 2 }; // besides a true fix, so that leaving it out leaves no gap
+/** Of aircraft: those that repeat speed and course from the air until they park, and those that tell no speed on the ground. */
+const GROUND_SHARE = { repeats: 0.08, noSpeed: 0.05 };
+/** Of landings: those with one ground flag on the approach, so long before the touchdown. */
+const SLIP = { share: 0.1, beforeS: 40 };
 
 const transponders = new WeakMap<Flight, Transponder>();
 
@@ -111,19 +115,17 @@ export function fixesBefore(transponder: Transponder, now: number, span: number)
     if (at > now || at < now - span || at < transponder.from || at > transponder.to) continue;
     const fix = fixAt(transponder, at, seed, slot);
     if (!fix) continue;
-    if (!fix.onGround && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share)
-      fixes.push(outlierAfter(fix));
+    const moves = !fix.onGround || (fix.speedKmh ?? 0) > 0;
+    if (moves && at + OUTLIER.afterS <= now && chance(seed, slot + 31) < OUTLIER.share) fixes.push(outlierAfter(fix));
     fixes.push(fix);
   }
   return fixes;
 }
 
-const outlierAfter = (fix: Fix): Fix => ({
-  ...fix,
-  at: fix.at + OUTLIER.afterS,
-  point: [fix.point[0] + OUTLIER.awayM, fix.point[1] + OUTLIER.awayM],
-  wrong: true,
-});
+function outlierAfter(fix: Fix): Fix {
+  const awayM = OUTLIER.awayM[fix.onGround ? 'ground' : 'air'];
+  return { ...fix, at: fix.at + OUTLIER.afterS, point: [fix.point[0] + awayM, fix.point[1] + awayM], wrong: true };
+}
 
 function fixAt(transponder: Transponder, at: number, seed: number, slot: number): Fix | undefined {
   const isDown = at < transponder.takeOff || at >= transponder.landing;
@@ -143,11 +145,15 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     (2 * chance(seed, axis) - 1) * OFFSET_M + (moving ? deviation(seed + slot, axis) * JITTER_M : 0);
   const isBackup = chance(seed, 12 + 31 * Math.floor(at / BACKUP.spanS + chance(seed, 13))) < BACKUP.share;
   const flagKmh = at < transponder.takeOff ? LATE_FLAG.takeOffKmh : LATE_FLAG.landingKmh;
-  const onGround = isDown && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh);
+  const slips = chance(seed, 16) < SLIP.share && slot === Math.floor((transponder.landing - SLIP.beforeS) / SLOT_S);
+  const onGround = slips || (isDown && !(chance(seed, 14) < LATE_FLAG.share && pose.speed * 3.6 > flagKmh));
   const tells = (field: keyof typeof MISSING_SHARE, n: number) =>
     chance(seed + slot * 104_729, n) >= MISSING_SHARE[field];
   const tellsCourse = !moving || tells('course', 1);
-  const tellsSpeed = moving ? tells('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
+  const isMute = onGround && chance(seed, 17) < GROUND_SHARE.noSpeed;
+  const tellsSpeed = moving ? !isMute && tells('speed', 2) : chance(seed, 15) >= MISSING_SHARE.standing;
+  const repeats = moving && at >= transponder.landing && chance(seed, 18) < GROUND_SHARE.repeats;
+  const told = repeats ? poseAt(track, transponder.landing - 1 - transponder.start, soon) : pose;
   return {
     at,
     point: [pose.east + error(7), pose.north + error(8)],
@@ -155,11 +161,12 @@ function fixAt(transponder: Transponder, at: number, seed: number, slot: number)
     height: Math.round(pose.height / (25 * FOOT_M)) * 25 * FOOT_M,
     // some transponders leave out the nose's course in the air, others the track on the ground
     ...(tellsCourse && (onGround || chance(seed, 11) > 0.1) && { heading: Math.round(pose.heading * 10) / 10 }),
-    ...(tellsCourse && (!onGround || moving) && { track: Math.round(pose.track * 10) / 10 }),
-    ...(tellsSpeed && { speedKmh: Math.round(pose.speed / 0.514) * 1.852 }),
+    ...(tellsCourse && (!onGround || moving) && { track: Math.round(told.track * 10) / 10 }),
+    ...(tellsSpeed && { speedKmh: Math.round(told.speed / 0.514) * 1.852 }),
     ...(!onGround &&
       tells('verticalRate', 3) && { verticalRate: Math.round((pose.climb * MINUTE) / FOOT_M / 64) * 64 }),
     ...(!onGround && { roll: rollAt(transponder, at) }),
+    ...(slips && { wrong: true }),
     source: isBackup ? DEMONSTRATION.positionsBackup : DEMONSTRATION.positions,
   };
 }
