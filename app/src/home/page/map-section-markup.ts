@@ -1,4 +1,5 @@
 import { icon } from '../../runtime/page/markup';
+import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 import { renderAirportCards } from './airport-cards-markup';
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 import { renderIslandPicture } from './island-map-markup';
@@ -23,7 +24,7 @@ const MAP_STRIP = `<div id="map-hud" class="map-hud">
             <p id="map-phase-note">白天、晨昏與夜晚依當地日照切換</p>
             <p>${AIRCRAFT_NOTE}</p>
             <p id="island-source-note">正在讀取航機位置來源…</p>
-            <p data-app-ferrowind-credit hidden>部分航機位置由 Ferrowind 接收站提供</p>
+            ${ADSB_CREDIT}
             <button type="button" id="open-upcoming" class="button" aria-haspopup="dialog" aria-controls="upcoming-dialog">其他 ${COMING_AIRPORTS.length} 座機場 · ${SOON}</button>
           </div>
         </div>`;

@@ -1,3 +1,5 @@
+export const ADSB_CREDIT = '<p data-app-ferrowind-credit hidden>部分航機位置由 Ferrowind 接收站提供</p>';
+
 /** Shows the credit of the collection service while its positions are on the page. False: the payload was ignored. */
 export function updateAdsbSourceCredit(
   payload: unknown,

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { AIRPORT_CODES } from '../../core/capabilities';
+import { updateAdsbSourceCredit } from '../../runtime/requests/adsb-credit';
 import { renderAirportPage } from './airport-page';
 
 // Features add these to the page themselves.
@@ -34,4 +35,12 @@ test('an airport offers only what it has', () => {
   expect(AIRPORT_CODES.map((icao) => has(icao, 'metro-button'))).toEqual([true, true, true, false]);
   expect(AIRPORT_CODES.map((icao) => has(icao, 'boarding-sound'))).toEqual([true, true, true, false]);
   expect(() => renderAirportPage('KLAX')).toThrow();
+});
+
+test('the collection service is named while its positions are on the page', () => {
+  document.body.innerHTML = /<footer class="map-footer">.*<\/footer>/s.exec(renderAirportPage('RCKH'))![0];
+  const credit = document.querySelector<HTMLElement>('[data-app-ferrowind-credit]')!;
+  expect(credit.hidden).toBe(true);
+  updateAdsbSourceCredit({ sources: [{ source: 'Ferrowind', collection_mode: 'azure-tailscale' }] });
+  expect(credit.hidden).toBe(false);
 });

@@ -1,5 +1,6 @@
 import { SCENE_CAPABILITIES } from '../../core/capabilities';
 import { icon, type PageAirport } from '../../runtime/page/markup';
+import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 
 const tool = (id: string, name: string, content: string, attributes = '') =>
   `<button type="button" id="${id}" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${content}</button>`;
@@ -63,6 +64,7 @@ export const renderCameraControls = (): string => `<div id="follow-status" class
 export const renderMapFooter = (): string => `<footer class="map-footer">
       <span class="scale"><i></i><small id="scale-label"></small></span>
       <button type="button" id="open-sources" aria-haspopup="dialog"><span>© OpenStreetMap </span><span>資料來源</span></button>
+      ${ADSB_CREDIT}
       <span class="scene-version"><span data-app-version></span> <span id="fps"></span></span>
     </footer>
     <p id="gesture-hint" class="gesture-hint"></p>`;
