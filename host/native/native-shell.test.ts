@@ -240,3 +240,16 @@ test.each([
   [...layer.querySelectorAll('button')].find(({ textContent }) => textContent === label)!.click();
   expect(await answer).toEqual({ value });
 });
+
+test('a page whose browser refuses storage gets its bridge, and keeps things while it is open', async () => {
+  const refused = {
+    get: () => {
+      throw new DOMException('Access is denied for this document.', 'SecurityError');
+    },
+  };
+  const page = Object.create(window, { localStorage: refused, sessionStorage: refused });
+  installNativeShell({ page, fetcher: host.fetcher, autoInstall: false });
+  const launch = () => page.Capacitor.nativePromise('AppLaunch', 'state');
+  const { generation } = await launch();
+  expect([generation, await launch()]).toEqual([ANY_TEXT, { generation }]);
+});

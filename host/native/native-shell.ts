@@ -24,6 +24,7 @@ import { onPanelCommand } from './panel-commands';
 import { createShare } from './share';
 import { createAirportMusic } from './sound/airport-music';
 import { createPovAudio } from './sound/pov-audio';
+import { openStorage } from './storage';
 import { createSystemBars } from './system-bars';
 import { createNativeTransportMap } from './transport/transport-map';
 
@@ -31,12 +32,13 @@ type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: bo
 
 /** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
 export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOptions): void {
-  const storage = page.localStorage;
+  const storage = openStorage(() => page.localStorage);
+  const session = openStorage(() => page.sessionStorage);
   const device = createDevice({ storage, events: page });
   const files = createDeviceFiles();
   const dialogs = createDialogs(page.document);
   const host = createHostClient(fetcher);
-  const guidance = createGuidanceReplay({ host, storage: page.sessionStorage });
+  const guidance = createGuidanceReplay({ host, storage: session });
   const source = createLocationSource({ page, device, storage, guidance });
   const app = createAppService({ page, device, fetcher, isCovered: dialogs.isOpen });
   const journeys = createFlightJourneys({ page, host, device, dialogs, source, fetcher });
@@ -55,7 +57,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       journeys.plugin,
       createAppHaptics(device),
       createAppHeading({ page, device, source }),
-      createAppLaunch(page.sessionStorage),
+      createAppLaunch(session),
       createAppLocation({ device, source }),
       createAppPlaces({ host, device, dialogs }),
       createAirportMusic({ page, device, apiBaseUrl }),

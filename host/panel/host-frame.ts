@@ -1,4 +1,5 @@
 import { createDevice } from '../native/device';
+import { openStorage } from '../native/storage';
 import { createPanel } from './panel';
 import css from './panel.css?inline';
 
@@ -23,7 +24,7 @@ export function fillHostFrame(page: Window): void {
   const frame = document.createElement('iframe');
   frame.src = wanted.origin === location.origin ? wanted.href : '/';
   frame.title = 'Quillbay';
-  const { localStorage: storage } = page;
+  const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
