@@ -75,6 +75,7 @@ function addCall(lines: BusLine[], { airport, name, position, as_of: date }: Pla
     line = { airport, ...namesOf(call), direction, destination: call.to, date, stops: [] };
     lines.push(line);
   }
+  line.operator ??= namesOf(call).operator;
   if (line.stops.every(({ atAirport }) => atAirport)) {
     line.stops.push({ name, sequence, position: roundLonLat(position), atAirport: true });
     return;
