@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createLongList } from './long-list';
 
 test('a long list grows as it is scrolled, keeps its rows, and starts short again with another subject', () => {
@@ -23,4 +23,37 @@ test('a long list grows as it is scrolled, keeps its rows, and starts short agai
   expect([drawn(), scroller.textContent.endsWith('29more')]).toEqual([30, true]);
   draw({ subject: 'b', rows: [], markup, note: 'none' });
   expect(scroller.textContent).toBe('none');
+});
+
+test('in a tall window the list grows by itself until it reaches well below the window, but not while it is hidden', () => {
+  document.body.innerHTML = '<main><div></div></main>';
+  const scroller = document.querySelector('main')!;
+  const list = scroller.querySelector('div')!;
+  let resized = () => {};
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal(
+    'ResizeObserver',
+    class {
+      observe = () => {};
+      constructor(callback: () => void) {
+        resized = callback;
+      }
+    },
+  );
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => draw());
+  const draw = createLongList<number>(list, scroller);
+  const drawn = () => list.querySelectorAll('p').length;
+  let rowPx = 0;
+  const height = () => drawn() * rowPx;
+  Object.defineProperty(list, 'offsetHeight', { get: height });
+  list.getBoundingClientRect = () => new DOMRect(0, 0, 400, height());
+  scroller.getBoundingClientRect = () => new DOMRect(0, 0, 400, 3000);
+  Object.defineProperty(scroller, 'clientHeight', { value: 3000 });
+
+  draw({ subject: 'a', rows: Array.from({ length: 300 }, (_, index) => index), markup: (row) => `<p>${row}</p>` });
+  resized();
+  expect(drawn()).toBe(30);
+  rowPx = 80;
+  for (let times = 0; times < 9; times += 1) resized();
+  expect(drawn()).toBe(120); // 90 rows end at 7200 px, and 7500 are wanted
 });

@@ -46,15 +46,26 @@ export function createLongList<Row>(list: HTMLElement, scroller: HTMLElement) {
     morphHTML(note, next.note ?? '');
   }
 
-  function grow(): void {
-    if (!content || parts.length * PART_ROWS >= content.rows.length || list.closest('[hidden]')) return;
+  function isShort(): boolean {
+    if (!content || parts.length * PART_ROWS >= content.rows.length || list.closest('[hidden]')) return false;
     const below = list.getBoundingClientRect().bottom - scroller.getBoundingClientRect().bottom;
-    if (below > scroller.clientHeight * AHEAD_SCREENS) return;
+    return below <= scroller.clientHeight * AHEAD_SCREENS;
+  }
+
+  function grow(): void {
+    if (!content || !isShort()) return;
     shown = parts.length + 1;
     drawPart(parts.length, content);
   }
   // Captured, because the frame of a panel may put what scrolls between the scroller and the list.
   scroller.addEventListener('scroll', grow, { passive: true, capture: true });
+
+  // In a tall window the first rows leave nothing to scroll. Measured only when the list or the window has another size.
+  const sizes = new ResizeObserver(() => {
+    if (list.offsetHeight > 0 && isShort()) requestAnimationFrame(grow); // a size may not change while it is observed
+  });
+  sizes.observe(list);
+  sizes.observe(scroller);
 
   return draw;
 }
