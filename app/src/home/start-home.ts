@@ -20,9 +20,10 @@ import { bindFlightAirportDirectory, restoreBoardAirport } from './flights/direc
 import { bindNationalFlightSearch } from './flights/search';
 import { bindAirportCards, bindCardHaptics } from './map/airport-cards';
 import { bindIslandAircraft } from './map/island-aircraft';
-import { bindHomeLayout, bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './map/island-map';
+import { bindHomeLayout, bindMapAirportTaps, bindRegionalMap } from './map/island-map';
 import { drawLandOutline } from './map/land-outline';
 import { bindHomeRelief } from './map/relief';
+import { bindUpcomingDialog } from './map/upcoming-dialog';
 import { bindMemberAccountCard } from './more/member-card';
 import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more/settings';
 import { enterAddressedAirport } from './packages/addressed-airport';

@@ -1,5 +1,4 @@
-import { deviceStorage } from '../../runtime/settings/sound-settings-store';
-import { isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
+import { deviceStorage, isStorageReadable, readStored, writeStored } from '../../runtime/settings/storage';
 
 const STORAGE_KEY = 'airport-atc-preparation-enabled-v1';
 const PHASE_TEXTS = {

@@ -4,7 +4,8 @@ import { rememberAirportReturn, rememberHomeDeparture } from '../../runtime/page
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { renderHomePage } from '../page/home-page';
 import { readViewBox } from './boxes';
-import { bindMapAirportTaps, bindRegionalMap, bindUpcomingDialog } from './island-map';
+import { bindMapAirportTaps, bindRegionalMap } from './island-map';
+import { bindUpcomingDialog } from './upcoming-dialog';
 
 const root = document.documentElement;
 const find = (selector: string) => document.querySelector<HTMLElement>(selector)!;

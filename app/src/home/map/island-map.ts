@@ -6,7 +6,6 @@ import { findIslandView } from './island-view';
 import { isPlainClick } from './taps';
 import { createMapTransition, type MapPhaseName } from './transition';
 
-export { bindUpcomingDialog } from '../flights/upcoming-dialog';
 export { bindHomeLayout } from './labels';
 export { bindMapAirportTaps } from './taps';
 

@@ -1,7 +1,7 @@
 import { openAirportScene, rememberHomeDeparture } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { openUpcomingDialog } from '../flights/upcoming-dialog';
 import { readViewBox } from './boxes';
+import { openUpcomingDialog } from './upcoming-dialog';
 
 const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
 const DOTS = '.airport-dot, .upcoming-dot';

@@ -1,3 +1,4 @@
+import { isRecord } from '../../core/shape';
 import { sceneAirports } from '../../runtime/app-config';
 import {
   type HomePageName,
@@ -39,7 +40,6 @@ export type NavigationStateOptions = {
 export type NavigationStateKeeper = { captureNavigation(): Captured; restoreSceneState(): void };
 
 const textOf = (value: unknown): string => String(value ?? '').slice(0, LONGEST_QUERY);
-const isRecord = (value: unknown): value is Captured => typeof value === 'object' && value !== null;
 
 /** Lets the user come back from an airport's page to exactly what they left: that visit unloads this page. */
 export function createNavigationState({

@@ -11,7 +11,7 @@ export const SCENE_PANEL_IDS = [
   'aircraft-view-panel',
 ] as const;
 
-/** Everything that opens beside the tool bar. Music keeps its panel open while the others change. */
+/** Everything that opens beside the tool bar. Music closes its own panel when another tool is pressed. */
 export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
 export function hidePanels(except = ''): void {

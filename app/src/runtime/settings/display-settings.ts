@@ -1,4 +1,4 @@
-import { writeStored } from './storage';
+import { deviceStorage, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
 
@@ -102,13 +102,5 @@ function parseMode(text: string): DisplayMode | undefined {
     return version === VERSION && isMode(mode) ? mode : undefined;
   } catch {
     return undefined; // not written by this app: the caller puts a good record in its place
-  }
-}
-
-function deviceStorage(): Storage | undefined {
-  try {
-    return globalThis.localStorage ?? undefined;
-  } catch {
-    return undefined; // forbidden by the browser
   }
 }

@@ -1,4 +1,4 @@
-import { writeStored } from './storage';
+import { deviceStorage, writeStored } from './storage';
 
 export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
 type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
@@ -108,14 +108,6 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
       for (const callbacks of [listeners, ambienceResumes, metroResumes]) callbacks.clear();
     },
   };
-}
-
-export function deviceStorage(): Storage | undefined {
-  try {
-    return window.localStorage;
-  } catch {
-    return undefined; // a browser that keeps nothing refuses even to name it
-  }
 }
 
 let shared: SoundSettings | undefined;

@@ -7,6 +7,14 @@ type StorageSource = Storage | (() => Storage);
 const local = (): Storage => localStorage;
 const open = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
+export function deviceStorage(): Storage | undefined {
+  try {
+    return globalThis.localStorage ?? undefined;
+  } catch {
+    return undefined; // a browser that keeps nothing refuses even to name it
+  }
+}
+
 export function readStored(key: string, source: StorageSource = local): string | null {
   try {
     return open(source).getItem(key);
