@@ -1,8 +1,8 @@
 import { bindEntrySound } from '../../audio/entry-sounds';
-import { rememberHomeDeparture, takeHomeReturn, type ViewBox } from '../../runtime/page/navigation-memory';
+import { takeHomeReturn, type ViewBox } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { enlargeBox, readViewBox, zoomBox } from './boxes';
-import { findIslandView } from './island-view';
+import { findIslandView, rememberIslandView } from './island-view';
 import { isPlainClick } from './taps';
 import { createMapTransition, type MapPhaseName } from './transition';
 
@@ -42,7 +42,6 @@ export function bindRegionalMap({
     return;
   }
   const { island, picture, extent, dots, size, overview } = view;
-  const session = () => sessionStorage;
   const airports = JSON.parse(document.getElementById('home-airports')!.textContent!) as string[];
   let leaving = false;
 
@@ -58,7 +57,7 @@ export function bindRegionalMap({
 
   /** Where the map stands at rest, and from where it moves there. */
   function moveIn(): void {
-    const back = takeHomeReturn(session, pageNavigationType(), Date.now(), airports);
+    const back = takeHomeReturn(() => sessionStorage, pageNavigationType(), Date.now(), airports);
     const map = size();
     const sameSize = back?.width === map.width && back.height === map.height;
     const rest = (sameSize && back.box) || overview() || readViewBox(picture);
@@ -91,8 +90,8 @@ export function bindRegionalMap({
       leaving = false;
       return;
     }
+    rememberIslandView(document, icao);
     const box = readViewBox(picture);
-    rememberHomeDeparture(session, { airport: icao, box, ...size() });
     transition.leave(box, airportBox(icao, box), () => navigate(runtime?.airportDestination?.(icao) ?? address));
   }
 

@@ -1,5 +1,5 @@
-import type { ViewBox } from '../../runtime/page/navigation-memory';
-import { type MapSize, overviewBox, type Point, WIDE_PX } from './boxes';
+import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigation-memory';
+import { type MapSize, overviewBox, type Point, readViewBox, WIDE_PX } from './boxes';
 
 const FOCUS_LIFT_PX = 36;
 
@@ -23,6 +23,15 @@ export function findIslandView(document: Document) {
   }
 
   return { island, picture, extent, dots, size, overview };
+}
+
+/** The map draws back from here when the user returns from the airport. */
+export function rememberIslandView(document: Document, airport: string): void {
+  const island = document.getElementById('island-map');
+  const picture = document.getElementById('island-picture');
+  if (!island || !picture) return;
+  const { clientWidth: width, clientHeight: height } = island;
+  rememberHomeDeparture(() => sessionStorage, { airport, box: readViewBox(picture), width, height });
 }
 
 /** An airport's code and where its dot stands on the map. */

@@ -1,6 +1,6 @@
-import { openAirportScene, rememberHomeDeparture } from '../../runtime/page/navigation-memory';
+import { openAirportScene } from '../../runtime/page/navigation-memory';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { readViewBox } from './boxes';
+import { rememberIslandView } from './island-view';
 import { openUpcomingDialog } from './upcoming-dialog';
 
 const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
@@ -80,7 +80,7 @@ export function bindMapAirportTaps({
     entering = true;
     try {
       if (!(await prepare(icao)) || root.dataset['homePage'] !== 'map') return;
-      rememberPlace(icao);
+      rememberIslandView(document, icao);
       currentRuntime()
         ?.recordRecentAirport?.(icao)
         .catch((cause) => console.warn('The airport was not remembered', cause));
@@ -91,15 +91,6 @@ export function bindMapAirportTaps({
     } finally {
       entering = false;
     }
-  }
-
-  /** From here the map draws back when the user returns. */
-  function rememberPlace(airport: string): void {
-    const island = document.getElementById('island-map');
-    const picture = document.getElementById('island-picture');
-    if (!island || !picture) return;
-    const { clientWidth: width, clientHeight: height } = island;
-    rememberHomeDeparture(() => sessionStorage, { airport, box: readViewBox(picture), width, height });
   }
 
   function onKey(event: KeyboardEvent): void {
