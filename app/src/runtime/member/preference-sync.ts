@@ -296,7 +296,6 @@ export function startMemberPreferenceSync({
       clearTimeout(timer);
       generation++;
       dirty = false; // an upload under way ends without another one; what is unsynced is marked on the device
-      events.addEventListener('pageshow', () => startMemberPreferenceSync(), { once: true }); // a page that was kept
     },
     { once: true },
   );
