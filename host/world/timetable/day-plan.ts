@@ -167,7 +167,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
       const touchdown = first + late;
       const from = touchdown + 2 * MINUTE;
       const until = next ? next.service.departs + LATE_OUT_S : from + TOWED_AFTER_S;
-      for (const stand of hasOwn ? [own] : standBook.free(performance, service, from, until, 4)) {
+      for (const stand of hasOwn ? [own] : standBook.free(performance, service, from, until, 4, next?.service)) {
         for (const runwayEnd of runwayOptions(airfield, touchdown, 'arrival')) {
           const move = moveFor(airfield, placeOn(stand, performance), runwayEnd, 'arrival', mannerOf(leg));
           if (!move || !runways.isFree(runwayEnd, touchdown - SHORT_FINAL_S, touchdown + move.runwayTo)) continue;

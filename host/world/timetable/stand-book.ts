@@ -15,6 +15,7 @@ export type Stay = {
 };
 
 const ROOM_M = 1;
+const WRONG_ROUTE = 20; // the other terminal's apron, when all else is full
 const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
 
 /** Who has which stand of an airport, and which ones are kept for somebody. Asked in the order of the day. */
@@ -32,12 +33,15 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   }
 
   /** All that an aircraft could use, best first. Who finds none asks again a little later. */
-  function fittingStands(service: Service, performance: Performance): readonly Stand[] {
+  function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     let fitting = wanted.get(service);
     if (!fitting) {
       fitting = stands
         .filter((stand) => fitsOn(stand, performance, service))
-        .map((stand) => ({ stand, rank: rankOf(stand, service, performance.span) }))
+        .map((stand) => ({
+          stand,
+          rank: rankOf(stand, service, performance.span) + (next && !admits(stand, next) ? WRONG_ROUTE : 0),
+        }))
         .sort((left, right) => left.rank - right.rank)
         .map(({ stand }) => stand);
       wanted.set(service, fitting);
@@ -75,11 +79,21 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
     });
 
   return {
-    /** Free stands on which the aircraft fits, best first; those with a tight way there only when there is no other. */
-    free(performance: Performance, service: Service, from: number, until: number, most: number): Stand[] {
+    /**
+     * Free stands on which the aircraft fits, best first; those with a tight way there only when there is no other. From
+     * the same stand it leaves as `next`, which may be a flight abroad after one at home.
+     */
+    free(
+      performance: Performance,
+      service: Service,
+      from: number,
+      until: number,
+      most: number,
+      next?: Service,
+    ): Stand[] {
       const found: Stand[] = [];
       const tight: Stand[] = [];
-      for (const stand of fittingStands(service, performance)) {
+      for (const stand of fittingStands(service, performance, next)) {
         if ((stays.get(stand)?.until ?? 0) > from) continue;
         const stay = stayOn(stand, performance, from, until);
         if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
@@ -123,9 +137,12 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>
   stand.length >= length - 0.01 && stand.span >= span - 0.01 && stand.freight === (kind === 'cargo');
 
-function rankOf(stand: Stand, { kind, terminal, airline }: Service, span: number): number {
+const admits = ({ routes }: Stand, { kind }: Service): boolean => kind === 'cargo' || routes.includes(kind);
+
+function rankOf(stand: Stand, service: Service, span: number): number {
+  const { kind, terminal, airline } = service;
   return (
-    (kind === 'cargo' || stand.routes.includes(kind) ? 0 : 20) + // the other terminal's apron, when all else is full
+    (admits(stand, service) ? 0 : WRONG_ROUTE) +
     (stand.gate ? 0 : 4) +
     (stand.byBus ? 2 : 0) +
     (kind !== 'cargo' && terminal && stand.terminal !== terminal ? 3 : 0) +
