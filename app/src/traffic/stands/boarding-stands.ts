@@ -200,7 +200,10 @@ export function createBoardingStands({
     data,
     standLayout,
     hasRegistry: occupancy !== null,
-    canLeave: (model, layout) => preparation.checkedStand(model, layout) !== null,
+    canLeave(model, layout) {
+      const job = preparation.checkedStand(model, layout);
+      return job && true;
+    },
   });
   const { byStand } = choice;
 

@@ -124,8 +124,8 @@ export function createDeparturePreparation({
     /** Looks for the route of one aircraft, under its own key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, routes.departureRouteSteps(layout, model)),
-    /** The job of a stand that can be left, once that is known. */
-    checkedStand(model: string, layout: StandFit): PreparationJob | null {
+    /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
+    checkedStand(model: string, layout: StandFit): PreparationJob | false | null {
       const key = `stand:${preparationSignature(model, layout)}`;
       let job = checks.get(key);
       if (!job) {
@@ -133,7 +133,8 @@ export function createDeparturePreparation({
         job = jobs.request(key, checkStand(layout, model));
         checks.set(key, job);
       }
-      return job.status === 'ready' && segmentsOf(job) ? job : null;
+      if (job.status === 'pending') return null;
+      return job.status === 'ready' && segmentsOf(job) !== false && job;
     },
   };
 }

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createDepartureMotion, type DepartureSample } from '../../aircraft/motion/ground/departure-motion';
 import { buildDepartureSegments, type DepartureSegments } from '../../aircraft/motion/ground/departure-segments';
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
+import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { NOON } from '../panels/flight-page.fixture';
 import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
@@ -217,6 +218,26 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
   expect(stands.parked.size).toBe(0);
   stands.play(130, [row]);
   expect(stands.parked.size).toBe(0);
+});
+
+test('at Kaohsiung the best stand is waited for while the check of its way out takes longer than that of another', () => {
+  const stand = { ...(features[0] as object), max_aircraft: 'A321' };
+  const stands = openStands({
+    icao: 'RCKH',
+    features: [
+      { ...stand, id: 'STAND-1', ref: '1', center: [0, 30] },
+      { ...stand, id: 'STAND-2', ref: '2', center: [200, 30] },
+    ] as never,
+    routes: {
+      locate: locateOnRoute,
+      *departureRouteSteps({ center }) {
+        for (let step = 0; step < (center[0] === 0 ? 1000 : 1); step++) yield { phase: 'test' };
+        return route;
+      },
+    },
+  });
+  stands.play(30, [departure(1200, { ...songshan, airport: 'RCKH' })]);
+  expect(first(stands).gate.ref).toBe('1');
 });
 
 test('at Songshan an estimate off its stand ends where an aircraft comes that was really seen', () => {

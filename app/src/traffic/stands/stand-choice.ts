@@ -46,8 +46,8 @@ type StandChoiceOptions = {
   standLayout: StandPlacer;
   /** With a registry of the ground, drawn positions count. */
   hasRegistry: boolean;
-  /** Whether an aircraft could leave the stand again. */
-  canLeave(model: string, layout: StandFit): boolean;
+  /** Whether an aircraft could leave the stand again; null while that isn't known. */
+  canLeave(model: string, layout: StandFit): boolean | null;
 };
 
 /** Finds a place for each departure, or says why there is none. */
@@ -113,7 +113,10 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
       if (used.has(gate.ref) || recent.some((aircraft) => standsWithin(aircraft, gate.center, OCCUPIED_M.stand)))
         continue;
       const layout = fitAt(model, gate, blockers);
-      if (layout && (!isKaohsiung || canLeave(model, layout))) return { gate, layout };
+      if (!layout) continue;
+      const isGood = !isKaohsiung || canLeave(model, layout);
+      if (isGood) return { gate, layout };
+      if (isGood === null) return null; // it waits for the better stand, and doesn't take whichever is known first
     }
     return null;
   }
