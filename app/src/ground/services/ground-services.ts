@@ -37,7 +37,7 @@ export type GroundServicesOptions = Pick<
 
 const POOL_SIZES = { fuel: 4, baggage: 8, tug: 8, crew: 16 };
 const CREW_A_TUG = 2;
-/** Of the frame's iterations, so many go to each kind of search before the fleet gets the rest. */
+/** Of the frame's iterations, so many go to each kind of search. The fleet gets the rest, or with pools the ways out. */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
 /** Smaller moves do not change the obstacle version. */
@@ -199,9 +199,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     const entry = vehiclePools && left > 0 ? nextExit(entries) : undefined;
     if (!entry) return left;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
-    const share = Math.min(SHARE_OF_FRAME, left);
-    slot.fits = slot.exit!.search.step(share) === 'ready';
-    return left - share;
+    slot.fits = slot.exit!.search.step(left) === 'ready';
+    return 0;
   }
 
   /** `everyone`: reported and parked aircraft. `time` on the page clock, seconds. */
