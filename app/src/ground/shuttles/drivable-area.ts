@@ -12,7 +12,7 @@ import {
 } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
-import { createPavementMap } from '../routing/pavement-map';
+import { createPavementMapSteps } from '../routing/pavement-map';
 import { boundsMeet, createPlanCells } from '../routing/plan-cells';
 
 export type ShuttleGround = Pick<AirportSceneData, 'aprons' | 'roads' | 'surfaceLayout'>;
@@ -33,17 +33,40 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-const areas = new WeakMap<ShuttleGround, ShuttleDrivableArea>();
+type Mapping = Generator<undefined, ShuttleDrivableArea>;
+
+/** Mapped once for each airport; while that is under way, all who ask take it on together. */
+const areas = new WeakMap<ShuttleGround, { area: ShuttleDrivableArea | null; steps: Mapping }>();
+
+function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
+  let known = areas.get(data);
+  if (!known) areas.set(data, (known = { area: null, steps: mapArea(data) }));
+  if (!known.area) {
+    const step = known.steps.next();
+    if (step.done) known.area = step.value;
+  }
+  return known.area;
+}
 
 /** The aprons, and the service roads on and near them. */
 export function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
-  let area = areas.get(data);
-  if (!area) areas.set(data, (area = mapArea(data)));
-  return area;
+  for (;;) {
+    const area = takeOn(data);
+    if (area) return area;
+  }
 }
 
-function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleDrivableArea {
-  const paving = createPavementMap({
+/** The same in steps between which a frame may be drawn. */
+export function* shuttleDrivableAreaSteps(data: ShuttleGround): Mapping {
+  for (;;) {
+    const area = takeOn(data);
+    if (area) return area;
+    yield;
+  }
+}
+
+function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): Mapping {
+  const paving = yield* createPavementMapSteps({
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });
   const isOnApron = (point: PlanPoint) => paving.available && paving.point(point);
@@ -66,6 +89,7 @@ function mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): ShuttleD
       if (!isNearApron([(a[0] + b[0]) / 2, (a[1] + b[1]) / 2])) continue;
       for (const cell of cells.under(boundsOf([a, b], radius + ROAD.drawsFromM))) cell.push({ a, b, radius });
     }
+    yield;
   }
 
   function contains(point: PlanPoint): boolean {
@@ -108,7 +132,7 @@ export function createShuttleEnvelope(radius?: number, margin = 0): PlaceFootpri
   return moving(polygon, radius !== undefined);
 }
 
-/** All the ground that a bus covers. A route is planned with less, but nobody may stand there. */
+/** What the ground services keep free for a bus, and it for others: more than it covers, which a route is planned with. */
 export const createBusOutline = (margin?: number): PlaceFootprint =>
   moving(boxCorners(serviceFootprint([0, 0], 0, 'bus', margin)));
 

@@ -8,7 +8,7 @@ import { between, boundsOf, distance, distancesAlong, type PlanPoint, type Polyl
 import { boundsMeet } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
-import { isShuttlePoseClear, type ShuttleGround, shuttleDrivableArea, shuttleEnvelope } from './drivable-area';
+import { isShuttlePoseClear, type ShuttleGround, shuttleDrivableAreaSteps, shuttleEnvelope } from './drivable-area';
 
 /** A closed loop: the last point is the first. Metres. */
 export type ApronShuttleRoute = {
@@ -51,6 +51,9 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const FARTHEST_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
+/** Rounds of easing, gentlest way first: a narrow place may leave no room to cut its corner. */
+const EASINGS = [12, 6, 3];
+const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /** How far the two legs keep from the middle line: at the ends, and between them. */
 const VARIANTS = [
@@ -58,7 +61,16 @@ const VARIANTS = [
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
-const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, shortestLegM: 20 };
+const LOOP = {
+  spreadsOverM: 36,
+  beyondEndM: 12,
+  /** Radius of the tightest bend that a bus of nine metres drives; an estimate. */
+  tightestM: 5,
+  sampleM: 0.75,
+  samplesAStep: 12,
+  outwardShare: 0.7,
+  shortestLegM: 20,
+};
 /** The middle line keeps this much farther from what stands about, so that both legs pass it. */
 const LEGS_ROOM_M = 2;
 
@@ -91,6 +103,7 @@ function* planLoop(
     isClear(point, yaw, radius, margin) &&
     (others.length === 0 ||
       standLayout.clear(shuttleEnvelope(point, yaw, radius && radius + LEGS_ROOM_M, margin + LEGS_ROOM_M), others));
+  const { roadPoint } = yield* shuttleDrivableAreaSteps(data);
   const canTurn = (point: PlanPoint) =>
     isShuttlePoseClear(data, standLayout, point, 0, [owner], TURNING.radiusM) &&
     (others.length === 0 || isClear(point, 0, LOOP.beyondEndM + LEGS_ROOM_M));
@@ -104,17 +117,20 @@ function* planLoop(
   const cells = yield* searchGrid(start, finish, hasRoom);
   if (!Array.isArray(cells)) return cells;
   const straight = yield* straighten(cells, hasRoom);
-  const { roadPoint } = shuttleDrivableArea(data);
   const dense = resample(straight, PIECE_M.snapped);
-  const snapped = withoutRepeats(dense.map((point, index) => (index ? roadPoint(point) : point)));
+  const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
   const failures: LoopFailure[] = [];
-  for (const line of [snapped, dense]) {
-    for (const variant of VARIANTS) {
-      const loop = yield* sampleLoop(outlineAround(line, variant), finish, isClear);
-      if ('p' in loop)
-        failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
-      else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
+  for (const rounds of EASINGS) {
+    for (const line of [snapped, dense]) {
+      const middle = eased(line, rounds);
+      for (const variant of VARIANTS) {
+        yield;
+        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isClear);
+        if ('p' in loop)
+          failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
+        else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
+      }
     }
   }
   return { error: 'swept-envelope', start, finish, failures };
@@ -183,8 +199,17 @@ function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): St
   return { error: 'connection', expanded: pops, start, finish };
 }
 
-const withoutRepeats = (line: Polyline) =>
-  line.filter((point, index) => index === 0 || distance(point, line[index - 1]) > 0.01);
+/** Without corners: each point moves between its neighbours, again and again. The ends stay. */
+function eased(line: Polyline, rounds: number): Polyline {
+  let bent = line;
+  for (let round = 0; round < rounds; round++) {
+    bent = bent.map((point, index) => {
+      const [before, after] = [bent[index - 1], bent[index + 1]];
+      return before && after ? between(point, between(before, after, 0.5), 0.5) : point;
+    });
+  }
+  return resample(bent, PIECE_M.snapped);
+}
 
 function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
@@ -212,12 +237,12 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
       const spread = Math.max(0, 1 - Math.min(along[index], along[last] - along[index]) / LOOP.spreadsOverM);
       return offsetPose(pose, 0, side * (middleM + (endM - middleM) * spread)).point;
     });
-  const outline = [
-    ...leg(1),
-    offsetPose(poses[last], LOOP.beyondEndM).point,
-    ...leg(-1).reverse(),
-    offsetPose(poses[0], -LOOP.beyondEndM).point,
-  ];
+  const turn = (pose: GroundPose, way: number) =>
+    TURN_ANGLES.map(
+      (angle) =>
+        offsetPose(pose, way * (LOOP.beyondEndM - endM * (1 - Math.cos(angle))), way * endM * -Math.sin(angle)).point,
+    );
+  const outline = [...leg(1), ...turn(poses[last], 1), ...leg(-1).reverse(), ...turn(poses[0], -1)];
   const cut = (ring: Polyline) =>
     ring.flatMap((a, index) => [0.25, 0.75].map((share) => between(a, ring[(index + 1) % ring.length], share)));
   return cut(cut(outline));
@@ -233,16 +258,23 @@ function* sampleLoop(
     true,
     'centripetal',
   );
-  curve.arcLengthDivisions = Math.max(400, 20 * outline.length);
-  const count = Math.ceil(curve.getLength() / LOOP.sampleM);
+  // The outline's points lie so close together that the curve is as long as they are apart.
+  const along = distancesAlong([...outline, outline[0]]);
+  const count = Math.ceil(along[outline.length] / LOOP.sampleM);
   const points: PlanPoint[] = [];
   const yaws: number[] = [];
   let stop = 0;
+  let piece = 0;
   for (let i = 0; i <= count; i++) {
     if (i % LOOP.samplesAStep === 0) yield;
-    const [place, tangent] = [curve.getPointAt(i / count), curve.getTangentAt(i / count)];
+    const distanceDriven = (along[outline.length] * i) / count;
+    while (piece < outline.length - 1 && along[piece + 1] < distanceDriven) piece++;
+    const share = (distanceDriven - along[piece]) / (along[piece + 1] - along[piece]);
+    const at = (piece + share) / outline.length;
+    const [place, tangent] = [curve.getPoint(at), curve.getTangent(at)];
     const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
-    if (!isClear(p, yaw, undefined, MARGIN_M)) return { p, yaw, i, count };
+    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / LOOP.tightestM;
+    if (isTooSharp || !isClear(p, yaw, undefined, MARGIN_M)) return { p, yaw, i, count };
     points.push(p);
     yaws.push(yaw);
     if (i < LOOP.outwardShare * count && distance(p, finish) < distance(points[stop], finish)) stop = i;
