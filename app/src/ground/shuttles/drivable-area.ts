@@ -10,6 +10,7 @@ import {
   type PlanPoint,
   type Polyline,
 } from '../../core/plan';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { boxCorners, serviceFootprint } from '../routing/boxes';
 import { createPavementMapSteps } from '../routing/pavement-map';
@@ -33,10 +34,11 @@ const OUTLINE_STEP_M = 3;
 const CELL_M = 32;
 const NOBODY: readonly Footprint[] = [];
 
-type Mapping = Generator<undefined, ShuttleDrivableArea>;
-
 /** Mapped once for each airport; while that is under way, all who ask take it on together. */
-const areas = new WeakMap<ShuttleGround, { area: ShuttleDrivableArea | null; steps: Mapping }>();
+const areas = new WeakMap<
+  ShuttleGround,
+  { area: ShuttleDrivableArea | null; steps: BuildSteps<ShuttleDrivableArea> }
+>();
 
 function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
   let known = areas.get(data);
@@ -57,7 +59,7 @@ export function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
 }
 
 /** The same in steps between which a frame may be drawn. */
-export function* shuttleDrivableAreaSteps(data: ShuttleGround): Mapping {
+export function* shuttleDrivableAreaSteps(data: ShuttleGround): BuildSteps<ShuttleDrivableArea> {
   for (;;) {
     const area = takeOn(data);
     if (area) return area;
@@ -65,7 +67,7 @@ export function* shuttleDrivableAreaSteps(data: ShuttleGround): Mapping {
   }
 }
 
-function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): Mapping {
+function* mapArea({ aprons, roads = [], surfaceLayout }: ShuttleGround): BuildSteps<ShuttleDrivableArea> {
   const paving = yield* createPavementMapSteps({
     aprons: surfaceLayout?.aprons.map(([points, ...holes]) => ({ points, holes })) ?? aprons,
   });

@@ -5,6 +5,7 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import { between, boundsOf, distance, distancesAlong, type PlanPoint, type Polyline, resample } from '../../core/plan';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boundsMeet } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
@@ -44,7 +45,6 @@ type ShuttleRouteOptions = {
   standing?: readonly Footprint[];
 };
 
-type Steps<Result> = Generator<undefined, Result>;
 type PoseTest = (point: PlanPoint, yaw: number, radius?: number, margin?: number) => boolean;
 
 const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromTargetM: 32 };
@@ -80,7 +80,7 @@ export function* apronShuttleRouteSteps({
   targets = target ? [target] : [],
   standing = [],
   ...site
-}: ShuttleRouteOptions): Steps<ShuttleRouteResult> {
+}: ShuttleRouteOptions): BuildSteps<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const others of standing.length ? [standing, []] : [[]]) {
     for (const place of targets) {
@@ -95,7 +95,7 @@ function* planLoop(
   { data, standLayout, lounge, owner }: ShuttleRouteOptions,
   target: PlanPoint,
   others: readonly Footprint[],
-): Steps<ShuttleRouteResult> {
+): BuildSteps<ShuttleRouteResult> {
   const occupied = [owner, ...others];
   const isClear: PoseTest = (point, yaw, radius, margin) =>
     isShuttlePoseClear(data, standLayout, point, yaw, occupied, radius, margin);
@@ -140,7 +140,7 @@ function* spiral(
   middle: PlanPoint,
   reach: number,
   accepts: (point: PlanPoint) => boolean,
-): Steps<PlanPoint | undefined> {
+): BuildSteps<PlanPoint | undefined> {
   for (let radius = 0; radius <= reach; radius += TURNING.ringM) {
     for (let direction = 0; direction < (radius ? TURNING.directions : 1); direction++) {
       const angle = (direction * 2 * Math.PI) / TURNING.directions;
@@ -152,7 +152,11 @@ function* spiral(
   return undefined;
 }
 
-function* searchGrid(start: PlanPoint, finish: PlanPoint, isClear: PoseTest): Steps<PlanPoint[] | ShuttleRouteFailure> {
+function* searchGrid(
+  start: PlanPoint,
+  finish: PlanPoint,
+  isClear: PoseTest,
+): BuildSteps<PlanPoint[] | ShuttleRouteFailure> {
   type Node = { column: number; row: number; cost: number; parent: Node | null };
   const bounds = boundsOf([start, finish], GRID.aroundM);
   const [minX, , minZ] = bounds;
@@ -211,7 +215,7 @@ function eased(line: Polyline, rounds: number): Polyline {
   return resample(bent, PIECE_M.snapped);
 }
 
-function* straighten(path: Polyline, isClear: PoseTest): Steps<PlanPoint[]> {
+function* straighten(path: Polyline, isClear: PoseTest): BuildSteps<PlanPoint[]> {
   const isDrivable = (a: PlanPoint, b: PlanPoint) =>
     resample([a, b], PIECE_M.tested).every((point) => isClear(point, headingTo(a, b), undefined, MARGIN_M));
   const kept = [path[0]];
@@ -252,7 +256,7 @@ function* sampleLoop(
   outline: Polyline,
   finish: PlanPoint,
   isClear: PoseTest,
-): Steps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
+): BuildSteps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const curve = new CatmullRomCurve3(
     outline.map(([x, z]) => new Vector3(x, 0, z)),
     true,
