@@ -9,7 +9,13 @@ import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boundsMeet } from '../routing/plan-cells';
 import { chainTo, latticeKey, NEIGHBOURS } from '../routing/search';
 import { copyPose, headingTo, newPose, offsetPose, writePose } from '../vehicles/motion';
-import { isShuttlePoseClear, type ShuttleGround, shuttleDrivableAreaSteps, shuttleEnvelope } from './drivable-area';
+import {
+  isBusClear,
+  isShuttlePoseClear,
+  type ShuttleGround,
+  shuttleDrivableAreaSteps,
+  shuttleEnvelope,
+} from './drivable-area';
 
 /** A closed loop: the last point is the first. Metres. */
 export type ApronShuttleRoute = {
@@ -51,8 +57,17 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const FARTHEST_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
-/** Rounds of easing, gentlest way first: a narrow place may leave no room to cut its corner. */
-const EASINGS = [12, 6, 3];
+/**
+ * In how many rounds the way is eased, and the radius of its tightest bend; a bus of nine metres needs about 5 m. Between
+ * aircraft that stand close it rather turns more sharply than through one of them.
+ */
+const BENDS = [
+  { easing: 12, tightestM: 5 },
+  { easing: 6, tightestM: 5 },
+  { easing: 3, tightestM: 5 },
+  { easing: 2, tightestM: 3 },
+  { easing: 1, tightestM: 1.5 },
+];
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /** How far the two legs keep from the middle line: at the ends, and between them. */
@@ -64,8 +79,6 @@ const VARIANTS = [
 const LOOP = {
   spreadsOverM: 36,
   beyondEndM: 12,
-  /** Radius of the tightest bend that a bus of nine metres drives; an estimate. */
-  tightestM: 5,
   sampleM: 0.75,
   samplesAStep: 12,
   outwardShare: 0.7,
@@ -120,13 +133,16 @@ function* planLoop(
   const dense = resample(straight, PIECE_M.snapped);
   const snapped = dense.map((point, index) => (index ? roadPoint(point) : point));
 
+  // It is driven with more room than a search needs: there must be that much beside whatever stands there.
+  const isDrivable: PoseTest = (point, yaw) =>
+    isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
-  for (const rounds of EASINGS) {
+  for (const { easing, tightestM } of BENDS) {
     for (const line of [snapped, dense]) {
-      const middle = eased(line, rounds);
+      const middle = eased(line, easing);
       for (const variant of VARIANTS) {
         yield;
-        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isClear);
+        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, tightestM, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
         else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
@@ -255,6 +271,7 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
 function* sampleLoop(
   outline: Polyline,
   finish: PlanPoint,
+  tightestM: number,
   isClear: PoseTest,
 ): BuildSteps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const curve = new CatmullRomCurve3(
@@ -277,8 +294,8 @@ function* sampleLoop(
     const at = (piece + share) / outline.length;
     const [place, tangent] = [curve.getPoint(at), curve.getTangent(at)];
     const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
-    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / LOOP.tightestM;
-    if (isTooSharp || !isClear(p, yaw, undefined, MARGIN_M)) return { p, yaw, i, count };
+    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / tightestM;
+    if (isTooSharp || !isClear(p, yaw)) return { p, yaw, i, count };
     points.push(p);
     yaws.push(yaw);
     if (i < LOOP.outwardShare * count && distance(p, finish) < distance(points[stop], finish)) stop = i;
