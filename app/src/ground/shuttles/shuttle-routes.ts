@@ -57,17 +57,22 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const FARTHEST_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
-/**
- * In how many rounds the way is eased, and the radius of its tightest bend; a bus of nine metres needs about 5 m. Between
- * aircraft that stand close it rather turns more sharply than through one of them.
- */
+/** In how many rounds the way is eased, and the radius of its tightest bend. */
 const BENDS = [
-  { easing: 12, tightestM: 5 },
-  { easing: 6, tightestM: 5 },
-  { easing: 3, tightestM: 5 },
-  { easing: 2, tightestM: 3 },
-  { easing: 1, tightestM: 1.5 },
+  // What a bus of nine metres can drive
+  [
+    { easing: 12, tightestM: 5 },
+    { easing: 6, tightestM: 5 },
+    { easing: 3, tightestM: 5 },
+  ],
+  // Between aircraft that stand close it rather turns more sharply than through one of them.
+  [
+    { easing: 2, tightestM: 3 },
+    { easing: 1, tightestM: 1.5 },
+    { easing: 0, tightestM: 1.5 },
+  ],
 ];
+/** Of the half circles at both ends. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
 /** How far the two legs keep from the middle line: at the ends, and between them. */
@@ -76,14 +81,7 @@ const VARIANTS = [
   { endM: 6, middleM: 0 },
   { endM: 4, middleM: 0 },
 ];
-const LOOP = {
-  spreadsOverM: 36,
-  beyondEndM: 12,
-  sampleM: 0.75,
-  samplesAStep: 12,
-  outwardShare: 0.7,
-  shortestLegM: 20,
-};
+const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12, outwardShare: 0.7, shortestLegM: 20 };
 /** The middle line keeps this much farther from what stands about, so that both legs pass it. */
 const LEGS_ROOM_M = 2;
 
@@ -96,9 +94,11 @@ export function* apronShuttleRouteSteps({
 }: ShuttleRouteOptions): BuildSteps<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const others of standing.length ? [standing, []] : [[]]) {
-    for (const place of targets) {
-      result = yield* planLoop(site, place, others);
-      if ('points' in result) return result;
+    for (const bends of BENDS) {
+      for (const place of targets) {
+        result = yield* planLoop(site, place, others, bends);
+        if ('points' in result) return result;
+      }
     }
   }
   return result;
@@ -108,6 +108,7 @@ function* planLoop(
   { data, standLayout, lounge, owner }: ShuttleRouteOptions,
   target: PlanPoint,
   others: readonly Footprint[],
+  bends: (typeof BENDS)[number],
 ): BuildSteps<ShuttleRouteResult> {
   const occupied = [owner, ...others];
   const isClear: PoseTest = (point, yaw, radius, margin) =>
@@ -137,7 +138,7 @@ function* planLoop(
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
-  for (const { easing, tightestM } of BENDS) {
+  for (const { easing, tightestM } of bends) {
     for (const line of [snapped, dense]) {
       const middle = eased(line, easing);
       for (const variant of VARIANTS) {
@@ -288,9 +289,9 @@ function* sampleLoop(
   let piece = 0;
   for (let i = 0; i <= count; i++) {
     if (i % LOOP.samplesAStep === 0) yield;
-    const distanceDriven = (along[outline.length] * i) / count;
-    while (piece < outline.length - 1 && along[piece + 1] < distanceDriven) piece++;
-    const share = (distanceDriven - along[piece]) / (along[piece + 1] - along[piece]);
+    const driven = (along[outline.length] * i) / count;
+    while (piece < outline.length - 1 && along[piece + 1] < driven) piece++;
+    const share = (driven - along[piece]) / (along[piece + 1] - along[piece] || 1);
     const at = (piece + share) / outline.length;
     const [place, tangent] = [curve.getPoint(at), curve.getTangent(at)];
     const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
