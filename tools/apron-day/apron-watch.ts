@@ -57,6 +57,9 @@ export function createApronWatch({
   const unplaced = new Map<string, string | null>();
   let lookedAt = -Infinity;
 
+  /** How many searches for a way were begun, by who needs it. */
+  const searches = { leaving: 0, buses: 0, fleet: 0, proofs: 0 };
+  const begun = new WeakSet<object>();
   const fault = (text: string, time: number) => faults.has(text) || faults.set(text, time);
 
   function countServices(): void {
@@ -73,6 +76,20 @@ export function createApronWatch({
       if (phase === SHUTTLE_PHASES.boarding && lapPhases.get(key) === SHUTTLE_PHASES.back) totals.shuttleLaps++;
       lapPhases.set(key, phase);
     }
+  }
+
+  function countSearches(): void {
+    const { retirement, shuttles, fleet, entries } = services;
+    const note = (who: keyof typeof searches, search: object | null | undefined) => {
+      if (!search || begun.has(search)) return;
+      begun.add(search);
+      searches[who]++;
+    };
+    for (const { search } of retirement.records) note('leaving', search);
+    for (const { search } of shuttles.retirement.records) note('buses', search);
+    for (const { search } of fleet?.units ?? []) note('fleet', search);
+    for (const { fuel, baggage } of entries.values())
+      for (const { exit } of [fuel, baggage]) note('proofs', exit?.search);
   }
 
   function followDepartures(time: number): void {
@@ -185,6 +202,7 @@ export function createApronWatch({
   return {
     /** After every frame; seconds since the start. */
     look(time: number): void {
+      countSearches();
       if (time - lookedAt < LOOK_EVERY_S) return;
       lookedAt = time;
       countServices();
@@ -205,8 +223,13 @@ export function createApronWatch({
         ...totals,
         departures: count(all.filter(({ isDeparture }) => isDeparture)),
         departuresAtGates: count(all.filter(({ isDeparture, atGate }) => isDeparture && atGate)),
+        unserved: [...flights].flatMap(([id, { isDeparture, atGate, by }]) => {
+          const missing = SERVICE_ROLES.filter((role) => !by.has(role));
+          return isDeparture && atGate && missing.length ? [`${id}: no ${missing.join(', ')}`] : [];
+        }),
         arrivals: count(all.filter(({ isDeparture }) => !isDeparture)),
         jobs: Object.fromEntries(services.fleet?.units.map(({ id, used }) => [id, used]) ?? []),
+        searches: { ...searches },
         hasPatrolCar: services.patrol.car?.visible === true,
         waits: [...waits].map(([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`),
         takenAway,
@@ -233,7 +256,9 @@ export function describeApronDay(day: ApronDay): string {
     `arrivals served: ${counts(day.arrivals)}`,
     `pushbacks ${day.pushbacks}, releases ${day.releases}, shuttle laps ${day.shuttleLaps}, patrol car ${day.hasPatrolCar ? 'there' : 'missing'}`,
     `jobs of the fleet: ${counts(day.jobs) || 'it has pools'}`,
+    `searches for a way: ${counts(day.searches)}`,
     ...list('departures of the schedule', day.placements),
+    ...list('departures at gates that were not served by all', day.unserved),
     ...list('longest waits', day.waits),
     ...list('taken away while held', day.takenAway),
     ...list('reported aircraft that rolled over somebody', day.rolledOver),
