@@ -44,6 +44,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     onFocus(point, distance) {
       motion.stopFollow();
       context.chosen.leave();
+      selection.closeDetail();
       motion.moveCamera(point, distance, false, true);
       const name = document.getElementById('view-name');
       if (name) name.textContent = '目前位置';

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import type { SceneFeature } from '../contracts/scene-data';
 import { bindPageLifecycle } from './page-lifecycle';
 import { openTestScene } from './scene-context.fixture';
 
@@ -32,6 +33,17 @@ test('a hidden page closes the departures and ends the first flight; time goes o
   setHidden(false);
   expect(frameLoop.resume).toHaveBeenCalledOnce();
   expect(closeBoard).toHaveBeenCalledOnce();
+});
+
+test('the departures of the station whose card stayed open are there again after a look away', () => {
+  const { context } = openScene();
+  const station = { id: 'THSR-1', kind: 'building', rail_system: 'THSR' } as SceneFeature;
+  context.featureIndex.set(station.id, station);
+  context.session.selection = { kind: 'feature', id: station.id };
+  context.openStationBoard = vi.fn();
+  setHidden(true);
+  setHidden(false);
+  expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
 });
 
 test('a turned device tells renderer, camera, governor and overview once', () => {

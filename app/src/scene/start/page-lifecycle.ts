@@ -11,11 +11,17 @@ export function bindPageLifecycle(
   governor: Pick<QualityGovernor, 'resize'>,
   frameLoop: Pick<FrameLoop, 'resume'>,
 ): void {
-  const { renderer, camera, viewport, intro, overview, selection } = context;
+  const { renderer, camera, viewport, intro, overview, selection, session, featureIndex } = context;
   const canvas = renderer.domElement;
+  let boardOf: string | undefined;
 
   onSight((seen, awayS) => {
-    if (seen) return frameLoop.resume(awayS);
+    if (seen) {
+      const station = featureIndex.get(boardOf ?? '');
+      if (station && session.selection?.id === boardOf) context.openStationBoard?.(station);
+      return frameLoop.resume(awayS);
+    }
+    boardOf = session.railBoard?.id;
     selection.closeNationalRailBoard();
     intro.finish();
   });

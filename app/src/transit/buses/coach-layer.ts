@@ -119,7 +119,7 @@ export function createCoachLayer({
       viewM: VIEW.distanceM,
       name: () => latest().route || '公路客運',
       position: () => followPosition(id),
-      isGone: () => !poseOf(id),
+      isGone: () => !feed.isCatchingUp && !poseOf(id),
       card: () => ({ markup: coachCard(latest(), poseOf(id)) }),
       onChosen(isChosen) {
         chosen = isChosen ? id : undefined;

@@ -20,6 +20,7 @@ const cardMarkup = (name: string) => `<h2 class="detail-heading">${escapeHtml(na
 /** The running trains by their services. With the layer they leave the scene. */
 export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<string, NationalTrain>) {
   const trainOf = (key: string) => (root.visible ? running.get(key) : undefined);
+  let isAwaited = false;
 
   function find(id: string): SceneThing | undefined {
     const train = trainOf(id);
@@ -36,8 +37,8 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
       viewM: VIEW_M,
       name: latestName,
       position: () => trainOf(id)?.labelPosition ?? null,
-      isGone: () => !trainOf(id),
-      card: () => (trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
+      isGone: () => !isAwaited && !trainOf(id),
+      card: () => (isAwaited || trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
     };
   }
 
@@ -49,6 +50,10 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
 
   return {
     things: [{ kind: 'nationalTrain', find, idOf: markedAs('nationalTrainKey') }] satisfies ThingSource[],
+    /** While the first boards after a look away are under way, no train is gone for good. */
+    awaitTrains(awaited: boolean): void {
+      isAwaited = awaited;
+    },
     search: (): SearchItem[] => (root.visible ? Array.from(running, searchItem) : []),
   };
 }

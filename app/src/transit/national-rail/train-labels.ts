@@ -139,6 +139,7 @@ export function bindNationalTrainLabels(
     drawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
     layer.drawServices(services, showLabel, now);
+    if (!isPolling) layer.awaitTrains(false);
     stepChime(now);
     if (services.size === 0 || frameMs < layoutAt) return;
     layoutAt = frameMs + LAYOUT_MS;
@@ -153,6 +154,7 @@ export function bindNationalTrainLabels(
     requests.clear();
     isPolling = false;
     pollAt = drawAt = 0;
+    layer.awaitTrains(isActive());
     if (isActive()) return;
     layer.drawServices(new Map(), showLabel, pageClock.now());
     invalidateLabels();
