@@ -98,7 +98,12 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
       return fail(location.state.error || '未取得定位，請允許位置存取後重試，或手動選擇出發地。');
     const id = geolocation.watchPosition(
       (fix) => !signal.aborted && isSeen() && onFix(fix),
-      () => signal.aborted || fail('定位訊號不足，請更新位置或手動選擇出發地。'),
+      () => {
+        if (signal.aborted) return;
+        if (state.busy)
+          stop(); // the origin stands, and is renewed once the planning question is answered
+        else fail('定位訊號不足，請更新位置或手動選擇出發地。');
+      },
       { timeout: WATCH_TIMEOUT_MS },
     );
     const unsubscribe = location.subscribe(({ enabled, busy, error }) => {
@@ -110,15 +115,17 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     });
   }
 
-  /** Takes one new position for the origin and changes nothing else. Ends without one when there is no signal. */
+  /** Takes one new position for the origin and changes nothing else. Ends without one when no good one comes soon. */
   function renew(signal: AbortSignal): Promise<void> {
     const { location, geolocation } = currentRuntime() ?? {};
     if (!location?.state.enabled || !geolocation) return Promise.resolve();
     return new Promise((done) => {
       const finished = new AbortController();
       const end = () => finished.abort();
+      const limit = setTimeout(end, WATCH_TIMEOUT_MS); // positions that are too vague keep the watch from timing out
       const id = geolocation.watchPosition((fix) => origin.fix(fix) && end(), end, { timeout: WATCH_TIMEOUT_MS });
       AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
+        clearTimeout(limit);
         geolocation.clearWatch(id);
         done();
       });
