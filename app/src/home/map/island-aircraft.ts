@@ -49,7 +49,7 @@ export function bindIslandAircraft({
   const note = document.getElementById('island-source-note');
   const drawn = new Map<string, Drawn>();
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
-  let on = true;
+  let on = readStored(SETTING) !== 'false';
   let aircraft: readonly IslandAircraft[] = [];
   let delayed = false;
   let frame = 0;

@@ -3,7 +3,7 @@ import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import type { RunwayFocusHandoff } from '../../runtime/page/handoffs';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { openAirportScene } from '../../runtime/page/navigation-memory';
-import { isSeen } from '../../runtime/page/sight';
+import { createForegroundInterval, isSeen, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -200,6 +200,8 @@ export function bindRunwaysPage(
     refreshSoon();
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
+  createForegroundInterval(render, POLL_MS); // movements grow too old also while an answer is awaited
+  onSight((seen) => seen && render(), signal);
   window.addEventListener(
     'pagehide',
     () => {
