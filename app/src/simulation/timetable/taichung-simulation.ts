@@ -171,6 +171,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
+    sample(current, current.elapsed); // whether it is under way is asked before it is drawn again
   }
 
   function update(dt: number): void {

@@ -8,7 +8,7 @@ const EVERY_MS = 15_000;
 type PositionFeedOptions = {
   icao: string;
   clock: PageClock;
-  /** Takes an accepted snapshot in, the first one since somebody looks again with `isReturn`. The next request waits. */
+  /** Takes an accepted snapshot in, the first one since somebody looks again with `isReturn`. The next one waits for it. */
   merge(snapshot: TrafficSnapshot, isReturn: boolean): void | Promise<void>;
   /** Nothing new came; the aircraft at hand grow old. */
   onFailure(): void;
@@ -16,14 +16,15 @@ type PositionFeedOptions = {
 };
 
 /** A failure marks the last snapshot as delayed, and everything else stays as it is. */
-export const startPositionFeed = ({
+export function startPositionFeed({
   icao,
   clock,
   merge,
   onFailure,
   fetcher,
-}: PositionFeedOptions): Feed<TrafficSnapshot> =>
-  startFeed({
+}: PositionFeedOptions): Feed<TrafficSnapshot> {
+  let merging = Promise.resolve();
+  return startFeed({
     url: `/api/flights?airport=${encodeURIComponent(icao)}`,
     everyMs: EVERY_MS,
     clock,
@@ -31,9 +32,18 @@ export const startPositionFeed = ({
     isWanted: isWorthAsking,
     read: (payload) => parseTrafficSnapshot(payload, icao),
     serverTime: ({ serverTime }) => serverTime,
-    async onChange({ answer, failed, isCatchingUp }) {
-      if (answer && !failed) return merge(answer, isCatchingUp);
-      if (answer) answer.status = 'delayed';
-      onFailure();
+    onChange({ answer, failed, isCatchingUp }) {
+      const fail = () => {
+        if (answer) answer.status = 'delayed';
+        onFailure();
+      };
+      if (!answer || failed) return fail();
+      merging = merging
+        .then(() => merge(answer, isCatchingUp))
+        .catch((cause: unknown) => {
+          console.warn('New positions could not be taken in', cause);
+          fail();
+        });
     },
   });
+}
