@@ -51,7 +51,7 @@ function takeOn(data: ShuttleGround): ShuttleDrivableArea | null {
 }
 
 /** The aprons, and the service roads on and near them. */
-export function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
+function shuttleDrivableArea(data: ShuttleGround): ShuttleDrivableArea {
   for (;;) {
     const area = takeOn(data);
     if (area) return area;
