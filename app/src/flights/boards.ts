@@ -94,7 +94,7 @@ export type FlightCodes = {
 const icaoOf = new Map(airlineBrands.map(({ iata, icao }) => [iata, icao]));
 
 /** Every code of a flight, also as a call sign. */
-export function flightIdentityCodes(flight: FlightCodes): Set<string> {
+function flightIdentityCodes(flight: FlightCodes): Set<string> {
   const { code, callsign, flight_code, candidate_code, aliases = [], matchedRows, airline_icao } = flight;
   const codes = new Set<string>();
   for (const given of [code, callsign, flight_code, candidate_code, ...aliases]) add(given);
@@ -122,12 +122,15 @@ export const sameFlight = (a: FlightCodes, b: FlightCodes): boolean => carriesOn
 /** What an observed aircraft, or a row of observations, tells of its flight. */
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;
 
-/** Whether an observed aircraft flies the row. */
-export function flightSeenInObservations(row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean {
-  if (!observations.length) return false;
-  const codes = flightIdentityCodes(row);
-  return observations.some((seen) => carriesOneOf(codes, seen));
+/** Tells of any row whether one of these flights is the row's. Their codes are gathered once, for all rows. */
+export function representedBy(flights: readonly FlightCodes[]): (row: FlightCodes) => boolean {
+  const codes = new Set(flights.flatMap((flight) => [...flightIdentityCodes(flight)]));
+  return (row) => codes.size > 0 && carriesOneOf(codes, row);
 }
+
+/** Whether an observed aircraft flies the row. For many rows, `representedBy` is cheaper. */
+export const flightSeenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
+  representedBy(observations)(row);
 
 // ── The state that a page keeps ──
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../core/shape';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
-import { flightIdentityCodes, type ObservedCodes } from '../../flights/boards';
+import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
@@ -94,9 +94,7 @@ export function timetableFlights(
 ): TimetableFlight[] {
   if (!isUsable(board, now, replay)) return [];
   const { service_date = '', fetched_at = '' } = board;
-  const heard = new Set(observed.flatMap((seen) => [...flightIdentityCodes(seen)]));
-  const isHeard = (flight: TimetableFlight) =>
-    heard.size > 0 && [...flightIdentityCodes(flight)].some((code) => heard.has(code));
+  const isHeard = representedBy(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
     if (!isRowOf(service_date, row)) continue;

@@ -1,5 +1,5 @@
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
-import { type FlightCodes, flightIdentityCodes, isFresh } from '../../flights/boards';
+import { type FlightCodes, isFresh, representedBy } from '../../flights/boards';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { plannedTimeOf } from '../../ground/services/turnaround';
 
@@ -34,14 +34,14 @@ export function apronEstimateRows(
 ): ApronEstimateRow[] {
   if (schedule?.airport !== icao || !isFresh(schedule, 'apron', now)) return [];
   const today = taipeiDate(now * 1000);
-  const seen = new Set(observed.flatMap((flight) => [...flightIdentityCodes(flight.row ?? flight)]));
+  const isDrawn = representedBy(observed.map((flight) => flight.row ?? flight));
   const given: readonly BoardRow[] = schedule.services ?? schedule.rows ?? [];
   const rows = new Map<string, ApronEstimateRow>();
   for (const row of given) {
     if (row.date !== today || !isAtItsStand(row, now)) continue;
     const apronKey = [today, row.kind, row.code, row.scheduled].join('|');
     const estimate = { ...row, apronKey };
-    if (rows.has(apronKey) || [...flightIdentityCodes(estimate)].some((own) => seen.has(own))) continue;
+    if (rows.has(apronKey) || isDrawn(estimate)) continue;
     rows.set(apronKey, estimate);
   }
   return [...rows.values()].sort((one, other) => plannedTimeOf(one) - plannedTimeOf(other)).slice(0, MOST_ROWS);

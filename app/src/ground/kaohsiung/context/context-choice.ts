@@ -5,7 +5,7 @@ import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../../aircraft/types/families';
 import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
-import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
+import { type ObservedCodes, representedBy } from '../../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { plannedTimeOf } from '../../services/turnaround';
@@ -41,6 +41,7 @@ export function pickContextDepartures(
 ): ContextCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
   const today = taipeiDate(now * 1000);
+  const isObserved = representedBy(observed);
   return (schedule.services ?? schedule.flights ?? [])
     .flatMap((row) => {
       const { kind, airport = 'RCKH', date } = row;
@@ -50,7 +51,7 @@ export function pickContextDepartures(
       const delta = minutesUntil(row, clock, now);
       if (delta < -DUE_MINUTES.since || delta > DUE_MINUTES.within) return [];
       const model = resolveAircraftType(row.model, row);
-      if (aircraftFamilyOf(model) === 'Unknown' || flightSeenInObservations(row, observed)) return [];
+      if (aircraftFamilyOf(model) === 'Unknown' || isObserved(row)) return [];
       const key = [row.source_feed, row.code, clock, row.other].join('|');
       return [{ key, row, model, domestic: isDomesticFlight(row), delta }];
     })
