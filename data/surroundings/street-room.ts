@@ -11,7 +11,7 @@ import {
   stepsOf,
 } from '../../app/src/core/plan';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
-import { piecesOutside } from '../taipei/lines';
+import { piecesOutside } from '../lib/lines';
 
 const STEP_M = 1.5;
 const GUTTER_M = 0.8; // what may stand over the edge of a road, as the map is no more exact than that

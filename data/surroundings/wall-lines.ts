@@ -32,6 +32,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     const { ux, uz } = planLine(from, to);
     return Array.from({ length: steps }, (_, i) => ({ point: between(from, to, i / steps), ux, uz }));
   });
+  places.push({ ...places.at(-1)!, point: line.at(-1)! });
 
   // Beside a road the wall stays on one side, the one on which most of the line lies.
   const runs: { strip: Strip; places: { at: number; across: number }[] }[] = [];

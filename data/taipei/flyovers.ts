@@ -2,7 +2,7 @@ import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/son
 import { distance, lineLength, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { groupBy } from '../../app/src/scene/render/plain-meshes';
-import { cutLine } from './lines';
+import { cutLine } from '../lib/lines';
 
 // The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
 const RAMP_M = 100;

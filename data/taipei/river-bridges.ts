@@ -9,8 +9,8 @@ import {
   type Polyline,
 } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
+import { cutLine, piecesOutside } from '../lib/lines';
 import { roundPoint, simplifyLine } from '../lib/plan';
-import { cutLine, piecesOutside } from './lines';
 import { isOnRiver } from './rivers';
 
 type Row = readonly [name: string, width: number, style: RiverBridge['style'], existing: boolean, ...source: number[]];

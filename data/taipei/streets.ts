@@ -12,13 +12,13 @@ import {
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { isWithin, splitLine } from '../lib/core-bounds';
+import { piecesOutside } from '../lib/lines';
 import { grow, ribbons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
 import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 import { groundShortBridges, landFlyovers } from './flyovers';
-import { piecesOutside } from './lines';
 import { bareNumber, CITY_BOUNDS, fromAirport } from './outlines';
 import { streetWidth } from './street-widths';
 

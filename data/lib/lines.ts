@@ -1,5 +1,5 @@
 import { between, distance, type PlanPoint, type Polyline } from '../../app/src/core/plan';
-import { roundPoint } from '../lib/plan';
+import { roundPoint } from './plan';
 
 const PROBE_M = 1;
 
