@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat, untilRight } from './check';
+import { type CheckTools, expectThat } from './check';
 
 export const name = 'The home page: five tabs, one entry in the history, no 3D toolkit and no frames drawn for nothing';
 
@@ -27,13 +27,14 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   expectThat((await historyLength()) === before, 'the history has not grown');
 
   await page.click('#app-bottom-nav [data-home-page="flights"]');
-  await untilRight(async () => {
+  const frames = [];
+  for (let window = 0; window < 4; window += 1) {
     const count = () => page.evaluate(() => (globalThis as { framesAsked?: number }).framesAsked ?? -1);
     const start = await count();
     await page.waitForTimeout(2000);
-    const frames = (await count()) - start;
-    return frames ? `frames stand still on the flights tab, and are not asked for ${frames} times in 2 s` : undefined;
-  });
+    frames.push((await count()) - start);
+  }
+  expectThat(frames.includes(0), `frames stand still on the flights tab (${frames.join(', ')} in 2 s each)`);
 
   const scripts = await page.evaluate(() => performance.getEntriesByType('resource').map((entry) => entry.name));
   const toolkit = scripts.filter((address) => /[/.]three[./-]/.test(address));

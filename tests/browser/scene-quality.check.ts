@@ -4,6 +4,9 @@ export const name = 'A running scene counts its frames, spares a loaded device a
 
 type CountedWindow = Window & { framesAsked?: number };
 
+/** An answer that was under way may still be written into a list. */
+const LAST_FRAMES = 10;
+
 export async function run({ open }: CheckTools): Promise<void> {
   const page = await open('RCTP');
   const settingsSay = (text: string) =>
@@ -36,7 +39,8 @@ export async function run({ open }: CheckTools): Promise<void> {
   await untilRight(async () => {
     const before = await count();
     await page.waitForTimeout(1500);
-    // an answer that was under way may still be written into a list
     return (await count()) === before ? undefined : 'a hidden page asks for no frame';
   });
+  const asked = (await count()) ?? Infinity;
+  expectThat(asked <= LAST_FRAMES, `a hidden page stops at once, and does not ask for ${asked} frames`);
 }
