@@ -8,10 +8,10 @@ export type PolygonSet = readonly (readonly Polyline[])[];
 /** [minX, maxX, minZ, maxZ] in scene metres. */
 export type PlanBounds = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
-/** Searches ask for it by the million: `Math.hypot` takes twice as long. */
 export const isPlanPoint = (value: unknown): value is PlanPoint =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 
+/** Searches ask for it by the million: `Math.hypot` takes twice as long. */
 export const distance = (a: PlanPoint, b: PlanPoint): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** The place at a share of the way from a to b. */

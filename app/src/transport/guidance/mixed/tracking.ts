@@ -82,7 +82,8 @@ export function createTracking({
   function makeUpFor(course: Course, fix: PositionFix): boolean {
     const [leg, phase] = [legOf(course)!, phaseOf(course)];
     const isRiding = phase === 'riding';
-    const [first, ...later] = ridesFrom(course, course.leg);
+    const rides = ridesFrom(course, course.leg);
+    const [first] = rides;
     if (isRiding && first && !course.overshot) {
       const { to, line, besideM } = first;
       const place = projectOntoTrack(fix.coords, line);
@@ -96,7 +97,7 @@ export function createTracking({
     const place = whereabouts.find(
       {
         key: `${noticeKeyOf(course)}:${phase}`,
-        rides: isRiding ? later : ridesFrom(course, course.leg),
+        rides: isRiding ? rides.slice(1) : rides,
         awaitsFirst: !isRiding,
         hasSetOut: course.leg > 0,
       },
