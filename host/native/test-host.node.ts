@@ -8,7 +8,7 @@ import { createRouter } from '../server/router';
 
 export const API = 'https://api.test';
 
-type Fake = (request: { method: string; body: string }) => Response | Promise<Response>;
+type Fake = (request: { method: string; body: string; query: URLSearchParams }) => Response | Promise<Response>;
 
 /** The host's real services on an empty device, without a network between them and the page. */
 export async function startTestHost(answers: Record<string, Fake> = {}) {
@@ -24,7 +24,7 @@ export async function startTestHost(answers: Record<string, Fake> = {}) {
     const fake = answers[url.pathname];
     if (fake)
       return Promise.race([
-        fake({ method, body: String(body ?? '') }),
+        fake({ method, body: String(body ?? ''), query: url.searchParams }),
         new Promise<never>((_, stop) => signal?.addEventListener('abort', () => stop(new Error('aborted')))),
       ]);
     if (url.pathname === '/app-config.json') return Response.json({ apiBaseUrl: API });

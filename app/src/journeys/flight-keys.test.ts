@@ -90,6 +90,14 @@ test('of more than 5000 remembered flights the first one listed leaves, also whe
   );
 });
 
+test('a remembered flight does not keep the board on which it stood', () => {
+  const board = { airport: 'RCTP', fetched_at: '2026-03-11T10:00:00+08:00', services: [ROW, { ...ROW, code: 'ZZ99' }] };
+  const flights = createRememberedFlights(() => true);
+  const found = flights.find(flights.remember(ROW, 'RCTP', board));
+  expect(found?.fetched_at).toBe(board.fetched_at);
+  expect(JSON.stringify(found)).not.toContain('ZZ99');
+});
+
 test('rows of one minute on a display board have keys of their own', () => {
   const rows = [
     { flight_display: 'AE765', direction: 'departure' },

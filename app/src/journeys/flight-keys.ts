@@ -31,7 +31,7 @@ function journeyFlightCodes(row: FlightRow): Set<string> {
   return new Set(written.map(normalizeJourneyCode).filter(Boolean));
 }
 
-const journeyServiceDate = (row: FlightRow): string =>
+export const journeyServiceDate = (row: FlightRow): string =>
   trimmed(row.date) || trimmed(row.service_date) || trimmed(row.scheduled).slice(0, 10);
 
 const otherEndIata = (row: FlightRow): string => trimmed(row.route_place?.iata || row.other).toUpperCase();
@@ -127,7 +127,6 @@ export function createRememberedFlights(isSupported: (icao: string) => boolean) 
       fetched_at: payload?.fetched_at ?? '',
       verified: isServiceDateVerified(row, payload),
       trackingSupported: isSupported(icao),
-      ...(payload && { payload }),
     });
     if (flights.size > KEPT_FLIGHTS) flights.delete(flights.keys().next().value!);
     return key;

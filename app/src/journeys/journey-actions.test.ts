@@ -65,6 +65,17 @@ describe('a listed flight', () => {
     expect(document.activeElement).toBe(row);
   });
 
+  test('of the trips gets the focus back on the page that is shown, though others list it, too', async () => {
+    const page = await openPage({ tracks: [TRACK] });
+    const button = act('track', 'data-key="k1"');
+    document.body.insertAdjacentHTML('beforeend', `<section inert>${button}</section>`);
+    await page.click(button);
+    const pressed = document.body.lastElementChild;
+    page.navigation.closeFlightDetail();
+    await vi.advanceTimersByTimeAsync(50);
+    expect(document.activeElement).toBe(pressed);
+  });
+
   test.each<[string, object, object | undefined, string]>([
     [
       'of an unconfirmed day',
@@ -145,6 +156,25 @@ describe('switches and choices', () => {
     await page.click(act('edit-role'));
     expect(sheet.open).toBe(false);
   });
+});
+
+test('a way to the airport that cannot be kept is told once, in words for the user', async () => {
+  const page = await openPage({ tracks: [TRACK] });
+  const choice = { airport: 'RCTP', entry: '', terminal: '1', place: '', mode: 'to' } as const;
+  const save = () => globalThis.airportAppRuntime!.saveJourneyTransport!('k1', choice);
+  page.journeys.update.mockRejectedValueOnce(new Error());
+  await expect(save()).rejects.toThrow();
+  expect(page.notice()).toBe('目前無法完成操作，請稍後重試。');
+
+  await vi.advanceTimersByTimeAsync(4500);
+  const asked = expect(save()).rejects.toThrow();
+  await page.report('b@a.tw'); // signs out while it is being saved
+  await asked;
+  expect(page.notice()).toBe('');
+
+  page.answerWith({ tracks: [] });
+  await expect(save()).rejects.toThrow('此航班已停止追蹤。');
+  expect(page.notice()).toBe('此航班已停止追蹤。');
 });
 
 test('the guest’s trips are only merged into those of the member who is signed in', async () => {

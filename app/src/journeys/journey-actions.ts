@@ -237,11 +237,12 @@ export function bindJourneyActions({
   // ── The detail page's way back ──
 
   function returnFocus({ action, ...data }: Opener): void {
-    const isOpener = ({ dataset }: HTMLElement) =>
-      Object.entries(data).every(([name, value]) => (dataset[name] ?? '') === value);
+    // The same trip also stands on pages that are not shown.
+    const isOpener = (element: HTMLElement) =>
+      Object.entries(data).every(([name, value]) => (element.dataset[name] ?? '') === value) &&
+      !element.closest('[inert]');
     const candidates = document.querySelectorAll<HTMLElement>(`[data-j-action="${action}"]`);
-    const element = [...candidates].find(isOpener);
-    if (element && !element.closest('[inert]')) element.focus({ preventScroll: true });
+    [...candidates].find(isOpener)?.focus({ preventScroll: true });
   }
 
   navigation.onFlightDetailClose(() => {

@@ -129,6 +129,11 @@ export function createJourneyController(
     } else notice.show(TRACK_GONE);
   }
 
+  function refuse(sentence: string): never {
+    notice.show(sentence);
+    throw new Error(sentence);
+  }
+
   function setFilter(wanted: unknown): void {
     filter = TRIP_FILTERS.find((one) => one === wanted) ?? filter;
     redraw();
@@ -160,16 +165,9 @@ export function createJourneyController(
         return t ? { t, flight: t.flight, fetched_at: t.fetched_at, verified: true } : null;
       },
       async saveJourneyTransport(key, choice) {
-        try {
-          if (!sync.ready) throw new Error('正在讀取行程，請稍後再試。');
-          const { tracks } = await sync.update('transport', { key, choice });
-          const track = tracks.find((one) => one.key === key);
-          if (!track) throw new Error(TRACK_GONE);
-          return track;
-        } catch (error) {
-          notice.show((error as Error).message);
-          throw error;
-        }
+        if (!sync.ready) refuse('正在讀取行程，請稍後再試。');
+        const { tracks } = await sync.update('transport', { key, choice }); // tells of its own failures
+        return tracks.find((one) => one.key === key) ?? refuse(TRACK_GONE);
       },
     } satisfies Partial<typeof runtime>);
 

@@ -1,4 +1,4 @@
-import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { ScheduleRow } from '../flights/schedule-payload';
 import type { MapUpdateRow } from '../home/packages/manager';
 
 /** The records of trips and reminders. The native side keeps them; pages hold its latest answer and redraw from it. */
@@ -97,7 +97,6 @@ export type JourneyFlightItem = {
   trackingSupported?: boolean;
   /** The `status` of the answer in which a lookup found it. */
   payloadStatus?: string;
-  payload?: SchedulePayload;
 };
 
 /** What another page load needs to show the same flight again. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../../app/src/flights/schedule-payload';
+import { upcomingTracks } from '../../../app/src/journeys/flight-keys';
 import type { JourneyState } from '../../../app/src/journeys/journey-state';
 import { createDevice } from '../device';
 import { createDialogs } from '../dialogs';
@@ -25,9 +26,10 @@ const board = (minutes: number, row: ScheduleRow, more = {}) => ({
   payload: { airport: 'RCTP', status: 'live', fetched_at: iso(minutes), services: [{ ...FLIGHT, ...row }], ...more },
 });
 
-let served: object | undefined;
+let served: object | ((query: URLSearchParams) => object) | undefined;
 const host = await startTestHost({
-  '/api/schedule': () => (served ? Response.json(served) : new Response('', { status: 503 })),
+  '/api/schedule': ({ query }) =>
+    served ? Response.json(typeof served === 'function' ? served(query) : served) : new Response('', { status: 503 }),
 });
 afterAll(host.close);
 
@@ -182,6 +184,19 @@ describe('schedules', () => {
     hidden.mockRestore();
     await vi.waitFor(async () => expect((await page.call('state')).events.at(-1)!.body).toBe('航班取消'));
   });
+});
+
+test('a flight that left while the app was closed reads so the next morning, and no longer lies ahead', async () => {
+  const left = board(20 * 60, { remark: '已飛DEPARTED', completed: true }).payload;
+  served = (query) =>
+    query.toString() === 'airport=RCTP&view=lookup&code=BR198&date=2026-03-09' ? left : { ...left, services: [] };
+  const page = openPage();
+  await page.call('scope', { owner: 'overnight@a.tw' });
+  await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+  vi.setSystemTime(NOON + 20 * 60 * MINUTE);
+  const { tracks } = await page.call('refresh');
+  expect(tracks).toMatchObject([{ fresh: true, flight: { completed: true } }]);
+  expect(upcomingTracks(tracks, Date.now())).toEqual([]);
 });
 
 test('a newer map is one record until it is installed', async () => {

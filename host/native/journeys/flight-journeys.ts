@@ -1,5 +1,6 @@
-import { upcomingTracks } from '../../../app/src/journeys/flight-keys';
-import type { JourneyState } from '../../../app/src/journeys/journey-state';
+import { taipeiDate } from '../../../app/src/core/taipei-time';
+import { journeyServiceDate, upcomingTracks } from '../../../app/src/journeys/flight-keys';
+import type { JourneyFlight, JourneyState } from '../../../app/src/journeys/journey-state';
 import { type Device, isInBackground } from '../device';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
@@ -34,6 +35,14 @@ type FlightJourneysOptions = {
   source: LocationSource;
   fetcher: typeof fetch;
 };
+
+/** An airport's board tells of today alone. A flight of another day, such as one that left overnight, is looked up. */
+function scheduleQuery(flight: JourneyFlight, today: string): string {
+  const { airport, code, operating_code, flight_display } = flight;
+  const date = journeyServiceDate(flight);
+  const lookup = { view: 'lookup', code: code || operating_code || flight_display || '', date };
+  return new URLSearchParams({ airport, ...(date !== today && lookup) }).toString();
+}
 
 /** The user's trips, kept for each owner by the host: reminders, news of their flights, and notifications of both. */
 export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
@@ -80,23 +89,24 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     for (const event of raised) notices.show(event, record.owner);
   }
 
-  async function readSchedule(airport: string): Promise<unknown> {
-    const response = await fetcher(`/api/schedule?airport=${encodeURIComponent(airport)}`, {
+  async function readSchedule(query: string): Promise<unknown> {
+    const response = await fetcher(`/api/schedule?${query}`, {
       cache: 'no-store',
       signal: AbortSignal.timeout(SCHEDULE_MS),
     });
-    if (!response.ok) throw new Error(`The schedule of ${airport} is not available: ${response.status}`);
+    if (!response.ok) throw new Error(`The schedule ${query} is not available: ${response.status}`);
     return response.json();
   }
 
-  /** Asks for the boards of the airports at which a trip still lies ahead. */
+  /** Asks what is known of the trips that still lie ahead. */
   async function refresh(): Promise<JourneyState> {
     lastCheck = Date.now();
     const stored = startChange(await host.call<JourneysRecord | null>('journeys'), lastCheck);
     const ahead = upcomingTracks(stored.own.tracks, lastCheck);
-    const airports = [...new Set(ahead.map(({ flight }) => flight.airport))];
+    const today = taipeiDate(lastCheck);
+    const queries = [...new Set(ahead.map(({ flight }) => scheduleQuery(flight, today)))];
     const isOnline = stored.record.network && device.state.network !== 'offline';
-    const answers = await Promise.allSettled(isOnline ? airports.map(readSchedule) : []);
+    const answers = await Promise.allSettled(isOnline ? queries.map(readSchedule) : []);
     const boards = answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : []));
     if (answers.length && !boards.length) refuse('航班資料暫時無法更新，請稍後重試。');
     return change((draft) => {

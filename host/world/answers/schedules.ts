@@ -16,7 +16,7 @@ import { DEMONSTRATION } from './labels';
 
 const FETCH_EVERY_S = 30;
 const REFRESH_AFTER_S = 60;
-const LOOKUP_DAYS = { past: 1, ahead: 14 };
+const LOOKUP_DAYS = { past: 2, ahead: 14 }; // a trip counts as ahead for two days after its time
 const LOOKUP_ROWS = 64;
 const FEEDS = ['INTDEP', 'INTARR', 'DOMDEP', 'DOMARR'];
 
