@@ -45,7 +45,8 @@ export function createControlRegistry(page: Element) {
   };
 }
 
-export const isDisabled = (element: Element): boolean => (element as HTMLButtonElement).disabled === true;
+export const isDisabled = (element: Element): boolean =>
+  (element as HTMLButtonElement).disabled === true || element.getAttribute('aria-disabled') === 'true';
 export const isSubmitButton = (element: Element): boolean => (element as HTMLButtonElement).type === 'submit';
 
 function enterValue(control: HTMLInputElement | HTMLSelectElement, { value, checked, commit }: TransportAction): void {

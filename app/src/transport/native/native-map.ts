@@ -32,7 +32,16 @@ const THEME = {
 };
 const STAGE_ATTRIBUTES = ['data-transport-immersive', 'data-transport-guidance', 'data-transport-guidance-phase'];
 const PAGE_ATTRIBUTES = [
-  ...['hidden', 'inert', 'disabled', 'aria-selected', 'aria-pressed', 'open', 'data-transport-awaiting-flight'],
+  ...[
+    'hidden',
+    'inert',
+    'disabled',
+    'aria-disabled',
+    'aria-selected',
+    'aria-pressed',
+    'open',
+    'data-transport-awaiting-flight',
+  ],
   ...STAGE_ATTRIBUTES,
 ];
 const PAGE_EVENTS = [

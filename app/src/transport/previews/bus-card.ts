@@ -7,6 +7,7 @@ import {
 } from '../../journeys/routes/bus-answers';
 import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
+import type { RouteMapPreview } from '../map/map-types';
 import { elementOf, fillSelect, optionsMarkup, setHidden } from '../page/elements';
 import type { PreviewCard, PreviewCardOptions } from '../page/parts';
 import { skeleton } from '../planner/markup';
@@ -17,6 +18,8 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 <div class="app-transport-actions"><button type="button" data-bus-preview="load"></button></div>
 <label class="app-transport-field" data-bus-preview-field><span>路線與方向</span><select aria-label="公車路線與方向"></select></label>
 <p class="app-setting-note" role="status" data-bus-status></p></section>`;
+
+const ASK = '請選擇路線與方向。';
 
 /** Lets the user choose one of the airport's bus routes, and shows its official line and stops on the map. */
 export function createBusRoutePreview({
@@ -32,6 +35,8 @@ export function createBusRoutePreview({
   const waiting = elementOf(skeleton('正在取得公車路線', 1));
   let routes: BusRouteList = [];
   let chosen = '';
+  /** The choice that the map shows. */
+  let drawn = '';
   let status = '';
   let request: AbortController | undefined;
 
@@ -50,6 +55,11 @@ export function createBusRoutePreview({
     request = undefined;
   }
 
+  function preview(route: RouteMapPreview | null): void {
+    drawn = route ? chosen : '';
+    map.preview(route);
+  }
+
   /** `show` is called unless another load has begun meanwhile, and gives the status. */
   async function load(path: string, query: Record<string, string>, show: (body: unknown) => string): Promise<void> {
     cancel();
@@ -66,6 +76,7 @@ export function createBusRoutePreview({
     } catch (error) {
       if (request !== own) return;
       status = isAbortError(error) ? '查詢已停止。' : (error as Error).message;
+      chosen = drawn; // so that the route which did not come can be chosen again
     }
     request = undefined;
     render();
@@ -74,14 +85,14 @@ export function createBusRoutePreview({
   function showList(body: unknown): string {
     routes = readBusRouteList(body, airport());
     chosen = '';
-    map.preview(null);
-    return routes.length ? '請選擇路線與方向。' : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
+    preview(null);
+    return routes.length ? ASK : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
   }
 
   function showRoute({ sections, stops, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
-    map.preview({ sections, stops, source });
+    preview({ sections, stops, source });
     const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
   }
@@ -96,14 +107,16 @@ export function createBusRoutePreview({
   /** Also for the empty choice: a route that is still on its way must not be drawn after it. */
   function pause(): void {
     cancel();
+    if (chosen !== drawn) status = ASK;
+    chosen = drawn;
     render();
   }
 
   loadButton.addEventListener('click', () => void load('bus-routes', { airport: airport() }, showList));
   select.addEventListener('change', () => {
     chosen = select.value;
-    status = '請選擇路線與方向。';
-    map.preview(null);
+    status = ASK;
+    preview(null);
     const route = chosen ? routes[Number(chosen)] : undefined;
     if (route) loadRoute(route);
     else pause();
@@ -117,7 +130,7 @@ export function createBusRoutePreview({
       routes = [];
       chosen = '';
       status = '';
-      map.preview(null);
+      preview(null);
       pause();
     },
     dispose() {

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
 import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
@@ -74,6 +74,57 @@ test.each([
   expect(seen.preview!.stops.length).toBeGreaterThan(10);
   await enter('[data-bus-preview-field] select', '');
   expect(seen.preview).toBeNull();
+});
+
+test('a bus route that did not come can be chosen again', async () => {
+  const { openAt, server, seen } = await start();
+  await openAt('RCKH', '', 'to');
+  await tap('[data-bus-preview="load"]');
+  const select = () => find<HTMLSelectElement>('[data-bus-preview-field] select');
+  const choose = () => enter('[data-bus-preview-field] select', '1');
+  const state = () => [select().value, texts('[data-bus-status]')[0]];
+
+  server.tamper = () => new Promise((done) => setTimeout(done, 5000));
+  await choose();
+  expect(select().value).toBe('1');
+  setForeground(false);
+  setForeground(true);
+  await settle(5000);
+  expect(state()).toEqual(['', '請選擇路線與方向。']);
+
+  server.tamper = (_url, answer: { stops: unknown }) => void (answer.stops = null);
+  await choose();
+  expect(state()).toEqual(['', '公車站序格式不符。']);
+
+  server.tamper = undefined;
+  await choose();
+  expect([select().value, seen.preview !== null]).toEqual(['1', true]);
+});
+
+test('the button that asks for a route keeps the focus, and asks once', async () => {
+  const { openAt, server, seen } = await start();
+  await openAt('RCSS', 'T1', 'to', { entry: 'taxi' });
+  await tap('[data-transport-action="road-preview"]');
+  for (const [end, latitude] of [
+    ['origin', 25.052],
+    ['destination', 25.0633],
+  ] as const) {
+    await tap(`[data-road-action="${end}"]`);
+    seen.pick!({ latitude, longitude: 121.552 });
+  }
+  const asked = vi.fn(() => new Promise((done) => setTimeout(done, 5000)));
+  server.tamper = asked;
+  const button = find('[data-road-action="query"]');
+  button.focus();
+  for (let press = 0; press < 2; press++) await tap('[data-road-action="query"]');
+  expect([document.activeElement === button, button.getAttribute('aria-disabled')]).toEqual([true, 'true']);
+  await settle(5000);
+  expect([document.activeElement === button, button.getAttribute('aria-disabled'), button.textContent]).toEqual([
+    true,
+    null,
+    '更新路線',
+  ]);
+  expect(asked).toHaveBeenCalledOnce();
 });
 
 test('two picked points give a ride and a walk, and stay through every failure', async () => {

@@ -19,7 +19,8 @@ type End = keyof typeof ENDS;
 type Card = Record<End, GeoPoint | null> & {
   mode: RoutePreviewRequest['mode'];
   url: string | null;
-  loading: boolean;
+  /** The question that is under way. */
+  asked: RoutePreviewRequest | null;
   hasRoute: boolean;
   status: string;
 };
@@ -40,7 +41,7 @@ function cardMarkup(card: Card): string {
     );
   };
   const actions = actionRow(
-    button('query', card.hasRoute ? '更新路線' : '預覽路線', card.loading ? ' disabled' : ''),
+    button('query', card.hasRoute ? '更新路線' : '預覽路線', card.asked ? ' aria-disabled="true"' : ''),
     button('clear', '清除預覽'),
     card.url && button('external', '在外部地圖開啟'),
   );
@@ -48,7 +49,7 @@ function cardMarkup(card: Card): string {
 <div class="app-transport-method-tabs" role="group" aria-label="道路交通方式">${modes.join('')}</div>
 <div class="app-road-endpoints">${endButton('origin')}${endButton('destination')}</div>
 ${button('location', '以目前位置作為起點', ' class="app-location-text"')}
-<p role="status" data-road-status>${escapeHtml(card.status)}</p>${card.loading ? skeleton('正在取得道路路線') : ''}${actions}`;
+<p role="status" data-road-status>${escapeHtml(card.status)}</p><div class="app-road-waiting">${card.asked ? skeleton('正在取得道路路線') : ''}</div>${actions}`;
 }
 
 /** A walk or a taxi ride between two points, which are picked on the map or taken from the position. */
@@ -63,20 +64,18 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     origin: null,
     destination: null,
     url: null,
-    loading: false,
+    asked: null,
     hasRoute: false,
     status: '',
   };
-  let generation = 0;
 
   function show(change: Partial<Card>): void {
     morphHTML(element, cardMarkup(Object.assign(card, change)));
   }
 
   function cancel(): void {
-    generation += 1;
     client.cancel();
-    card.loading = false;
+    card.asked = null;
   }
 
   function reset(): void {
@@ -125,22 +124,22 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     ];
     map.preview({ sections, stops, source: `${source} · 測試道路預覽 · 不含即時路況` });
     const status = `約 ${Math.round(distance)} 公尺 · 約 ${Math.ceil(duration / 60)} 分鐘（道路參考）`;
-    show({ loading: false, hasRoute: true, status });
+    show({ asked: null, hasRoute: true, status });
   }
 
   async function query(): Promise<void> {
     const { mode, origin, destination } = card;
+    if (card.asked) return;
     if (!origin || !destination) return show({ status: '請點起點或終點，再於地圖上選擇位置。' });
     reset();
-    show({ loading: true, status: '正在取得道路路線…' });
-    const own = generation;
-    const request = { mode, origin, destination };
+    const asked = { mode, origin, destination };
+    show({ asked, status: '正在取得道路路線…' });
     try {
-      const route = await client.get(request);
-      if (own === generation) showRoute(route, request);
+      const route = await client.get(asked);
+      if (card.asked === asked) showRoute(route, asked);
     } catch (error) {
-      if (own !== generation) return;
-      show({ loading: false, status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message });
+      if (card.asked !== asked) return;
+      show({ asked: null, status: isAbortError(error) ? '路線查詢已停止，請重試。' : (error as Error).message });
     }
   }
 
@@ -167,9 +166,9 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
 
   function onVisibility(): void {
     if (isSeen()) return;
-    const wasLoading = card.loading;
+    const { asked } = card;
     pause();
-    if (wasLoading) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });
+    if (asked) show({ status: '已暫停查詢，請回到畫面後重新預覽。' });
   }
 
   element.addEventListener('click', onClick);
