@@ -44,6 +44,20 @@ test('the page is loaded by the first wish, once, and anew after a failure that 
   expect(loadPage).toHaveBeenCalledTimes(2);
 });
 
+test('two taps on an entry before the page is there open it once', async () => {
+  document.body.innerHTML = '<button data-j-action="transport"></button>';
+  const { bound } = start(async () => {});
+  await bound;
+  const button = document.querySelector('button')!;
+  const arrived = vi.fn();
+  button.addEventListener('click', arrived);
+  button.click();
+  button.click();
+  await vi.waitFor(() => expect(arrived).toHaveBeenCalled());
+  await new Promise((done) => setTimeout(done));
+  expect(arrived).toHaveBeenCalledOnce();
+});
+
 test('a guidance that a reload interrupted brings the page before the home page goes on', async () => {
   sessionStorage.setItem('airport-active-rail-guidance-v1', '{}');
   const { open, bound } = start(async () => {});

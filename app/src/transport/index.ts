@@ -21,6 +21,7 @@ export async function bindTransport(
   const listeners = new AbortController();
   const { signal } = listeners;
   let loading: Promise<void> | null = null;
+  let isTapWaiting = false;
 
   async function load(): Promise<void> {
     const { bindWholeTransportPage } = await loadPage();
@@ -51,9 +52,14 @@ export async function bindTransport(
     end() {},
   };
 
+  /** Of several taps only the first is repeated: after it, the page that was tapped is no longer there. */
   function onEntryClick(event: MouseEvent): void {
     const button = takeEntryClick(event);
-    if (button) void withPage(() => (button.isConnected ? button.click() : runtime.openTransport!(null)));
+    if (!button || isTapWaiting) return;
+    isTapWaiting = true;
+    void withPage(() => (button.isConnected ? button.click() : runtime.openTransport!(null))).finally(() => {
+      isTapWaiting = false;
+    });
   }
   document.addEventListener('click', onEntryClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });

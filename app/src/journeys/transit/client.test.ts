@@ -16,7 +16,12 @@ const ASKED = { plan: trip, departures: stop, catalog: {} };
 const GOOD = {
   plan: { ...head, ...trip, ...legs(ride('TYMC:A13', 'TYMC:A1')) },
   departures: { ...head, ...stop, snapshot_id: undefined, next_departures: [], live_arrivals: [] },
-  catalog: { ...head, stations: [{ id: 'TYMC:A13', name: '機場第二航廈站' }], airport_stations: [{ id: 'TYMC:A13' }] },
+  catalog: {
+    ...head,
+    stations: [{ id: 'TYMC:A13', name: '機場第二航廈站' }],
+    airport_stations: [{ id: 'TYMC:A13' }],
+    patterns: [],
+  },
 };
 
 function serve() {

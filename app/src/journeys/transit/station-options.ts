@@ -16,7 +16,7 @@ export type StationChoices = Pick<TransitCatalog, 'stations' | 'airport_stations
 function suggestedStations(catalog: StationChoices, current = '', selected = ''): Set<string> {
   let longest: readonly string[] = [];
   for (const { stations } of catalog.patterns ?? [])
-    if (Array.isArray(stations) && stations.includes(current) && stations.length > longest.length) longest = stations;
+    if (stations.includes(current) && stations.length > longest.length) longest = stations;
   const place = longest.indexOf(current);
   const neighbours = longest.slice(Math.max(0, place - SUGGESTED.before), place + SUGGESTED.after + 1);
   const hubs = HUBS.filter((hub) => catalog.stations.some(({ id }) => id === hub));

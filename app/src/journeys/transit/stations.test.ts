@@ -41,7 +41,7 @@ test('a service is offered only in its own direction', () => {
   const patterns = [
     { id: 'out', stations: ['A', 'B', 'C'] },
     { id: 'back', stations: ['C', 'B', 'A'] },
-    { stations: [] },
+    { id: 'nowhere', stations: [] },
   ];
   const ids = (station: string, alighting?: string) =>
     patternsFromStation({ patterns }, station, alighting).map((found) => `${found.id} to ${found.alighting}`);

@@ -35,17 +35,16 @@ export const isAirportSystemStation = (airport: string, id: string): boolean =>
 export type BoardedPattern<Pattern> = Pattern & { station: string; alighting: string };
 
 /** The services on which one can ride from a station, to the alighting station if that is given. */
-export function patternsFromStation<Pattern extends { id?: string; stations?: readonly string[] }>(
+export function patternsFromStation<Pattern extends { stations: readonly string[] }>(
   catalog: { patterns?: readonly Pattern[] } | null | undefined,
   station: string,
   alighting?: string | null,
 ): BoardedPattern<Pattern>[] {
   const boarded: BoardedPattern<Pattern>[] = [];
   for (const pattern of catalog?.patterns ?? []) {
-    const { id, stations } = pattern;
-    if (typeof id !== 'string' || !Array.isArray(stations)) continue;
+    const { stations } = pattern;
     const start = stations.indexOf(station);
-    const end = alighting || stations[stations.length - 1];
+    const end = alighting || stations.at(-1)!;
     if (start >= 0 && stations.indexOf(end, start + 1) > start) boarded.push({ ...pattern, station, alighting: end });
   }
   return boarded;

@@ -1,5 +1,13 @@
 import { either, type Fields, fields, flag, isListOf, listOf, number, recordOf, text } from '../../core/shape';
-import type { LegGeometry, TransitKind, TransitLeg, TransitPayloads, TransitPlan, TransitStation } from './answers';
+import type {
+  LegGeometry,
+  TransitKind,
+  TransitLeg,
+  TransitPattern,
+  TransitPayloads,
+  TransitPlan,
+  TransitStation,
+} from './answers';
 import { airportMetroStations, isAirportSystemStation, isStationId, metroGuidanceAirports } from './stations';
 
 const MOST = { stations: 1500, itineraries: 20, legs: 30 };
@@ -13,6 +21,23 @@ const readStop = recordOf<TransitStation>({
   english: text,
   latitude: number,
   longitude: number,
+});
+
+const readPattern = recordOf<TransitPattern>({
+  id: text,
+  system: text,
+  line: text,
+  route_id: text,
+  direction: either<number, string>(number, text),
+  destination: text,
+  service_type: text<NonNullable<TransitPattern['service_type']>>,
+  stations: listOf(text),
+});
+
+/** A service without a name or stops cannot be offered. */
+const readPatterns = listOf((value) => {
+  const pattern = readPattern(value);
+  return pattern?.id && pattern.stations ? pattern : undefined;
 });
 
 const readLeg = recordOf<TransitLeg>({
@@ -83,6 +108,7 @@ export function validateTransitPayload<Kind extends TransitKind>(
       Array.isArray(stations) && stations.every((station) => isAirportStation(airport, fields(station).id)),
       '機場站資料不符',
     );
+    return { ...answer, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
   }
   if (kind === 'departures') checkDepartures(answer, request);
   if (kind === 'plan') {

@@ -15,6 +15,7 @@ import { attachCalendarPicker, taipeiToday } from './calendar-picker';
 import { lookupFlightAcrossAirports, mergeFlightLookups } from './flight-lookup';
 
 const SEARCH_LIMIT_MS = 40_000;
+const ASK = '請搜尋您輸入的班號與日期。';
 
 const MARKUP = `<div class="direction-tabs segmented app-transport-input-tabs" role="tablist" aria-label="交通資料輸入方式">
 <button type="button" role="tab" id="app-transport-tab-flight" aria-controls="app-transport-flight-input" data-transport-input-mode="flight">航班帶入</button>
@@ -79,6 +80,11 @@ export function createFlightInput(
   let found: JourneyFlightItem[] = [];
 
   function cancel(): void {
+    if (running && !found.length) setText(status, ASK); // it spoke of the search
+    endSearch();
+  }
+
+  function endSearch(): void {
     running?.abort();
     running = undefined;
     submit.disabled = false;
@@ -87,7 +93,7 @@ export function createFlightInput(
   }
 
   function startOver(text: string): void {
-    cancel();
+    endSearch();
     found = [];
     results.replaceChildren();
     setText(status, text);
@@ -134,11 +140,11 @@ export function createFlightInput(
       if (isCurrent()) startOver('班表暫時無法取得，請稍後重試或改用手動選擇。');
     }
     clearTimeout(limit);
-    if (isCurrent()) cancel();
+    if (isCurrent()) endSearch();
   }
 
   function onEdit(): void {
-    startOver('請搜尋您輸入的班號與日期。');
+    startOver(ASK);
     onInvalidate();
   }
 

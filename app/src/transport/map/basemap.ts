@@ -225,7 +225,8 @@ export function createTransportBasemap(
     userMoved = true;
     if (action !== 'fit') return void map.setZoom(map.getZoom() + (action === 'in' ? 1 : -1), STILL);
     following = false;
-    fitView();
+    if (airport) fitView();
+    else showTaiwan(); // which a map that was moved is not brought back to by itself
   }
 
   function resize(): void {

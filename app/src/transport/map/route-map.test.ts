@@ -91,3 +91,20 @@ test('the marker goes 15 s after its fix; an app in the background has neither t
   map.preview(null);
   expect([all('.leaflet-tile'), device.watches.size]).toEqual([[], 0]);
 });
+
+test('without an airport "the whole route" brings back the island, and a position that comes later moves nothing', async () => {
+  const device = await start(async () => basemap);
+  const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
+  const view = () =>
+    all('.leaflet-map-pane, .leaflet-tile').map((one) => one.getAttribute('src') ?? one.style.transform);
+  map.clear();
+  press('fit');
+  const island = view();
+  press('in');
+  press('in');
+  expect(view()).not.toEqual(island);
+  press('fit');
+  expect(view()).toEqual(island);
+  device.send(fixAt(shifted(0, 0)));
+  expect(view()).toEqual(island);
+});

@@ -32,7 +32,8 @@ export function createTransportRouteMap(
   element.classList.add('app-transport-route-map');
   element.innerHTML = MARKUP;
   const part = (name: string) => element.querySelector<HTMLElement>(`[data-map-${name}]`)!;
-  const [canvas, drawingHost, note, locate] = [part('canvas'), part('drawing'), part('empty'), part('action="locate"')];
+  const [canvas, drawingHost, note] = [part('canvas'), part('drawing'), part('empty')];
+  const locate = element.querySelector<HTMLElement>('[data-map-action="locate"]')!;
   const streets = canvas.firstElementChild as HTMLElement;
   const credit = elementOf(
     `<a class="app-transport-basemap-credit" href="${OUTSIDE_PAGES.openStreetMap}" target="_blank" rel="noopener">© OpenStreetMap contributors</a>`,

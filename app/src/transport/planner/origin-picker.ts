@@ -171,7 +171,9 @@ export function createOriginPicker({
       state = EMPTY;
     },
     pause(): void {
-      const message = state.locating ? '定位已暫停，請返回後更新位置。' : state.message;
+      const { locating, results } = state;
+      // What asks to choose one of the places goes with them.
+      const message = locating ? '定位已暫停，請返回後更新位置。' : results.length ? '' : state.message;
       state = { ...state, search: null, results: [], locating: false, message };
     },
   };

@@ -56,6 +56,17 @@ test('without a catalogue it says so and loads again; validation names its field
   ]);
 });
 
+test('broken patterns among the catalogue cost only themselves', async () => {
+  const { openAt, server } = await startTransportPage();
+  server.tamper = ({ pathname }, catalog: { patterns: unknown[] }) => {
+    if (pathname.endsWith('catalog')) catalog.patterns.unshift(null, { id: 7, stations: ['KRTC:R4'] }, { id: 'x' });
+  };
+  await openAt('RCKH', 'INT', 'from');
+  expect(texts('.app-rail-direction h4').length).toBe(2);
+  await enter('[data-rail-station]', 'KRTC:R16');
+  expect(texts('.app-rail-direction h4')).toEqual(['往 岡山車站方向']);
+});
+
 test('offline, the remembered plan and board show no times; a pattern that fails costs only its row', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = (url) => /SP[25]$/.test(url.searchParams.get('pattern_id') ?? '') && refuse();
@@ -179,6 +190,19 @@ test('a searched place becomes the origin; its field outlives every key, and nam
     texts('.app-rail-direction h4'),
   ]).toEqual([HOSTILE, 'KRTC:R16', [`往 ${HOSTILE}方向`]]);
   expect([isShown('.app-rail-next'), document.querySelector('[onerror]')]).toEqual([true, null]);
+});
+
+test('places that were found go when the app does, and nothing asks to choose one of them', async () => {
+  const { openAt } = await startTransportPage();
+  searchPlaces.mockResolvedValue({ places: [{ ...shifted(100, 0, station('KRTC:R16')), id: 'p', name: '左營' }] });
+  await openAt('RCKH', 'INT', 'to');
+  await enter('[data-rail-origin-query]', '左營');
+  await act('search-origin');
+  expect(texts('[data-origin-status]')).toEqual(['請選擇一個地點以確認位置。']);
+  setForeground(false);
+  setForeground(true);
+  await settle();
+  expect([texts('.app-origin-result'), texts('[data-origin-status]')]).toEqual([[], ['請搜尋並選擇地點']]);
 });
 
 test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
