@@ -28,6 +28,7 @@ test.each([
   expect(Math.max(right!, top!)).toBeCloseTo(0.9);
   expect(left).toBeCloseTo(-right!);
   expect(bottom).toBeCloseTo(-top!);
+  expect(framing.target[1]).toBeGreaterThan(-1e-6); // where the terrain leaves it
 });
 
 test('one point is looked at from ten metres', () => {

@@ -91,10 +91,14 @@ export function solveCameraFraming(
 
   const { horizontal, vertical } = look(upper);
   const target = centre.addScaledVector(right, horizontal.shift).addScaledVector(up, vertical.shift);
+  const position = target.clone().addScaledVector(back, upper);
+  // Along the line of sight out of the ground: the terrain would lift it there, and tilt the view
+  const ground = rangeOf(points, ([, y]) => y)[0];
+  if (target.y < ground) target.lerp(position, (ground - target.y) / (position.y - target.y));
   return {
     target: target.toArray(),
-    position: target.clone().addScaledVector(back, upper).toArray(),
-    distance: upper,
+    position: position.toArray(),
+    distance: position.distanceTo(target),
     fov,
     bounds: [horizontal.bounds, vertical.bounds],
   };

@@ -35,14 +35,17 @@ export const topViewDirection = ({ minPolarAngle }: SceneControls): ScenePoint =
   Math.sin(minPolarAngle),
 ];
 
-/** The two views of the whole airport. One holds, also through a change of the screen, until something cancels it. */
+/**
+ * The two views of the whole airport. One holds, also through a change of the screen, until something cancels it. The
+ * scene opens with the first one.
+ */
 export function createOverviewCamera({
   camera,
   controls,
   points,
   duration = 600,
 }: OverviewCameraOptions): OverviewCamera {
-  let mode: OverviewMode | null = null;
+  let mode: OverviewMode | null = 'perspective';
   let transition: { start: number; end: number } | null = null;
   const from = { position: new Vector3(), target: new Vector3() };
   const to = { position: new Vector3(), target: new Vector3() };

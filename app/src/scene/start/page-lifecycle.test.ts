@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import { solveCameraFraming } from '../camera/framing';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindPageLifecycle } from './page-lifecycle';
 import { openTestScene } from './scene-context.fixture';
@@ -13,7 +14,7 @@ function openScene() {
   const close = vi.fn();
   context.session.railBoard = { container: document.body, id: 'THSR-1', controller: { close, tick() {} } };
   vi.spyOn(context.intro, 'finish');
-  vi.spyOn(context.overview, 'resize').mockReturnValue(false);
+  vi.spyOn(context.overview, 'resize');
   bindPageLifecycle(context, governor, frameLoop);
   return { context, governor, frameLoop, setSize, closeBoard: close };
 }
@@ -44,6 +45,18 @@ test('the departures of the station whose card stayed open are there again after
   setHidden(true);
   setHidden(false);
   expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
+});
+
+test('a device that turns during the first flight shows the whole airport in its new shape', () => {
+  const { context } = openScene();
+  const { camera, controls, intro, renderer, framingPoints } = context;
+  intro.start(performance.now());
+  renderer.domElement.getBoundingClientRect = () => new DOMRect(0, 0, 400, 800);
+  window.dispatchEvent(new Event('resize'));
+  intro.update(performance.now() + 10_000);
+  const { position, target } = solveCameraFraming(framingPoints, { aspect: 0.5 });
+  expect(camera.position.toArray()).toEqual(position);
+  expect(controls.target.toArray()).toEqual(target);
 });
 
 test('a turned device tells renderer, camera, governor and overview once', () => {

@@ -38,7 +38,8 @@ export function bindPageLifecycle(
     const { width, height } = measureViewport(canvas);
     if (width === viewport.width && height === viewport.height) return;
     Object.assign(viewport, { width, height });
-    intro.cancel(true);
+    intro.finish();
+    intro.cancel(true); // its limits were those of the old shape
     governor.resize();
     renderer.setSize(width, height, false);
     camera.aspect = width / height;

@@ -53,7 +53,10 @@ export function openTestScene(features: SceneFeature[], airport: AirportCode = '
     },
     renderer: { domElement: canvas },
     viewport: { width: 1200, height: 800 },
-    framingPoints: [],
+    framingPoints: [
+      [-2000, 0, -1000],
+      [2000, 0, 1000],
+    ],
     camera,
     controls: new SceneControls(camera, canvas),
   } as never);

@@ -15,7 +15,8 @@ export function applyStartView({
   camera,
   controls,
   featureIndex,
-}: Pick<SceneContext, 'camera' | 'controls' | 'featureIndex'>): boolean {
+  overview,
+}: Pick<SceneContext, 'camera' | 'controls' | 'featureIndex' | 'overview'>): boolean {
   const view = globalThis.__hostView;
   if (!view) return false;
   const feature = featureIndex.get(view);
@@ -28,6 +29,7 @@ export function applyStartView({
     console.warn(`The scene has no feature ${view} to start with`);
     return false;
   }
+  overview.cancel();
   controls.minDistance = Math.min(controls.minDistance, camera.position.distanceTo(controls.target));
   return true;
 
