@@ -164,11 +164,10 @@ const ESCAPED_PANELS = [
   'apm-panel',
 ];
 
-/** Escape closes the detail card and every panel, unless it closes the search. Only with nothing open does it lead back. */
+/** Escape closes the detail card and every panel, unless it closes a dialog. Only with nothing open does it lead back. */
 export function bindEscapeKey({ selection }: SceneContext): void {
   document.addEventListener('keydown', (event) => {
-    const search = document.getElementById('search-dialog') as HTMLDialogElement | null;
-    if (event.key !== 'Escape' || search?.open) return;
+    if (event.key !== 'Escape' || document.querySelector('dialog[open]')) return;
     const open = ['detail', ...ESCAPED_PANELS]
       .map((id) => document.getElementById(id))
       .filter((panel) => panel?.hidden === false);

@@ -24,7 +24,7 @@ export type GestureAdapter = {
 export type GestureAdapterOptions = {
   element: HTMLElement;
   controls: SceneControls;
-  /** The names over the scene, on which a two-finger gesture may begin. */
+  /** The names over the scene, on which a gesture may begin. */
   labelRoot: HTMLElement | null;
   /** The user took the camera. */
   onManipulate(): void;
@@ -33,6 +33,8 @@ export type GestureAdapterOptions = {
 
 type Press = { x: number; y: number; touch: boolean };
 type Gesture = { multi: boolean; dragged: boolean; button: number };
+/** A press on a name, which may yet be a tap on it. */
+type Waiting = { down: PointerEvent; latest: PointerEvent };
 type Tap = { x: number; y: number; time: number; tolerance: number };
 
 /** Between the page and its orbit controls: pan mode, the feel of fingers, and what is a tap and what a drag. */
@@ -46,14 +48,20 @@ export function createGestureAdapter({
   const { enableDamping, rotateSpeed, zoomSpeed } = controls;
   const usualFeel = { enableDamping, rotateSpeed, zoomSpeed };
   const pointers = new Map<number, Press>();
-  const waitingOnLabels = new Map<number, PointerEvent>(); // each with its latest event
+  const waitingOnLabels = new Map<number, Waiting>();
   let panMode = false;
   let gesture: Gesture | null = null;
   let tap: Tap | null = null;
+  let draggedAt = -Infinity;
   /** The controls only note where the fingers are, so that the rest of a pinch does not tear the view round. */
   let resting = false;
 
   const slackOf = ({ touch }: Press) => (touch ? SLACK_PX.touch : SLACK_PX.pointer);
+  const pressOf = ({ clientX: x, clientY: y, pointerType }: PointerEvent): Press => {
+    return { x, y, touch: pointerType === 'touch' };
+  };
+  const isDrag = ({ clientX, clientY }: PointerEvent, start: Press) =>
+    Math.hypot(clientX - start.x, clientY - start.y) > slackOf(start).drag;
 
   function mapButtons(): void {
     controls.mouseButtons.LEFT = panMode ? MOUSE.PAN : MOUSE.ROTATE;
@@ -69,12 +77,12 @@ export function createGestureAdapter({
       tap = null;
       resting = false;
     }
-    const touch = event.pointerType === 'touch';
-    if (touch) {
+    const start = pressOf(event);
+    if (start.touch) {
       controls.clearMotion();
       Object.assign(controls, TOUCH_FEEL);
     }
-    pointers.set(event.pointerId, { x: event.clientX, y: event.clientY, touch });
+    pointers.set(event.pointerId, start);
     if (pointers.size > 1) {
       gesture!.multi = true;
       resting = pointers.size > 2;
@@ -82,8 +90,7 @@ export function createGestureAdapter({
   }
 
   function noteDrag(event: PointerEvent, start: Press): void {
-    if (!gesture || gesture.dragged) return;
-    if (Math.hypot(event.clientX - start.x, event.clientY - start.y) <= slackOf(start).drag) return;
+    if (!gesture || gesture.dragged || !isDrag(event, start)) return;
     gesture.dragged = true;
     onManipulate();
   }
@@ -107,6 +114,7 @@ export function createGestureAdapter({
       resting ||= gesture.multi;
       return;
     }
+    if (gesture.dragged) draggedAt = now();
     if (!gesture.multi && !gesture.dragged && gesture.button === 0) {
       tap = { x: event.clientX, y: event.clientY, time: now(), tolerance: slackOf(start).tap };
     }
@@ -125,25 +133,45 @@ export function createGestureAdapter({
     Object.assign(controls, usualFeel);
   }
 
-  /** Names lie over the canvas: a finger that went down on one joins as soon as there is a second. */
-  function joinFromLabels(event: PointerEvent): void {
-    if (event.pointerType !== 'touch' || !controls.enabled) return;
+  /** Names lie over the canvas: what went down on one joins as soon as it is dragged, or there is a second finger. */
+  function waitOnLabels(event: PointerEvent): void {
+    if (!controls.enabled) return;
     const onCanvas = event.target === element;
-    if (labelRoot?.contains(event.target as Node)) waitingOnLabels.set(event.pointerId, event);
-    else if (!onCanvas) return;
+    if (labelRoot?.contains(event.target as Node)) {
+      waitingOnLabels.set(event.pointerId, { down: event, latest: event });
+      draggedAt = -Infinity;
+    } else if (!onCanvas) return;
     const arriving = onCanvas && !pointers.has(event.pointerId) ? 1 : 0;
     if (pointers.size + waitingOnLabels.size + arriving < 2) return;
-    for (const [id, latest] of waitingOnLabels) {
-      waitingOnLabels.delete(id);
-      press(latest);
-      if (controls.adoptTouchPointer(latest)) continue;
-      reset(); // rather than half a pinch
-      return;
+    for (const { latest } of waitingOnLabels.values()) {
+      if (!join(latest)) return;
     }
   }
 
+  function join(event: PointerEvent): boolean {
+    waitingOnLabels.delete(event.pointerId);
+    press(event);
+    const joined = controls.adoptTouchPointer(event);
+    if (!joined) reset(); // rather than half a pinch
+    return joined;
+  }
+
   function followOnLabels(event: PointerEvent): void {
-    if (waitingOnLabels.has(event.pointerId)) waitingOnLabels.set(event.pointerId, event);
+    const waiting = waitingOnLabels.get(event.pointerId);
+    if (!waiting) return;
+    waiting.latest = event;
+    if (event.buttons === 0) waitingOnLabels.delete(event.pointerId); // let go outside the window
+    else if (isDrag(event, pressOf(waiting.down)) && join(waiting.down)) move(event);
+  }
+
+  /** Some browsers also send a short drag as a click, and the name would open its card. */
+  function skipClickOfDrag(event: Event): void {
+    if (now() - draggedAt < TAP_CLICK_MS) event.stopPropagation();
+  }
+
+  function passWheelOn(event: WheelEvent): void {
+    if (controls.enabled) onManipulate();
+    controls.turnWheel(event);
   }
 
   const leaveLabels = (event: PointerEvent) => waitingOnLabels.delete(event.pointerId);
@@ -159,10 +187,13 @@ export function createGestureAdapter({
   element.addEventListener('pointercancel', reset, first);
   element.addEventListener('lostpointercapture', resetIfPressed, first);
   element.addEventListener('wheel', () => controls.enabled && onManipulate(), first);
+  labelRoot?.addEventListener('wheel', passWheelOn, first);
+  labelRoot?.addEventListener('click', skipClickOfDrag, first);
+  labelRoot?.addEventListener('contextmenu', keepPageStill, first); // the right button moves the view
   for (const type of ['gesturestart', 'gesturechange', 'gestureend']) {
     element.addEventListener(type, keepPageStill, first); // some browsers would zoom the page with a pinch
   }
-  document.addEventListener('pointerdown', joinFromLabels, first);
+  document.addEventListener('pointerdown', waitOnLabels, first);
   document.addEventListener('pointermove', followOnLabels, first);
   document.addEventListener('pointerup', leaveLabels, first);
   document.addEventListener('pointercancel', leaveLabels, first);

@@ -231,11 +231,15 @@ test('the camera buttons', () => {
   expect(document.getElementById('camera-mode')!.getAttribute('aria-label')).toBe('切換為旋轉模式');
 });
 
-test('Escape closes what is open, and leads back only when nothing is', () => {
-  document.body.insertAdjacentHTML('beforeend', '<section id="detail" hidden></section><div id="layer-panel"></div>');
+test('Escape closes what is open, a dialog first, and leads back only when nothing is', () => {
+  const panels = '<section id="detail" hidden></section><div id="layer-panel"></div><dialog open></dialog>';
+  document.body.insertAdjacentHTML('beforeend', panels);
   bindEscapeKey(context);
   const press = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
-  expect([press(), document.getElementById('layer-panel')!.hidden, press()]).toEqual([false, true, true]);
+  const isPanelHidden = () => document.getElementById('layer-panel')!.hidden;
+  expect([press(), isPanelHidden()]).toEqual([true, false]); // the browser closes the dialog
+  document.querySelector('dialog')!.open = false;
+  expect([press(), isPanelHidden(), press()]).toEqual([false, true, true]);
 });
 
 test('the camera stays above the highest ground around it', () => {

@@ -120,6 +120,49 @@ test.each([
   controls.update();
   expect(distance()).toBeGreaterThan(1500);
 });
+
+test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view, and opens no card', (pointerType) => {
+  connect();
+  const opened = vi.fn();
+  label.addEventListener('click', opened);
+  const azimuth = () => (controls.update(), controls.getAzimuthalAngle());
+  const drag = (type: string, x: number, on: HTMLElement) =>
+    pointer(type, 1, x, 100, { pointerType, buttons: type === 'pointerup' ? 0 : 1 }, on);
+  controls.enableDamping = false;
+  drag('pointerdown', 100, label);
+  drag('pointermove', 104, label);
+  expect(azimuth()).toBe(0);
+  drag('pointerup', 104, label);
+  label.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  expect(opened).toHaveBeenCalledOnce();
+
+  drag('pointerdown', 100, label);
+  drag('pointermove', 110, label);
+  drag('pointermove', 200, canvas); // captured
+  expect(azimuth()).toBeLessThan(-0.3);
+  expect(onManipulate).toHaveBeenCalledOnce();
+  drag('pointerup', 200, canvas);
+  label.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  expect(opened).toHaveBeenCalledOnce();
+});
+
+test('the wheel zooms over a name as beside it', () => {
+  connect();
+  const turn = (on: HTMLElement) => {
+    const event = new WheelEvent('wheel', { deltaY: -100, bubbles: true, cancelable: true });
+    on.dispatchEvent(event);
+    now += 5000;
+    controls.update();
+    return [distance(), event.defaultPrevented];
+  };
+  const [beside] = turn(canvas);
+  camera.position.setLength(1000);
+  const [over, isKept] = turn(label);
+  expect(over).toBeCloseTo(beside as number);
+  expect(isKept).toBe(true);
+  expect(onManipulate).toHaveBeenCalledTimes(2);
+});
+
 test('when the controls refuse a finger from a name, the gesture ends', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   connect();

@@ -67,7 +67,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     element.addEventListener('pointermove', (event) => this.#move(event), { signal });
     element.addEventListener('pointerup', (event) => this.#release(event), { signal });
     element.addEventListener('pointercancel', (event) => this.#release(event), { signal });
-    element.addEventListener('wheel', (event) => this.#turnWheel(event), { signal, passive: false });
+    element.addEventListener('wheel', (event) => this.turnWheel(event), { signal, passive: false });
     element.addEventListener('contextmenu', (event) => this.enabled && event.preventDefault(), { signal });
   }
 
@@ -115,7 +115,7 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
     pointer.y = clientY;
   }
 
-  /** Takes over a finger that went down on something else; false when the browser no longer knows it. */
+  /** Takes over a finger or mouse button that went down on something else; false when the browser no longer knows it. */
   adoptTouchPointer(event: PointerEvent): boolean {
     if (!this.enabled) return false;
     try {
@@ -125,6 +125,16 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
       console.warn('A finger could not join the gesture', cause);
       return false;
     }
+  }
+
+  /** Zooms; the wheel may turn over something that lies on the view. */
+  turnWheel(event: WheelEvent): void {
+    if (!this.enabled) return;
+    event.preventDefault();
+    this.dispatchEvent({ type: 'start' });
+    const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
+    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.mostPx;
+    this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
   }
 
   dispose(): void {
@@ -169,15 +179,6 @@ export class SceneControls extends EventDispatcher<{ start: object }> {
 
   #release({ pointerId }: PointerEvent): void {
     if (this.#pointers.delete(pointerId)) this.#drag = this.#touchDrag();
-  }
-
-  #turnWheel(event: WheelEvent): void {
-    if (!this.enabled) return;
-    event.preventDefault();
-    this.dispatchEvent({ type: 'start' });
-    const pixels = event.deltaY * WHEEL_UNIT_PX[event.deltaMode]!;
-    const isPinch = event.ctrlKey && Math.abs(pixels) < PINCH_STEP.mostPx;
-    this.#zoom += pixels * (isPinch ? PINCH_STEP.gain : 1) * ZOOM_PER_PIXEL * this.zoomSpeed;
   }
 
   /** How far two fingers are apart, pixels. */

@@ -269,6 +269,7 @@ export function createEnvironmentController({
     onClick('close-environment', hide);
     document.addEventListener('keydown', (event) => {
       if (event.key !== 'Escape' || find('environment-panel')?.hidden !== false) return;
+      if (document.querySelector('dialog[open]')) return; // it closes that one alone
       event.preventDefault(); // or it would lead back to the home page too
       hide();
     });
