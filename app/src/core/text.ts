@@ -22,3 +22,7 @@ export function safeAppLink(value: unknown): string {
   const origin = 'https://app.invalid';
   return URL.canParse(value, origin) && new URL(value, origin).origin === origin ? value : '';
 }
+
+/** The form in which a search compares texts: 臺 and 台 are one, and so are cases, widths and blanks. */
+export const searchForm = (text: string): string =>
+  text.normalize('NFKC').toUpperCase().replaceAll('臺', '台').replace(/\s+/g, '');

@@ -1,6 +1,6 @@
 import { OUTSIDE_PAGES } from '../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
-import { escapeHtml } from '../core/text';
+import { escapeHtml, searchForm } from '../core/text';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import { flightKind } from './flight-codes';
@@ -343,9 +343,6 @@ export function scheduleSourceLink(
 }
 
 // ── Search and order ──
-
-const searchForm = (text: string): string =>
-  text.normalize('NFKC').toUpperCase().replaceAll('臺', '台').replace(/\s+/g, '');
 
 /** All that a search may find of a row, in the form in which `matchesSearchText` compares it. */
 export function flightSearchText(row: ScheduleRow): string {

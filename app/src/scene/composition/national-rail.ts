@@ -105,7 +105,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     id,
     title: name,
     code: system,
-    keywords: `鐵路 車站 ${name.replaceAll('臺', '台')}`,
+    keywords: '鐵路 車站',
     type: 'feature',
   });
   const place = new Vector3(x, height + LABEL_ABOVE_M, z);

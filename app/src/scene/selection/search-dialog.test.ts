@@ -24,7 +24,7 @@ beforeEach(() => {
       type: 'feature' as const,
       title: `${index} 號登機門 <b>`,
       code: `G${index}`,
-      keywords: index === 7 ? '鐵路 台北' : '',
+      keywords: index === 7 ? '臺北車站 Taipei 台灣' : '',
     })),
   ];
 });
@@ -44,6 +44,8 @@ test.each([
   { query: '登機門', count: '150 項結果 · 顯示前 100 項，請輸入更完整名稱', shown: 100 },
   { query: ' ci100 ', count: '1 項結果', shown: 1 },
   { query: '台北', count: '1 項結果', shown: 1 },
+  { query: '臺灣', count: '1 項結果', shown: 1 },
+  { query: 'ＴＡＩＰＥＩ', count: '1 項結果', shown: 1 },
   { query: '   ', count: '搜尋航班、航廈、捷運站或客運路線', shown: 16 },
   { query: 'xyz', count: '0 項結果', shown: 0 },
 ])('"$query": $count', ({ query, count, shown }) => {

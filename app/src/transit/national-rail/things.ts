@@ -43,9 +43,7 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
   }
 
   function searchItem([id, train]: [string, NationalTrain]): SearchItem {
-    const title = nameOf(train);
-    const keywords = `鐵路 列車 ${title.replaceAll('臺', '台')}`;
-    return { id, type: 'nationalTrain', title, code: id.split('/', 1)[0], keywords };
+    return { id, type: 'nationalTrain', title: nameOf(train), code: id.split('/', 1)[0], keywords: '鐵路 列車' };
   }
 
   return {
