@@ -137,6 +137,7 @@ export function bindCameraButtons(context: SceneContext): void {
     },
     compass() {
       takeCamera();
+      setTopView(session, false);
       const distance = position.distanceTo(target);
       const bearing = MathUtils.degToRad(data.meta.bearing);
       const back = COMPASS_VIEW.back * distance;

@@ -160,7 +160,8 @@ export function createGestureAdapter({
     const waiting = waitingOnLabels.get(event.pointerId);
     if (!waiting) return;
     waiting.latest = event;
-    if (event.buttons === 0) waitingOnLabels.delete(event.pointerId); // let go outside the window
+    if (event.buttons === 0)
+      waitingOnLabels.delete(event.pointerId); // let go outside the window
     else if (isDrag(event, pressOf(waiting.down)) && join(waiting.down)) move(event);
   }
 

@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createSceneContext } from '../composition/create-context';
 import type { FollowCandidate } from '../contracts/follow-candidate';
 import { findThing } from '../contracts/thing';
+import { createMapInstruments } from '../panels/map-instruments';
 import type { SceneContext } from '../start/scene-context';
 import { bindCameraButtons, bindEscapeKey, keepCameraAboveTerrain } from './controls';
 import { solveCameraFraming } from './framing';
@@ -23,6 +24,7 @@ let aircraft: Object3D;
 const text = (id: string) => document.getElementById(id)!.textContent;
 const click = (id: string) => document.getElementById(id)!.click();
 const away = () => context.camera.position.distanceTo(context.controls.target);
+const isTopLit = () => document.getElementById('top-view')!.classList.contains('active');
 const offset = () => context.camera.position.clone().sub(context.controls.target).round().addScalar(0).toArray();
 
 /** What a frame does with the camera. */
@@ -223,12 +225,30 @@ test('the camera buttons', () => {
   expect(offset()).toEqual([375, 650, 650]);
   click('top-view');
   expect(offset()[1]).toBeCloseTo(away(), -1);
-  expect(document.getElementById('top-view')!.classList.contains('active')).toBe(true);
+  expect(isTopLit()).toBe(true);
   click('top-view');
-  expect(document.getElementById('top-view')!.classList.contains('active')).toBe(false);
+  expect(isTopLit()).toBe(false);
+  click('top-view');
+  click('compass');
+  expect(isTopLit()).toBe(false);
   click('camera-mode');
   expect(context.gestures.panMode).toBe(true);
   expect(document.getElementById('camera-mode')!.getAttribute('aria-label')).toBe('切換為旋轉模式');
+});
+
+test('after a finger has tilted the view from above, its button looks down again', () => {
+  bindCameraButtons(context);
+  const updateInstruments = createMapInstruments(context);
+  click('top-view');
+  frame(600);
+  updateInstruments(away());
+  expect(isTopLit()).toBe(true);
+  context.controls.dispatchEvent({ type: 'start' });
+  context.camera.position.set(0, 600, 800);
+  updateInstruments(away());
+  expect(isTopLit()).toBe(false);
+  click('top-view');
+  expect(offset()[1]).toBeCloseTo(away(), -1);
 });
 
 test('Escape closes what is open, a dialog first, and leads back only when nothing is', () => {

@@ -125,7 +125,10 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   connect();
   const opened = vi.fn();
   label.addEventListener('click', opened);
-  const azimuth = () => (controls.update(), controls.getAzimuthalAngle());
+  const azimuth = () => {
+    controls.update();
+    return controls.getAzimuthalAngle();
+  };
   const drag = (type: string, x: number, on: HTMLElement) =>
     pointer(type, 1, x, 100, { pointerType, buttons: type === 'pointerup' ? 0 : 1 }, on);
   controls.enableDamping = false;

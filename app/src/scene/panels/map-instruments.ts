@@ -1,8 +1,10 @@
 import { MathUtils } from 'three';
+import { setTopView } from '../camera/motion';
 import type { SceneContext } from '../start/scene-context';
 
 const BAR_PX = 70; // about as long as it shall be
 const STEPS = [1, 2, 5, 10];
+const LEAST_HEIGHT_FROM_ABOVE = Math.cos(MathUtils.degToRad(2)); // of the distance
 
 /** The round number of metres for a scale bar that is to stand for about so many. */
 export function scaleBarLength(wantedM: number): number {
@@ -15,13 +17,16 @@ export function scaleBarLength(wantedM: number): number {
   return best;
 }
 
-/** Turns the compass and sizes the scale bar for the view at that distance from its target. */
+/** Turns the compass, sizes the scale bar and lights the button of the top view, for the view at that distance from its target. */
 export function createMapInstruments({
   data,
   camera,
   controls,
   viewport,
-}: Pick<SceneContext, 'data' | 'camera' | 'controls' | 'viewport'>): (distanceM: number) => void {
+  session,
+  intro,
+  overview,
+}: SceneContext): (distanceM: number) => void {
   const needle = document.querySelector<SVGElement>('#compass svg');
   const scaleText = document.getElementById('scale-label');
   const bar = document.querySelector<HTMLElement>('.scale i');
@@ -29,7 +34,15 @@ export function createMapInstruments({
   let lastLength = 0;
   let lastWidth = Number.NaN;
 
+  /** On its way the camera passes other angles, and the button already tells where it goes. */
+  function noteTopView(distanceM: number): void {
+    if (session.cameraTween || intro.active || overview.transitioning) return;
+    const fromAbove = camera.position.y - controls.target.y > distanceM * LEAST_HEIGHT_FROM_ABOVE;
+    if (fromAbove !== session.topView) setTopView(session, fromAbove);
+  }
+
   return (distanceM) => {
+    noteTopView(distanceM);
     const turn = 90 - data.meta.bearing + MathUtils.radToDeg(controls.getAzimuthalAngle());
     if (needle && turn !== lastTurn) needle.style.transform = `rotate(${(lastTurn = turn)}deg)`;
 
