@@ -14,6 +14,8 @@ export type TransportChoice = {
   /** An item of the access guide. */
   entry: string;
   terminal: string;
+  /** The schedule named it, not the user: it gives way to a newer schedule. */
+  terminalAnnounced?: true;
   place: string;
   mode: 'to' | 'from' | 'pickup' | 'dropoff';
 };

@@ -21,10 +21,10 @@ function readFlight(given: unknown): JourneyFlight {
 }
 
 function readChoice(given: unknown): TransportChoice {
-  const { airport, entry, terminal, place, mode } = (given ?? {}) as TransportChoice;
+  const { airport, entry, terminal, terminalAnnounced, place, mode } = (given ?? {}) as TransportChoice;
   const isComplete = [airport, entry, terminal, place].every((text) => typeof text === 'string');
   if (!isComplete || !MODES.includes(mode)) refuse('交通方式的資料不完整，請重新選擇。');
-  return { airport, entry, terminal, place, mode };
+  return { airport, entry, terminal, ...(terminalAnnounced === true && { terminalAnnounced }), place, mode };
 }
 
 type Update = (change: Change, data: Options) => void;

@@ -98,11 +98,7 @@ export function sheetRows(
     ...tabs.map((selector) => page.querySelector(selector)),
     ...(page.querySelector('.app-transport-sheet-scroll')?.children ?? []),
   ];
-  const rows = sources.flatMap((source) => {
-    if (!body || source !== body) return reader.rowsOf(source);
-    if (!takesBody) return [];
-    return reader.rowsOf([...body.children].find((child) => child.matches('[data-rail-planner]')) ?? body);
-  });
+  const rows = sources.flatMap((source) => (source === body && !takesBody ? [] : reader.rowsOf(source)));
 
   const main = isWaiting ? page.querySelector(FLIGHT_SUBMIT) : takesBody && mainButtonOf(page);
   if (main) rows.push(footerRowOf(main, reader));

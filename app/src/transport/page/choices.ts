@@ -100,7 +100,8 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
         change(unchosen(null, ''));
     },
     chooseFlight(item: JourneyFlightItem): void {
-      if (session.state?.homeEntry) change(unchosen(item, item.flight.airport));
+      // Whole, for a time that was set by hand belonged to the flight before.
+      if (session.state?.homeEntry) change(tabStateOf(unchosen(item, item.flight.airport)));
     },
   };
 }

@@ -1,9 +1,11 @@
 import { vi } from 'vitest';
 // biome-ignore lint/style/noRestrictedImports: only tests load this module
 import { answerApi } from '../../../../host/world/answers/answers';
+import type { ScheduleRow } from '../../flights/schedule-payload';
 import { insertPackageMarkup } from '../../home/packages/wiring';
 import { renderHomePage } from '../../home/page/home-page';
 import { createHomeNavigation } from '../../home/shell/navigation';
+import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { createTestLocation, withoutMotion } from '../../journeys/transit/transit.fixture';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { bindTransportPage, type TransportPageOptions } from './transport-page';
@@ -11,6 +13,12 @@ import { bindTransportPage, type TransportPageOptions } from './transport-page';
 /** The transport page in the real home page's navigation, on the host's answers and a fake clock. */
 
 export const TEN_PAST = Date.parse('2026-12-30T10:05:00+08:00');
+
+export const flightItem = (flight: Partial<ScheduleRow> = {}, ageMinutes = 0): JourneyFlightItem => ({
+  flight: { airport: 'RCTP', kind: 'departure', code: 'BR198', scheduled: '2026-12-30T14:00:00+08:00', ...flight },
+  fetched_at: new Date(TEN_PAST - ageMinutes * 60_000).toISOString(),
+  verified: true,
+});
 
 export const find = <Found extends HTMLElement = HTMLElement>(selector: string) =>
   document.querySelector<Found>(selector)!;

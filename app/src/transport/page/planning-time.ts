@@ -16,6 +16,8 @@ const LIKE_NOW_MS = 900_000;
 export type PlanningTime = {
   date: string;
   clock: string;
+  /** Neither the user nor a flight names a time: date and clock go on with the day. */
+  isNow: boolean;
   /** Epoch ms. */
   at: number;
   timeMode: 'depart' | 'arrive';
@@ -41,12 +43,22 @@ export function resolvePlanningTime(
   const usual = hasFlightTime ? byFlight : now;
   const takesInputs = manualTravelTime === true || !hasFlightTime;
   const date = takesInputs && isCalendarDate(travelDate) ? travelDate : taipeiDate(usual);
-  const clock = takesInputs && isClockText(travelTime) ? travelTime : taipeiTimeFormat.format(usual);
+  const hasClock = takesInputs && isClockText(travelTime);
+  const clock = hasClock ? travelTime : taipeiTimeFormat.format(usual);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
   const referenceOnly = date !== taipeiDate(now) || Math.abs(at - now) > LIKE_NOW_MS;
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
   const note = referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '';
-  return { date, clock, at, timeMode: departs ? 'depart' : 'arrive', bufferMinutes, referenceOnly, note };
+  return {
+    date,
+    clock,
+    isNow: !hasClock && !hasFlightTime,
+    at,
+    timeMode: departs ? 'depart' : 'arrive',
+    bufferMinutes,
+    referenceOnly,
+    note,
+  };
 }
 
 export type TimeChange = 'date' | 'time' | 'buffer';

@@ -84,7 +84,8 @@ export function installRuntimeMembers(
       return;
     }
     state.item = item;
-    const terminal = state.manualTerminal ? state.terminal : liveTerminalId(item, state.airport);
+    // Old data names no terminal, and says nothing against the one that the page has.
+    const terminal = (!state.manualTerminal && liveTerminalId(item, state.airport)) || state.terminal;
     const mode = state.modeManual ? state.mode : transportModeForFlight(item, state.airport);
     const facts = [
       item.fetched_at,

@@ -1,5 +1,5 @@
 import { isFiniteNumber } from '../../core/shape';
-import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
+import type { JourneyFlightItem } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/answers';
 import {
   guideAirport,
@@ -85,60 +85,41 @@ export const unchosen = (item: JourneyFlightItem | null, airport: string): TabSt
   roadDestination: '',
 });
 
-const timeInputsOf = ({
-  travelDate,
-  travelTime,
-  manualTravelTime,
-  timeMode,
-  bufferMinutes,
-}: TimeInputs): TimeInputs => ({
-  travelDate,
-  travelTime,
-  manualTravelTime,
-  timeMode,
-  bufferMinutes,
-});
+const TIME_KEYS = ['travelDate', 'travelTime', 'manualTravelTime', 'timeMode', 'bufferMinutes'] as const;
+const TAB_KEYS = [
+  ...TIME_KEYS,
+  ...(['item', 'airport', 'terminal', 'mode', 'manualTerminal', 'modeManual'] as const),
+  ...(['entry', 'place', 'drivePurpose', 'roadDestination'] as const),
+] as const;
 
-export function tabStateOf(state: TabState): TabState {
-  const { item, airport, terminal, mode, manualTerminal, modeManual, entry, place, drivePurpose, roadDestination } =
-    state;
-  return {
-    ...timeInputsOf(state),
-    item,
-    airport,
-    terminal,
-    mode,
-    manualTerminal,
-    modeManual,
-    entry,
-    place,
-    drivePurpose,
-    roadDestination,
-  };
-}
+/** Exactly these fields, also those that are not set. */
+const taken = <Source, Key extends keyof Source>(source: Source, keys: readonly Key[]) =>
+  Object.fromEntries(keys.map((key) => [key, source[key]])) as Pick<Source, Key>;
+
+export const tabStateOf = (state: TabState): TabState => taken(state, TAB_KEYS);
 
 export const emptyTab = (mode: InputMode): TabState => tabStateOf(unchosen(null, mode === 'manual' ? 'RCTP' : ''));
 
 /** A trip's arrangement is taken whole or not at all. A car without a car park goes to the hall. */
-function arranged(choice: TransportChoice | null | undefined, airports: readonly string[]): Partial<TabState> {
+function arranged(item: JourneyFlightItem | null, airports: readonly string[]): Partial<TabState> {
+  const choice = item?.t?.transport;
   if (!choice || !airports.includes(choice.airport) || !MODES.includes(choice.mode)) return {};
-  const { airport, entry, terminal, place } = choice;
-  const item = guideItem(airport, entry);
+  const { airport, entry, terminal, terminalAnnounced, place } = choice;
+  const entryItem = guideItem(airport, entry);
   if (
-    !item ||
+    !entryItem ||
     (terminal && !guideTerminal(airport, terminal)) ||
-    (item.places && place && !transportPlace(item, terminal, place))
+    (entryItem.places && place && !transportPlace(entryItem, terminal, place))
   )
     return {};
-  const mode = normalizeTransportMode(choice.mode);
   return {
     airport,
     entry,
-    terminal,
+    terminal: (terminalAnnounced && liveTerminalId(item, airport)) || terminal,
     place,
-    mode,
+    mode: normalizeTransportMode(choice.mode),
     drivePurpose: place ? 'parking' : 'hall',
-    manualTerminal: Boolean(terminal),
+    manualTerminal: Boolean(terminal) && !terminalAnnounced,
     modeManual: true,
   };
 }
@@ -148,13 +129,13 @@ function restored(options: OpeningOptions, fresh: TabState, airports: readonly s
   const { item } = fresh;
   const isOffered = item ? airports.includes(options.airport ?? '') : guideAirport(options.airport);
   const airport = isOffered ? options.airport! : fresh.airport;
-  const terminal =
-    (options.manualTerminal === true && guideTerminal(airport, options.terminal)?.id) || liveTerminalId(item, airport);
+  const captured = guideTerminal(airport, options.terminal)?.id ?? '';
+  const terminal = (options.manualTerminal === true && captured) || liveTerminalId(item, airport) || captured;
   const entry = guideItem(airport, options.entry);
   const place = transportPlace(entry, terminal, options.place)?.id ?? '';
   const hasMode = MODES.includes(options.mode);
   return {
-    ...timeInputsOf(options),
+    ...taken(options, TIME_KEYS),
     item,
     airport,
     terminal,
@@ -178,7 +159,7 @@ export function openingState(
   const inputMode = options?.inputMode === 'manual' ? 'manual' : 'flight';
   const fresh = airports[0] ? unchosen(item, airports[0]) : emptyTab(inputMode);
   return {
-    ...(options ? restored(options, fresh, airports) : { ...fresh, ...arranged(item?.t?.transport, airports) }),
+    ...(options ? restored(options, fresh, airports) : { ...fresh, ...arranged(item, airports) }),
     journeyEntry: fromDetail || options?.journeyEntry === true,
     homeEntry: !fromDetail,
     inputMode,

@@ -49,6 +49,7 @@ function plannerCallbacks({ session, parts }: PageContext, view: PageView, choic
 
   return {
     onPlan() {
+      parts.busCard?.clear(); // as it would hide the plan's
       showRoutes(true);
       choices.saveArrangement();
     },

@@ -17,6 +17,7 @@ import { journeyDestinations } from '../guide/guide-texts';
 import { transportItemMarkup, transportItemsMarkup } from '../guide/item-markup';
 import { isRoadEntry } from '../guide/road';
 import type { RailPlannerContext } from '../planner/planner-types';
+import { offersJourneys } from '../planner/trip';
 import { attachTransportFooter, detachTransportFooter } from './footer';
 import { resolvePlanningTime } from './planning-time';
 import { drawSelects, terminalSummaryOf } from './selects';
@@ -30,7 +31,7 @@ const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
 function planningContextOf(state: TransportState): RailPlannerContext {
   const { airport, terminal, mode, item, manualTravelTime } = state;
-  const { date, clock, timeMode, referenceOnly } = resolvePlanningTime(state);
+  const { date, clock, isNow, timeMode, referenceOnly } = resolvePlanningTime(state);
   const immediateDeparture = !manualTravelTime && !item;
   return {
     airport,
@@ -41,7 +42,7 @@ function planningContextOf(state: TransportState): RailPlannerContext {
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
     travelDate: date,
-    travelTime: immediateDeparture ? '' : clock,
+    travelTime: isNow ? '' : clock, // a clock that runs would begin a new context each minute
     timeMode,
     referenceOnly,
     terminalName: guideTerminal(airport, terminal)?.name,
@@ -109,8 +110,9 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
 
   function showsPlanner(state: TransportState): boolean {
     const isServed =
-      metroGuidanceAirports.includes(state.airport) || session.journeyCapabilities?.airports.includes(state.airport);
-    return Boolean(isServed) && isPublicEntry(state.entry) && !awaitsFlight(state) && !showsGuidance();
+      metroGuidanceAirports.includes(state.airport) ||
+      offersJourneys(planningContextOf(state), session.journeyCapabilities);
+    return isServed && isPublicEntry(state.entry) && !awaitsFlight(state) && !showsGuidance();
   }
 
   function bodyMarkup(state: TransportState): string {
@@ -178,10 +180,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       guidancePhase: guidance.summary?.phase,
       terminalSummary: terminalSummaryOf(state),
     });
-    const [field, destination] = [
-      destinationField(),
-      state.roadDestination || session.drafts.get(draftKey(state)) || '',
-    ];
+    const field = destinationField();
+    const destination = state.roadDestination || session.drafts.get(draftKey(state)) || '';
     if (field && field.value !== destination) field.value = destination;
     attachTransportFooter(body);
 
@@ -253,7 +253,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     delete root.dataset.transportImmersive;
     detachTransportFooter(page);
     roadInfoDialog.close();
-    busCard?.pause();
+    busCard?.clear();
     hideRoadCard();
     planner.pause();
     if (guidance.active) guidance.pause();

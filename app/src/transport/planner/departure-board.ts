@@ -13,6 +13,7 @@ const REFRESH_MS = 90_000;
 
 export type DepartureBoardEntry = {
   pattern: BoardedPattern<TransitPattern>;
+  /** Nothing has been heard of it yet. */
   loading: boolean;
   payload?: TransitDepartures;
   offline?: boolean;
@@ -60,7 +61,16 @@ export function createDepartureBoard({ client, getWish, onChange }: DepartureBoa
     const answer = await client
       .get('departures', { airport, pattern_id, station, alighting }, { signal })
       .catch(() => undefined);
-    Object.assign(entry, answer, { loading: false });
+    if (!signal.aborted) Object.assign(entry, { payload: undefined, offline: undefined, ...answer, loading: false });
+  }
+
+  /** With what the last batch has heard of it, until this one has heard more. */
+  function entryOf(pattern: BoardedPattern<TransitPattern>): DepartureBoardEntry {
+    const last = entries.find(
+      ({ pattern: { id, station, alighting } }) =>
+        id === pattern.id && station === pattern.station && alighting === pattern.alighting,
+    );
+    return last ? { ...last, pattern } : { pattern, loading: true };
   }
 
   async function load(): Promise<void> {
@@ -69,7 +79,7 @@ export function createDepartureBoard({ client, getWish, onChange }: DepartureBoa
     if (!wish) return;
     batch = new AbortController();
     const { signal } = batch;
-    entries = patternsOf(wish).map((pattern) => ({ pattern, loading: true }));
+    entries = patternsOf(wish).map(entryOf);
     onChange();
     await Promise.resolve(); // one choice may change several things, each of which asks for a new board
     if (signal.aborted) return;

@@ -5,7 +5,7 @@ import { journeyAlternativesMarkup, journeyMapSections } from '../../journeys/ro
 import { buildJourneyRequest, journeyErrorMessage } from '../../journeys/routes/journey-client';
 import { instantOf } from '../../journeys/transit/clock';
 import type { ChosenJourney, JourneysMode, JourneysModeHost } from './planner-types';
-import { sentenceOf } from './trip';
+import { offersJourneys, sentenceOf } from './trip';
 
 const AUTOMATIC = { most: 2, restS: 60 };
 const EXPIRED = '路線已過期，請重新規劃。';
@@ -29,10 +29,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
 
   function isOffered(): boolean {
     const context = host.context();
-    if (!provider || !context?.journeyDestination) return false;
-    const { airport, mode, timeMode, immediateDeparture, referenceOnly } = context;
-    const leavesNow = timeMode !== 'arrive' && immediateDeparture !== false && !referenceOnly;
-    return mode === 'to' && leavesNow && options.getJourneyCapabilities?.()?.airports.includes(airport) === true;
+    return Boolean(provider && context && offersJourneys(context, options.getJourneyCapabilities?.()));
   }
 
   const applies = () => !railChosen && isOffered();

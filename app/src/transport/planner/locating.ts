@@ -61,7 +61,10 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
       refuse(whyNoOrigin(fix));
       return;
     }
-    const [stations, now] = [state.catalog?.stations ?? [], Date.now()];
+    const now = Date.now();
+    const stations = stationsByDistance(state.catalog?.stations ?? [], fix.coords).filter(
+      ({ distance }) => distance <= NEARBY.radiusM,
+    );
     const [nearest] = nearbyStations(stations, fix, now, NEARBY.radiusM); // none for an approximate position
     if (!nearest) {
       tell(
@@ -73,10 +76,7 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     }
 
     const { id, name, distance } = currentStation(stations, fix, now, state.boarding, NEARBY.radiusM) ?? nearest;
-    state.nearby = stationsByDistance(stations, fix.coords)
-      .filter((station) => station.distance <= NEARBY.radiusM)
-      .slice(0, NEARBY.most)
-      .map((station) => station.id);
+    state.nearby = stations.slice(0, NEARBY.most).map((station) => station.id);
     if (id !== state.boarding) onStation(id);
     tell(`位置建議：${name} · 直線約 ${straightDistance(distance)}；實際步行與轉乘請以路線確認。`);
   }

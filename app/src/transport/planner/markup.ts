@@ -15,6 +15,8 @@ export const skeleton = (label: string, lines: 1 | 2 = 2): string =>
 
 export const roundedUpAccuracy = (metres: number): number => Math.ceil(metres / 10) * 10;
 
+export const OFFLINE_PLAN = '離線參考資料，請以現場資訊為準。';
+
 /** None unless every leg has a time. */
 function totalRideSeconds({ legs }: TransitItinerary): number | null {
   const times = legs.map(({ travel_seconds }) => travel_seconds);
@@ -57,6 +59,7 @@ export function itineraryOptionsMarkup(
   const start = isContinuing?.(shown) ? '繼續乘車引導' : referenceOnly ? '以目前班次開始引導' : '開始乘車引導';
   return [
     routeListHeadingMarkup('修改起訖站'),
+    availability === 'offline' ? `<p class="app-setting-note">${OFFLINE_PLAN}</p>` : '',
     `<div class="app-transport-map-route-options">${cards.join('')}</div>`,
     routeTimelineMarkup(metroLegViews(shown, { serviceName: railServiceLabel, referenceOnly, stale })),
     `<button type="button" class="primary app-transport-map-start" data-rail-action="start" data-index="${selected}">${start}</button>`,

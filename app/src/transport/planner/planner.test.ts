@@ -82,9 +82,22 @@ test('offline, the remembered plan and board show no times; a pattern that fails
   await act('edit-stations');
   await act('plan');
   expect(new Set(texts('.app-route-card-heading time'))).toEqual(new Set(['抵達時間待更新']));
+  expect(texts('[data-rail-results] > p')).toEqual(['離線參考資料，請以現場資訊為準。']);
   expect(texts('.app-route-timeline time').join('')).toBe('');
   await settle(90_000);
   expect(times()).toEqual(['離線', '離線']);
+});
+
+test('the next trains stay in sight while newer times are asked for', async () => {
+  const { openAt, server } = await startTransportPage();
+  await openAt('RCSS', 'T1', 'from');
+  const before = times();
+  server.tamper = ({ pathname }) => pathname.endsWith('departures') && new Promise((done) => setTimeout(done, 5000));
+  await settle(91_000);
+  expect([times().length, isShown('.app-rail-train-time .app-skeleton-bar')]).toEqual([before.length, false]);
+  server.tamper = refuse;
+  await settle(95_000);
+  expect(new Set(times())).toEqual(new Set(['離線']));
 });
 
 test('a plan that arrives after another station was chosen is dropped', async () => {

@@ -7,7 +7,7 @@ import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
 import { createStationLocator } from './locating';
-import { itineraryOptionsMarkup } from './markup';
+import { itineraryOptionsMarkup, OFFLINE_PLAN } from './markup';
 import { createOriginPicker } from './origin-picker';
 import {
   freshPlannerState,
@@ -182,8 +182,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
+  /** Only towards the airport: who leaves it starts there, wherever the plan is made. */
   function locateIfAllowed(): void {
-    if (currentRuntime()?.location?.state.enabled && !origin.value && isSeen()) void locator.locate();
+    if (context?.mode === 'to' && currentRuntime()?.location?.state.enabled && !origin.value && isSeen())
+      void locator.locate();
   }
 
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
@@ -259,11 +261,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     const parameters = { airport, mode, origin: state.boarding, destination: destinationOf(trip, state) };
     const outcome = await client.get('plan', parameters, { signal }).then(
       ({ payload, offline }) => {
-        const message = offline
-          ? '離線參考資料，請以現場資訊為準。'
-          : payload.itineraries.length
-            ? ''
-            : '目前查無可用路線。';
+        const message = offline ? OFFLINE_PLAN : payload.itineraries.length ? '' : '目前查無可用路線。';
         return { plan: payload, offline, message };
       },
       (error) => ({ plan: null, message: `${sentenceOf(error)}，可繼續查看官方交通指南。` }),

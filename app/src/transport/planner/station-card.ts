@@ -88,7 +88,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
     if (mode === 'from' && simplifyStations && !state.boardingExpanded) {
       morphHTML(
         anchor,
-        `<span><small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong></span><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
+        `<small>上車站</small><strong>${escapeHtml(name ?? '請先選擇航廈或車站')}</strong><button type="button" class="app-location-text" data-rail-action="change-anchor">變更</button>`,
       );
       return anchor;
     }

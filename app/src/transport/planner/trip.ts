@@ -1,4 +1,5 @@
 import type { GuidanceContext } from '../../journeys/guidance/state';
+import type { JourneyCapabilities } from '../../journeys/routes/journey-answers';
 import { type JourneyOrigin, nearbyPlaces } from '../../journeys/routes/places';
 import { isTimingStale, type TransitItinerary } from '../../journeys/transit/answers';
 import { airportStationForTerminal, stripStationSystem } from '../../journeys/transit/stations';
@@ -22,6 +23,15 @@ export function contextKeyOf(context: RailPlannerContext): string {
     timeMode,
     immediateDeparture,
   ]);
+}
+
+/** Whether whole journeys can be planned: to the airport, and at once. */
+export function offersJourneys(
+  { airport, mode, timeMode, immediateDeparture, referenceOnly, journeyDestination }: RailPlannerContext,
+  capabilities: JourneyCapabilities | null | undefined,
+): boolean {
+  const leavesNow = timeMode !== 'arrive' && immediateDeparture !== false && !referenceOnly;
+  return mode === 'to' && leavesNow && Boolean(journeyDestination) && capabilities?.airports.includes(airport) === true;
 }
 
 const isAtAirport = ({ catalog }: PlannerState, id: string): boolean =>

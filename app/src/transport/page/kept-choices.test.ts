@@ -1,0 +1,175 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test } from 'vitest';
+import type { JourneyTrack, TransportChoice } from '../../journeys/journey-state';
+import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
+import { fixAt } from '../../journeys/transit/transit.fixture';
+import { createControlRegistry } from '../native/controls';
+import { createRowReader, sheetRows } from '../native/sheet-rows';
+import {
+  enter,
+  find,
+  flightItem,
+  isShown,
+  settle,
+  startTransportPage,
+  stopTransportPage,
+  TEN_PAST,
+  tap,
+  texts,
+} from './page-fixture.node';
+import { transportParts } from './whole-page';
+
+/** What the user has planned and chosen stays, and what belonged to something else does not. */
+
+afterEach(stopTransportPage);
+
+const value = (selector: string) => find<HTMLInputElement>(selector).value;
+const act = (action: string) => tap(`[data-rail-action="${action}"]`);
+const mapKind = () => find('[data-map-kind]').textContent;
+const terminal = () => value('#app-transport-terminal');
+const title = () => find('#app-header-title').textContent;
+const back = () => tap('#app-header-back');
+
+async function planFrom(station: string): Promise<void> {
+  await enter('select[data-rail-station]', station);
+  await act('plan');
+}
+
+async function showBus(): Promise<void> {
+  await tap('[data-bus-preview="load"]');
+  await enter('[data-bus-preview-field] select', '0');
+}
+
+test('a plan outlives the freshness of its flight, and so does the terminal after a 3D page', async () => {
+  const { runtime, navigation } = await startTransportPage();
+  const item = flightItem({ terminal: '2' });
+  navigation.openFlightDetail();
+  runtime.openTransport!(item);
+  await settle();
+  await planFrom('TYMC:A8');
+  await settle(31 * 60_000);
+  runtime.updateTransportFlight!({ ...item, payloadStatus: 'stale' });
+  expect([title(), terminal(), mapKind()]).toEqual(['乘車路線', 'T2', '所選路線 · 官方座標']);
+
+  const capture = JSON.parse(JSON.stringify(runtime.captureTransport!()));
+  navigation.closeContextPage();
+  runtime.captureFlightDetail = () => item as never;
+  runtime.restoreTransport!(capture);
+  expect([terminal(), find('[data-planning-terminal-label]').textContent]).toEqual(['T2', '規劃航廈']);
+});
+
+test('a flight without a time keeps its plan from one minute to the next', async () => {
+  const { runtime, navigation } = await startTransportPage();
+  const item = flightItem({ terminal: '2', scheduled: undefined });
+  navigation.openFlightDetail();
+  runtime.openTransport!(item);
+  await settle();
+  await planFrom('TYMC:A8');
+  await settle(60_000);
+  runtime.updateTransportFlight!({ ...item, fetched_at: new Date(TEN_PAST + 60_000).toISOString() });
+  expect(title()).toBe('乘車路線');
+});
+
+test('the map shows what was asked for last: a bus, then the planned way, and nothing of a closed page', async () => {
+  const { openAt, navigation } = await startTransportPage(transportParts);
+  await openAt('RCKH', 'INT', 'from');
+  await showBus();
+  expect(mapKind()).toBe('道路路線預覽');
+  await planFrom('KRTC:R16');
+  expect([mapKind(), texts('[data-bus-status]')]).toEqual(['所選路線 · 官方座標', ['']]);
+
+  await back();
+  await showBus();
+  navigation.closeContextPage();
+  await openAt('RCKH', 'INT', 'from');
+  expect([mapKind(), texts('[data-bus-status]')]).toEqual(['所選路線 · 官方座標', ['']]);
+});
+
+test('who plans the way home from the airport starts there, wherever the device is', async () => {
+  const { openAt, device } = await startTransportPage();
+  await device.location.setEnabled(true);
+  await openAt('RCTP', 'T2', 'from');
+  const inTown = fixAt(offlineMetroNetwork.stations['TRTC:BL18']!);
+  device.send(inTown);
+  expect(texts('.app-rail-anchor strong')).toEqual(['機場第二航廈']);
+  await act('locate');
+  device.send(inTown);
+  expect(texts('.app-rail-anchor strong')).toEqual(['市政府']);
+});
+
+test('another flight brings its own time', async () => {
+  const { runtime } = await startTransportPage();
+  runtime.openTransport!(null);
+  const choose = async (code: string, date: string) => {
+    await enter('#app-transport-flight-code', code);
+    await enter('#app-transport-flight-date', date);
+    find('.app-transport-flight-form').dispatchEvent(new Event('submit', { bubbles: true, cancelable: true }));
+    await settle();
+    await tap('.app-transport-flight-result');
+  };
+  await choose('CI100', '2026-12-30');
+  await enter('[data-trip-time]', '06:30');
+  await tap('[data-transport-action="reselect-flight"]');
+  await choose('CI108', '2026-12-31');
+  expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '05:20']);
+});
+
+test('a trip keeps to the terminal that the user chose, but follows the schedule where it was only announced', async () => {
+  const { runtime, navigation } = await startTransportPage();
+  const [before, moved] = ['1', '2'].map((number) => flightItem({ terminal: number }));
+  const track = { key: 'k', flight: before!.flight } as JourneyTrack;
+  runtime.journeyTransportItem = () => ({ ...before!, t: track });
+  runtime.saveJourneyTransport = async (_key, choice: TransportChoice) => Object.assign(track, { transport: choice });
+  const reopened = (item = moved!) => {
+    runtime.openTransport!({ ...item, t: track });
+    return [terminal(), texts('#app-planning-terminal-status')[0]];
+  };
+  navigation.openFlightDetail();
+  runtime.openTransport!({ ...before!, t: track });
+  await settle();
+  await planFrom('TYMC:A8');
+  expect(track.transport?.terminal).toBe('T1');
+  expect(reopened()).toEqual(['T2', '']);
+  expect(reopened(flightItem({ terminal: '' }))).toEqual(['T1', '']);
+
+  await enter('#app-transport-terminal', 'T1');
+  expect(reopened()).toEqual(['T1', '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。']);
+});
+
+test('Taichung, which has no metro, shows the planner only where it can plan a whole journey', async () => {
+  const { openAt, runtime } = await startTransportPage(transportParts);
+  const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];
+  await openAt('RCMQ', 'INT', 'to');
+  expect(offered()).toEqual([true, false]);
+  await enter('#app-transport-mode', 'from');
+  expect(offered()).toEqual([false, false]);
+  await enter('#app-transport-mode', 'to');
+  await enter('[data-trip-time]', '18:00');
+  expect(offered()).toEqual([false, false]);
+  runtime.openTransport!(flightItem({ airport: 'RCMQ', terminal: '1' }));
+  expect([offered(), texts('.app-transport-bus-guide h3')]).toEqual([[false, false], ['公車與客運路線']]);
+});
+
+type Row = { type: string; text?: string; children?: Row[] };
+const flat = (rows: Row[]): Row[] => rows.flatMap((row) => [row, ...flat(row.children ?? [])]);
+
+test('the native page has the bus guide below the planner, and reads a station apart from its caption', async () => {
+  const { openAt } = await startTransportPage(transportParts);
+  const page = find('#app-transport-page');
+  const rows = () =>
+    flat(sheetRows(page, createRowReader(createControlRegistry(page)), { hasAirport: true, notice: '' }) as Row[]);
+  const titles = () =>
+    rows()
+      .filter(({ type }) => type === 'title')
+      .map(({ text }) => text);
+  await openAt('RCMQ', 'INT', 'to');
+  expect(titles()).toEqual(['臺中市公車', '規劃路線', '官方資訊', '公車與客運路線']);
+  await openAt('RCTP', 'T2', 'from');
+  expect(titles()).toEqual(['規劃搭車路線', '下一班車', '公車與客運路線']);
+  expect(rows()).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ type: 'note', text: '上車站' }),
+      expect.objectContaining({ type: 'emphasis', text: '機場第二航廈' }),
+    ]),
+  );
+});
