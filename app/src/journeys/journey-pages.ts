@@ -46,7 +46,10 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
     onChange: renderDashboard,
   });
 
-  /** Nothing else writes into these pages, and to let `morphHTML` make sure of it takes long: fins are long texts. */
+  /**
+   * The same markup is not drawn again: to let `morphHTML` compare it takes long, as fins are long texts. A guidance's
+   * card and the status pills, which change by themselves, are brought up to date by their own code.
+   */
   const drawn = new Map<Element, string>();
   function draw(element: Element, markup: string): void {
     if (drawn.get(element) === markup) return;
@@ -102,7 +105,7 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
       renderDashboard();
       renderTrips(now);
       renderReminders(now);
-      scroll.update();
+      scroll.schedule();
     },
     dispose() {
       watcher.dispose();

@@ -1,8 +1,9 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { isCargoFlight } from '../../flights/flight-status-text';
+import { watchStickyChoice } from '../../home/shell/sticky-choice';
 import type { AppConfig } from '../../runtime/app-config';
 import { loadingPlaceholder } from '../../runtime/page/loading-placeholder';
-import { ctaIcon as icon, watchViewportResize } from '../../runtime/page/page-utilities';
+import { ctaIcon as icon } from '../../runtime/page/page-utilities';
 import { ROLE_LABELS } from '../detail/flight-settings';
 import { journeyButton } from '../journey-markup';
 import type { JourneyState, JourneyTrack, TripFilter } from '../journey-state';
@@ -83,41 +84,10 @@ export const loadingTripsMarkup = (): string =>
   [TRANSPORT, guidanceSummarySlot(), loadingPlaceholder('card', 3, '正在讀取會員行程')].join('');
 
 /** Tells the styles whether the picture lies under the page's head, and whether the filters are held at the top. */
-export function followTripsScroll(page: HTMLElement): { update(): void; dispose(): void } {
-  let frame = 0;
-  let disposed = false;
-
-  function update(): void {
-    if (disposed) return;
-    updateTripsHeroVisibility(document.documentElement, page);
-    const filters = page.querySelector('.app-trips-filters');
-    const anchor = page.querySelector('.app-trips-sticky-anchor');
-    if (!filters || !anchor) return;
-    const top = page.getBoundingClientRect().top + page.clientTop;
-    const isStuck = !page.inert && page.scrollTop > 0 && anchor.getBoundingClientRect().top < top - 0.5;
-    filters.classList.toggle('is-stuck', isStuck);
-  }
-  function updateSoon(): void {
-    frame ||= requestAnimationFrame(() => {
-      frame = 0;
-      update();
-    });
-  }
-
-  page.addEventListener('scroll', updateSoon, { passive: true });
-  const unwatch = watchViewportResize(page, updateSoon);
-  void document.fonts?.ready.then(updateSoon);
-
-  return {
-    update() {
-      update();
-      updateSoon(); // pictures and texts may still find their place
-    },
-    dispose() {
-      disposed = true;
-      cancelAnimationFrame(frame);
-      page.removeEventListener('scroll', updateSoon);
-      unwatch();
-    },
-  };
-}
+export const followTripsScroll = (page: HTMLElement) =>
+  watchStickyChoice({
+    scroller: page,
+    anchor: () => page.querySelector('.app-trips-sticky-anchor'),
+    choice: () => page.querySelector('.app-trips-filters'),
+    onLook: () => updateTripsHeroVisibility(document.documentElement, page),
+  });
