@@ -8,6 +8,9 @@ import { drawnSpeed } from '../fleet/traffic-aircraft';
 import type { TrafficView } from '../traffic-view';
 import { type FollowRecord, followStateOf, isFollowable, isInSight, isParked } from './follow-state';
 
+/** Farther out there is no land under an aircraft, and it is often on its way to another airport. */
+const VISITED_M = 15_000;
+
 /** Where an aircraft is; null while it is not to be seen. Asked every frame. */
 export function followPosition({ flights, isShown }: TrafficView, id: string): Vector3 | null {
   const aircraft = flights.get(id);
@@ -52,7 +55,7 @@ function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
   const pose = isParked(record) ? undefined : record.renderState;
   return {
     state: followStateOf(record, data, now),
-    available: !isOccluded(record) && isFollowable(record, now),
+    available: !isOccluded(record) && isFollowable(record, now) && isNear(record.object.position),
     order: metresToRunwayEnd(record.object.position, data),
     runwayPhase: pose?.runwayPhase,
     phase: pose?.phase,
@@ -63,6 +66,8 @@ function movementOf(record: FollowRecord, data: AirportSceneData, now: number) {
 
 /** A marker stands in its place. */
 const isOccluded = ({ object }: FollowRecord): boolean => object.userData['modelOccluded'] === true;
+
+const isNear = ({ x, z }: Vector3): boolean => Math.hypot(x, z) < VISITED_M;
 
 const metresToRunwayEnd = ({ x, z }: Vector3, data: AirportSceneData): number =>
   Math.min(...runwaysOf(data).flatMap(({ points }) => points.map((point) => Math.hypot(x - point[0], z - point[1]))));
