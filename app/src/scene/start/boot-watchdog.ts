@@ -1,3 +1,5 @@
+import { showErrorPanel } from './error-panel';
+
 const DEADLINE_MS = { online: 45_000, offline: 20_000 };
 const NOT_DOWNLOADED = '此機場的必要程式尚未下載，請連線後重試。';
 
@@ -27,13 +29,7 @@ export function installBootWatchdog({
     if (state['sceneLoadState'] === 'ready') return;
     const offline = isOffline();
     const message = offline ? NOT_DOWNLOADED : onlineMessage;
-    state['sceneLoadState'] = 'error';
-    state['sceneLoadMessage'] = message;
-    screen!.hidden = true;
-    const text = document.getElementById('error-message');
-    if (text) text.textContent = message;
-    const panel = document.getElementById('error-panel');
-    if (panel) panel.hidden = false;
+    showErrorPanel(message, document);
     const detail = { state: 'error', phase: 'data', message, offline };
     events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
   }

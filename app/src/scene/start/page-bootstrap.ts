@@ -3,6 +3,7 @@ import type { AppConfig } from '../../runtime/app-config';
 import type { ListenerHandle } from '../../runtime/native/native-bridge';
 import type { MapPackageStatus, MapPackagesPlugin } from '../../runtime/packages/map-packages';
 import { withTimeout } from '../contracts/load-status';
+import { showErrorPanel } from './error-panel';
 
 const SCENE_TIMEOUT = '場景程式載入逾時，請重試。';
 
@@ -122,22 +123,12 @@ function checkPackage(installed: MapPackageStatus, contract: string): void {
 }
 
 function showFailure(document: Document, message: string, events: EventTarget): void {
-  const { body } = document;
-  body.dataset['sceneLoadState'] = 'error';
-  body.dataset['sceneLoadMessage'] = message;
-  const screen = document.getElementById('loading');
-  if (screen) screen.hidden = true;
-  const panel = document.getElementById('error-panel');
-  const text = document.getElementById('error-message');
-  if (panel && text) {
-    text.textContent = message;
-    panel.hidden = false;
-  } else {
+  if (!showErrorPanel(message, document)) {
     const notice = document.createElement('div');
     notice.className = 'app-error';
     notice.setAttribute('role', 'alert');
     notice.innerHTML = `<p>${escapeHtml(message)}</p><a href="/">返回機場列表</a>`;
-    body.append(notice);
+    document.body.append(notice);
   }
   events.dispatchEvent(new CustomEvent('airport-scene-error', { detail: { message } }));
 }

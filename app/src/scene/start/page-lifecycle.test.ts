@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import { look } from '../../runtime/page/sight.fixture';
 import { solveCameraFraming } from '../camera/framing';
 import type { SceneFeature } from '../contracts/scene-data';
 import { bindPageLifecycle } from './page-lifecycle';
@@ -19,19 +20,14 @@ function openScene() {
   return { context, governor, frameLoop, setSize, closeBoard: close };
 }
 
-function setHidden(hidden: boolean): void {
-  Object.defineProperty(document, 'hidden', { configurable: true, value: hidden });
-  document.dispatchEvent(new Event('visibilitychange'));
-}
-
 test('a hidden page closes the departures and ends the first flight; time goes on from the return', () => {
   const { context, frameLoop, closeBoard } = openScene();
-  setHidden(true);
+  look(false);
   expect(closeBoard).toHaveBeenCalledOnce();
   expect(context.session.railBoard).toBeNull();
   expect(context.intro.finish).toHaveBeenCalledOnce();
   expect(frameLoop.resume).not.toHaveBeenCalled();
-  setHidden(false);
+  look(true);
   expect(frameLoop.resume).toHaveBeenCalledOnce();
   expect(closeBoard).toHaveBeenCalledOnce();
 });
@@ -42,9 +38,40 @@ test('the departures of the station whose card stayed open are there again after
   context.featureIndex.set(station.id, station);
   context.session.selection = { kind: 'feature', id: station.id };
   context.openStationBoard = vi.fn();
-  setHidden(true);
-  setHidden(false);
+  look(false);
+  look(true);
   expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
+});
+
+test('graphics that do not come back within ten seconds of looking are told of, not shown as an empty picture', () => {
+  vi.useFakeTimers();
+  const { context } = openScene();
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<section id="error-panel" hidden><p id="error-message"></p></section>',
+  );
+  const failed = vi.fn();
+  window.addEventListener('airport-scene-error', failed); // would take the map package for bad
+  const panel = document.getElementById('error-panel')!;
+  const graphics = (type: string) => context.renderer.domElement.dispatchEvent(new Event(`webglcontext${type}`));
+  const isToldAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    return !panel.hidden;
+  };
+  look(false);
+  graphics('lost');
+  expect(isToldAfter(60_000)).toBe(false);
+  look(true);
+  expect(isToldAfter(9_000)).toBe(false);
+  graphics('restored');
+  expect(isToldAfter(60_000)).toBe(false);
+  graphics('lost');
+  expect(isToldAfter(10_000)).toBe(true);
+  expect(panel.textContent).toContain('WebGL');
+  graphics('restored');
+  expect(panel.hidden).toBe(true);
+  expect(failed).not.toHaveBeenCalled();
+  vi.useRealTimers();
 });
 
 test('a device that turns during the first flight shows the whole airport in its new shape', () => {

@@ -3,6 +3,7 @@ import { onSight } from '../../runtime/page/sight';
 import { measureViewport } from '../../runtime/page/viewport-size';
 import type { FrameLoop } from '../frame/loop';
 import type { QualityGovernor } from '../frame/quality-governor';
+import { watchForLostGraphics } from './lost-graphics';
 import type { SceneContext } from './scene-context';
 
 /** What the scene itself does when its page is hidden, shown again, resized or left. */
@@ -34,6 +35,7 @@ export function bindPageLifecycle(
     { once: true },
   );
 
+  watchForLostGraphics(canvas);
   watchViewportResize(canvas, () => {
     const { width, height } = measureViewport(canvas);
     if (width === viewport.width && height === viewport.height) return;

@@ -1,0 +1,16 @@
+export const NO_GRAPHICS = '瀏覽器無法啟用 WebGL。請開啟硬體加速後重新載入。';
+
+/** Says in place of the scene why there is none, with a button to reload; false on a page without such a panel. */
+export function showErrorPanel(message: string, document = globalThis.document): boolean {
+  const state = document.body.dataset;
+  state['sceneLoadState'] = 'error';
+  state['sceneLoadMessage'] = message;
+  const screen = document.getElementById('loading');
+  if (screen) screen.hidden = true;
+  const panel = document.getElementById('error-panel');
+  const text = document.getElementById('error-message');
+  if (!panel || !text) return false;
+  text.textContent = message;
+  panel.hidden = false;
+  return true;
+}
