@@ -94,7 +94,7 @@ describe('in the app', () => {
 });
 
 describe('outside the app', () => {
-  async function open(refusal?: string) {
+  async function open({ refusal, isStuck }: { refusal?: string; isStuck?: boolean } = {}) {
     const { audio, script, advance } = scriptedAudio();
     const [attached, settings] = [[] as string[], freshSettings()];
     script.refusal = refusal;
@@ -104,10 +104,13 @@ describe('outside the app', () => {
       makeAudio: () => audio,
       read: async () => ({ enabled: true }),
       readCaptions: async () => ({ captions: [caption('call')] }),
-      loadPlayer: async () => (url) => {
-        attached.push(url);
-        audio.src = 'blob:stream';
-        return { destroy() {}, startLoad() {}, stopLoad() {}, playingDate: new Date(110_000) };
+      loadPlayer: async () => {
+        if (isStuck) await new Promise(() => {});
+        return (url) => {
+          attached.push(url);
+          audio.src = 'blob:stream';
+          return { destroy() {}, startLoad() {}, stopLoad() {}, playingDate: new Date(110_000) };
+        };
       },
     });
     await pass();
@@ -131,7 +134,7 @@ describe('outside the app', () => {
   });
 
   test('a refused start waits for a gesture; one that never advances ends after 15 s', async () => {
-    const { live, script } = await open('NotAllowedError');
+    const { live, script } = await open({ refusal: 'NotAllowedError' });
     script.refusal = undefined;
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }));
     expect(live.state).toBe('blocked');
@@ -140,6 +143,15 @@ describe('outside the app', () => {
     expect(live.state).toBe('verifying');
     await pass(200);
     expect(textOf('pov-live-status')).toBe('直播已中斷，已恢復一般音效');
+  });
+
+  test('a player that never finishes loading ends in an error, from which one can start again', async () => {
+    const { live } = await open({ isStuck: true });
+    expect([live.state, document.getElementById('pov-live-retry')!.hidden]).toEqual(['starting', true]);
+    await pass(30_000);
+    expect([live.state, document.getElementById('pov-live-retry')!.hidden]).toEqual(['error', false]);
+    retry();
+    expect(live.state).toBe('starting');
   });
 
   test('a preview attaches afresh once; a pause by the system plays on only while hidden', async () => {

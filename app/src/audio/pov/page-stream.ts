@@ -26,6 +26,7 @@ const UNDER_WAY: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
 /** A stream counts as playing once its clock has advanced so far, and as broken when it has not in time. */
 const PROOF = { advanceS: 0.05, withinMs: 15_000 };
+const PLAYER_WITHIN_MS = 30_000; // its own load, which only the first start waits for
 const HAVE_FUTURE_DATA = 3;
 const GESTURES = ['pointerup', 'touchend', 'click', 'keydown'];
 /** Browsers let no sound start for these. */
@@ -129,6 +130,11 @@ export function createPageStream({
 
   // ── Starting ──
 
+  function limitTo(ms: number): void {
+    clearTimeout(proofTimer);
+    proofTimer = setTimeout(() => confirmed || stopWith('error'), ms);
+  }
+
   function start(force = false, inPlace = false): void {
     if (!isOffered() || listenerPaused || !(force || wanted)) return;
     const url = streamUrl();
@@ -153,7 +159,7 @@ export function createPageStream({
 
     function play(): void {
       if (own !== attempt) return;
-      proofTimer = setTimeout(() => confirmed || stopWith('error'), PROOF.withinMs); // the player's own load is not the stream's
+      limitTo(PROOF.withinMs);
       try {
         if (resumes) stream.catchUp();
         if (attaches) {
@@ -168,8 +174,12 @@ export function createPageStream({
         onError();
       }
     }
-    if (!attaches || stream.isPrepared) play();
-    else void stream.prepare().then(play);
+    if (!attaches || stream.isPrepared) {
+      play();
+      return;
+    }
+    limitTo(PLAYER_WITHIN_MS);
+    void stream.prepare().then(play);
   }
 
   function tryAutoStart(byGesture = false): void {

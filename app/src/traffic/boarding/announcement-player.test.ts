@@ -193,8 +193,14 @@ test('a hidden page suspends its call and goes on with it; live sound lets all c
   expect([status(), element('boarding-announcement').hidden]).toEqual(['登機廣播已接入目前 POV 聲音直播', true]);
   await call(BR, CI);
   expect(asked).toHaveBeenCalledTimes(1);
+  setPovLivePlaying(false); // it only changes to another place
+  await vi.advanceTimersByTimeAsync(2500);
+  await call(BR, CI);
+  setPovLivePlaying(true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(asked).toHaveBeenCalledTimes(1);
   setPovLivePlaying(false);
-  await settle();
+  await vi.advanceTimersByTimeAsync(3100);
   expect(asked).toHaveBeenCalledTimes(2);
 });
 

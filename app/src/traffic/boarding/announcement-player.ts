@@ -55,6 +55,8 @@ const PLAYED = 'airport-played:';
 const REQUEST_MS = 300_000;
 const STALL_MS = 120_000;
 const SHOWN_AFTER_MS = 6000;
+/** With each new place the live sound falls silent for so long. A call in between would be cut, and lost. */
+const LIVE_CHANGE_MS = 3000;
 const HAVE_CURRENT_DATA = 2; // of a media element's readyState
 
 const SAYS = {
@@ -105,6 +107,7 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   let stallTimer: ReturnType<typeof setTimeout> | undefined;
   let nextTimer: ReturnType<typeof setTimeout> | undefined;
+  let liveTimer: ReturnType<typeof setTimeout> | undefined;
 
   const panel = bindAnnouncementPanel({ onFlight: (call) => onSelect(call.key, call), onClose: closeCall });
   const say = (text: string): void => setText(document.getElementById('audio-status'), text);
@@ -129,7 +132,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function tryNext(): void {
-    if (isPovLivePlaying() || isSilenced() || !enabled || blocked || current || lockPending || !active) return;
+    if (isPovLivePlaying() || liveTimer || isSilenced()) return;
+    if (!enabled || blocked || current || lockPending || !active) return;
     for (let entry = queue.shift(); entry; entry = queue.shift()) {
       const notice = notices.get(entry.key);
       if (!notice || !isDue(entry)) continue;
@@ -417,6 +421,8 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
   }
 
   function onLive(playing: boolean): void {
+    clearTimeout(liveTimer);
+    liveTimer = undefined;
     if (playing) {
       stop({ clearQueue: false });
       say(SAYS.live);
@@ -424,13 +430,17 @@ export function createBoardingAnnouncer({ onSelect }: BoardingAnnouncerOptions):
     }
     blocked = false;
     say(SAYS.liveOver);
-    tryNext();
+    liveTimer = setTimeout(() => {
+      liveTimer = undefined;
+      tryNext();
+    }, LIVE_CHANGE_MS);
   }
 
   function dispose(): void {
     stop({ clearQueue: true });
     active = false;
     clearTimeout(nextTimer);
+    clearTimeout(liveTimer);
     stopLive();
     stopSettings();
     voiceStatus?.dispose();
