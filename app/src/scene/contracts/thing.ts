@@ -56,6 +56,8 @@ export type SceneThing = ThingKey & {
   aircraft?(): Object3D | null;
   /** Told when it is chosen and when it no longer is; for its label, its sound, its line on the road. */
   onChosen?(isChosen: boolean): void;
+  /** Every second while it is chosen. */
+  refresh?(): void;
   /** Chosen again while its card is still there: true if that goes on as it is. */
   goesOn?(): boolean;
   /** What its card tells of when it is gone. */

@@ -138,6 +138,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
         return;
       }
       refreshedAt = now;
+      chosen.refresh?.();
       refresh(chosen);
     },
   };

@@ -13,7 +13,7 @@ export type SelectionHighlight = {
   /** Tints what is visible of the object now; nothing clears the tint. */
   show(object: Object3D | undefined): void;
   clear(): void;
-  /** Looks again at what is visible, after a layer or a whole plan was switched on or off. */
+  /** Looks again at what is visible: near by other parts are drawn than from afar, and layers and plans are switched. */
   refresh(): void;
 };
 
@@ -35,19 +35,28 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     shader.fragmentShader = shader.fragmentShader.replace('#include <logdepthbuf_fragment>', `$&${IN_FRONT}`);
   });
   let source: Object3D | undefined;
+  let tintedParts: readonly Mesh[] = [];
+
+  function visibleParts(): Mesh[] {
+    const parts: Mesh[] = [];
+    if (!source || !isShown(source)) return parts;
+    source.traverseVisible((part) => {
+      if ((part as Mesh).isMesh && !part.userData['skipSelection']) parts.push(part as Mesh);
+    });
+    return parts;
+  }
 
   function refresh(): void {
+    const parts = visibleParts();
+    if (parts.length === tintedParts.length && parts.every((part, index) => part === tintedParts[index])) return;
+    tintedParts = parts;
     for (const copy of group.children) {
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape
     }
     group.clear();
-    if (source && isShown(source)) {
-      source.updateWorldMatrix(true, true);
-      source.traverseVisible((part) => {
-        if ((part as Mesh).isMesh && !part.userData['skipSelection']) group.add(tinted(part as Mesh));
-      });
-    }
-    group.visible = group.children.length > 0;
+    source?.updateWorldMatrix(true, true);
+    for (const part of parts) group.add(tinted(part));
+    group.visible = parts.length > 0;
   }
 
   function tinted(mesh: Mesh): Mesh {

@@ -73,6 +73,20 @@ test('the tint follows a plan that shows one part of the building in place of an
   expect(shown[0]).toHaveLength(shown[1]!.length);
 });
 
+test('the tint follows a building whose near form takes the place of the far one when the camera arrives', () => {
+  const context = openCard(feature('T2', 'terminal'));
+  const facade = new Mesh();
+  context.model.features.get('T2')!.add(facade);
+  const tint = context.scene.getObjectByName('Selected facility tint')!;
+  const isTinted = () => tint.children.some((copy) => (copy as Mesh).geometry === facade.geometry);
+  expect(isTinted()).toBe(false);
+  context.chosen.update(0);
+  expect(isTinted()).toBe(true);
+  const copies = [...tint.children];
+  context.chosen.update(1000);
+  expect(tint.children).toEqual(copies);
+});
+
 test.each<{ chosen: SceneFeature; rows: string[][] }>([
   {
     chosen: feature('S1', 'stand', { ref: '501', max_aircraft: 'B748F' }),

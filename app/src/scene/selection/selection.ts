@@ -121,6 +121,7 @@ export function createSelection(
         session.towerPlayer?.activate();
         return session.towerPlayer !== null;
       },
+      refresh: highlight.refresh,
       onChosen(isChosen) {
         mark(id, isChosen);
         if (isChosen) return void guide?.open(id);
