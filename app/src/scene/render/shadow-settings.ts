@@ -14,11 +14,11 @@ const FILTERS = { soft: PCFShadowMap, hard: BasicShadowMap } satisfies Record<Sh
 
 type ShadowRenderer = Pick<WebGLRenderer, 'shadowMap'>;
 
-const applied = new WeakMap<ShadowRenderer['shadowMap'], ShadowProfile>();
+/** By renderer: one whose context was lost and came back has a new `shadowMap`. */
+const applied = new WeakMap<ShadowRenderer, ShadowProfile>();
 
 /** The shadow profile that the renderer was last given. */
-export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined =>
-  applied.get(renderer.shadowMap);
+export const currentShadowProfile = (renderer: ShadowRenderer): ShadowProfile | undefined => applied.get(renderer);
 
 /** Answers whether anything changed that costs a redraw. */
 export function applyShadowProfile(
@@ -30,10 +30,10 @@ export function applyShadowProfile(
   const wanted = profile.shadowProfile ?? shadowProfileFor(profile.shadows ? 'quality' : 'auto', 2);
   const filter = FILTERS[wanted.style];
   const typeChanged = shadowMap.enabled !== profile.shadows || shadowMap.type !== filter;
-  const sizeChanged = applied.get(shadowMap)?.mapSize !== wanted.mapSize;
+  const sizeChanged = applied.get(renderer)?.mapSize !== wanted.mapSize;
   shadowMap.enabled = profile.shadows;
   shadowMap.type = filter;
-  applied.set(shadowMap, wanted);
+  applied.set(renderer, wanted);
   if (!typeChanged && !sizeChanged) return false;
 
   scene.traverse((object) => {
