@@ -2,6 +2,7 @@ import {
   Box3,
   BufferAttribute,
   type BufferGeometry,
+  Material,
   type Mesh,
   type MeshStandardMaterial,
   type Object3D,
@@ -18,7 +19,6 @@ const [LEFT, RIGHT] = [0, 1];
 /** All fins share one shader. */
 const PROGRAM_KEY = 'tail-right-v5';
 const programKey = () => PROGRAM_KEY;
-const noPatch = () => {};
 
 type TailImages = { left: string | null; right: string | null; leftPrepared: boolean; rightPrepared: boolean };
 
@@ -51,7 +51,7 @@ export function applyTailLivery(model: Object3D, record: object): void {
     material.color.set(map ? '#ffffff' : colour);
     material.emissive.copy(material.color);
     material.emissiveIntensity = 0; // the aircraft's lights raise it at night
-    material.onBeforeCompile = noPatch;
+    material.onBeforeCompile = Material.prototype.onBeforeCompile;
     material.customProgramCacheKey = programKey;
   });
 }

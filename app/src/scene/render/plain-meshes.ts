@@ -1,4 +1,5 @@
 import { InstancedMesh, type Material, type Mesh, Object3D } from 'three';
+import { hasShaderPatch } from '../blocks/geometry/shader-patch';
 import { originalMaterial } from './shadow-bias';
 
 const OBJECT_HOOKS = ['onBeforeRender', 'onAfterRender', 'onBeforeShadow', 'onAfterShadow'] as const;
@@ -30,8 +31,7 @@ export const isDrawnAsUsual = (mesh: Mesh): boolean =>
   !mesh.customDistanceMaterial &&
   OBJECT_HOOKS.every((hook) => mesh[hook] === Object3D.prototype[hook]);
 
-/** A hook that takes no shader cannot change one. */
-export const isShaderPatched = (material: Material): boolean => originalMaterial(material).onBeforeCompile.length > 0;
+export const isShaderPatched = (material: Material): boolean => hasShaderPatch(originalMaterial(material));
 
 /** Meshes with the same text differ in nothing but their shape and place. */
 export function drawingKey(mesh: Mesh): string {

@@ -1,4 +1,4 @@
-import type { Material, WebGLProgramParametersWithUniforms } from 'three';
+import { Material, type WebGLProgramParametersWithUniforms } from 'three';
 
 /**
  * Changes a material's shader after the changes that it already has. `key` names the change: materials whose keys and
@@ -19,6 +19,9 @@ export function addShaderPatch(
   material.customProgramCacheKey = () => earlierKey + key;
   material.needsUpdate = true;
 }
+
+export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
+  onBeforeCompile !== Material.prototype.onBeforeCompile;
 
 /** A copy whose shader is changed in the same way and by the same values. */
 export function copyPatched<Kind extends Material>(material: Kind): Kind {

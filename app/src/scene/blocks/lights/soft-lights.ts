@@ -10,6 +10,7 @@ import {
   Vector4,
   type WebGLRenderer,
 } from 'three';
+import { hasShaderPatch } from '../geometry/shader-patch';
 
 /** A small light that is seen as a glowing point. */
 export type SoftLightSource = {
@@ -143,9 +144,7 @@ export function createSoftLights(
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
-    onBeforeRender === fitToView &&
-    material.onBeforeCompile.length === 0 &&
-    material.fragmentShader === FRAGMENT_SHADER;
+    onBeforeRender === fitToView && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
   return isUnpatched && material.visible && material.depthTest && renderOrder === 0;
 }
 
