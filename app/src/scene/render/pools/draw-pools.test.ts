@@ -1,4 +1,5 @@
 import {
+  BackSide,
   type BatchedMesh,
   BoxGeometry,
   Group,
@@ -23,13 +24,13 @@ const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
 };
 
 function open(...objects: Object3D[]) {
-  return openFor({}, ...objects);
+  return openWith({}, ...objects);
 }
 
-function openFor(renderer: object, ...objects: Object3D[]) {
+function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock?(): number }, ...objects: Object3D[]) {
   const scene = new Scene().add(new Group().add(...objects));
   const camera = new PerspectiveCamera();
-  createDrawPools(scene, { clock: () => 0 });
+  createDrawPools(scene, { clock });
 
   /** Each draw of one picture, as the renderer would find them: the x of every mesh or piece in it. */
   function draws(): number[][] {
@@ -85,6 +86,20 @@ test('what a pool could not draw alike stays by itself', () => {
   expect(draws()).toEqual([[1], [2], [3], [4], [5]]);
 });
 
+test('meshes whose materials only want other programs stay together, as when all shadows go off', () => {
+  const meshes = Array.from({ length: 9 }, (_, x) => box(x));
+  let time = 0;
+  const { draws } = openWith({ clock: () => (time += 0.5) }, ...meshes); // a frame has time for a few
+  expect(draws().length).toBeGreaterThan(1);
+  for (let frame = 0; frame < 20; frame++) draws();
+  expect(draws()).toHaveLength(1);
+  for (const { material } of meshes) material.needsUpdate = true;
+  expect(draws()).toHaveLength(1);
+  meshes[3].material.side = BackSide;
+  meshes[3].material.needsUpdate = true;
+  expect(draws()).toHaveLength(2);
+});
+
 test('instances are put in place, and pools go with their last mesh', () => {
   const posts = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial(), 2);
   posts.setMatrixAt(0, new Matrix4().makeTranslation(-7, 0, -50));
@@ -109,7 +124,7 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   const made = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const { draws } = openFor({ compileAsync: () => made }, box(1), box(2));
+  const { draws } = openWith({ renderer: { compileAsync: () => made } }, box(1), box(2));
   expect([draws(), draws()]).toEqual([
     [[1], [2]],
     [[1], [2]],

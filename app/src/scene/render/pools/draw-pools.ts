@@ -4,7 +4,8 @@ import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type 
 import { createPool, frustumOf, type Pool } from './pool';
 import { instancesOf, poolShapeOf } from './shapes';
 
-const JOIN_MS = 0.8; // of a frame, for taking new meshes in; the others are drawn by themselves meanwhile
+/** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
+const JOIN_MS = { least: 0.8, forEachWaiting: 0.02, most: 8 };
 const MOST_CHANGES = 3;
 const SWEEP_FRAMES = 120;
 
@@ -224,7 +225,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
     makesPrograms = 'compileAsync' in renderer;
-    gather(camera, JOIN_MS);
+    gather(camera, Math.min(JOIN_MS.least + waiting * JOIN_MS.forEachWaiting, JOIN_MS.most));
     if (unready.length > 0) makeReady(renderer, camera).catch((cause) => console.warn('Pools come with a halt', cause));
     for (let at = 0; at < hiddenCount; at++) hidden[at].visible = false;
   };

@@ -130,8 +130,15 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
     if (material.map !== share.map) return false;
     // Drawing a clear, two-sided material counts as a change of it.
-    if (!material.transparent && material.version !== share.version) return false;
+    if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
+  return true;
+}
+
+/** A material marked as changed may only need another program: when shadows go off, all are marked at once. */
+function isStillAlike(mesh: Mesh, share: Share): boolean {
+  if (shareOf(mesh, share.worn, share.slot, share.stretch)?.poolKey !== share.poolKey) return false;
+  share.version = share.material.version;
   return true;
 }
 
