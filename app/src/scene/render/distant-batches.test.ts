@@ -2,7 +2,7 @@ import { Group, Mesh, MeshStandardMaterial, PerspectiveCamera, SphereGeometry } 
 import { expect, test } from 'vitest';
 import { createDistantBatches } from './distant-batches';
 
-async function setUp() {
+async function setUp({ sightM = Infinity } = {}) {
   const material = new MeshStandardMaterial();
   const node = new Group();
   const sources = [0, 1, 2, 3].map((index) => {
@@ -12,7 +12,7 @@ async function setUp() {
   });
   node.add(...sources);
   const groups = { buildings: new Group().add(node), gates: new Group(), roads: new Group() };
-  const batches = await createDistantBatches({ groups: groups as never, selectables: [] });
+  const batches = await createDistantBatches({ groups: groups as never, selectables: [] }, { sightM });
   const camera = new PerspectiveCamera(38);
   let now = 0;
   const update = (distance: number) => {
@@ -35,6 +35,11 @@ test('static meshes are drawn as one from afar, with a shorter way back, and not
   expect(batches.stats).toMatchObject({ batches: 1, sourceMeshes: 4, farBatches: 1, savedCalls: 3 });
   expect(update(400_000)).toBe('');
   expect(batches.stats).toMatchObject({ subpixelBatches: 1, savedCalls: 4 });
+});
+
+test('what would be far only out of sight is not copied', async () => {
+  const entries = async (sightM: number) => (await setUp({ sightM })).batches.entries.length; // the meshes span 70 m
+  expect([await entries(150), await entries(250)]).toEqual([0, 1]);
 });
 
 test.each<[string, (mesh: Mesh) => void]>([

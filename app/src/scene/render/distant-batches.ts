@@ -1,4 +1,5 @@
 import {
+  Box3,
   type BufferAttribute,
   type BufferGeometry,
   Group,
@@ -61,7 +62,14 @@ const MARKS = new Set(['featureId', 'genericFacadeCandidate', 'genericRoofCandid
 /** Prepares one mesh for every group of static meshes that may be drawn together from afar. */
 export async function createDistantBatches(
   model: Pick<SceneModel, 'groups' | 'selectables'>,
-  { yieldControl = () => new Promise<void>((done) => setTimeout(done, 0)) }: { yieldControl?(): Promise<unknown> } = {},
+  {
+    yieldControl = () => new Promise<void>((done) => setTimeout(done, 0)),
+    sightM = Infinity,
+  }: {
+    yieldControl?(): Promise<unknown>;
+    /** How far the camera sees. */
+    sightM?: number;
+  } = {},
 ): Promise<DistantBatches> {
   const { buildings, gates, roads } = model.groups;
   const selectables = new Set(model.selectables);
@@ -72,7 +80,8 @@ export async function createDistantBatches(
   const keyOf = (child: Object3D) => (selectables.has(child) ? undefined : batchKey(child));
   for (const [at, node] of nodes.entries()) {
     for (const meshes of groupBy(node.children, keyOf).values() as Iterable<Mesh[]>) {
-      const batch = meshes.length >= LEAST_MESHES ? mergeMeshes(node, meshes) : undefined;
+      const pays = meshes.length >= LEAST_MESHES && FAR_RADII * radiusOf(meshes) < sightM;
+      const batch = pays ? mergeMeshes(node, meshes) : undefined;
       if (batch) entries.push(batch);
     }
     if ((at + 1) % NODES_PER_SLICE === 0) await yieldControl();
@@ -125,6 +134,16 @@ function batchKey(child: Object3D): string | undefined {
     .map(([name, { array, itemSize, normalized }]) => `${name}:${itemSize}:${normalized}:${array.constructor.name}`)
     .sort();
   return [drawingKey(mesh), index !== null, ...layout].join('|');
+}
+
+function radiusOf(meshes: readonly Mesh[]): number {
+  const bounds = new Box3();
+  const own = new Box3();
+  for (const { geometry, matrix } of meshes) {
+    if (!geometry.boundingBox) geometry.computeBoundingBox();
+    bounds.union(own.copy(geometry.boundingBox!).applyMatrix4(matrix));
+  }
+  return bounds.getBoundingSphere(new Sphere()).radius;
 }
 
 function mergeMeshes(node: Object3D, meshes: Mesh[]): Batch | undefined {

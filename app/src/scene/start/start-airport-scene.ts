@@ -140,7 +140,7 @@ async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene)
   controls.update();
   layers.environment?.update(0);
   controls.update();
-  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain });
+  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
   const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
