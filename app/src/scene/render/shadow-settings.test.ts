@@ -23,7 +23,7 @@ test('shadows change only with their profile, also those of a sun that has set',
   expect(sun.shadow).toMatchObject({ map: null, needsUpdate: true });
   expect(sun.shadow.mapSize.width).toBe(1024);
   expect(dispose).toHaveBeenCalledTimes(1);
-  renderer.shadowMap = { ...renderer.shadowMap }; // as after a lost context
+  Object.assign(renderer, { shadowMap: { ...renderer.shadowMap } }); // as after a lost context
   expect(currentShadowProfile(renderer)).toBe(light.shadowProfile);
   expect(applyShadowProfile(renderer, scene, light)).toBe(false);
 
