@@ -96,6 +96,8 @@ test('from afar a tile is plain, but for its landmarks; without facades it stays
   expect(landmarks.geometry.boundingBox!.max.y).toBe(33);
   expect([landmarks.visible, landmarks.material === faced]).toEqual([true, true]);
 
+  expect(group.userData).toMatchObject({ facadePilotBuildings: 2, facadePilotBounds: [0, 800, 0, 800] });
+
   group.facadePilot!.setEnabled(false);
   lod.update(200);
   expect([near.geometry === detail, near.material === other.material, landmarks.visible]).toEqual([true, true, false]);

@@ -25,7 +25,7 @@ import {
 import { buildingHeight, type ContextBuilding } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
-import { createFacadeSamples } from './facade-samples';
+import { offerFacadeSamples } from './facade-samples';
 import { buildFarBuildingGeometry, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
 import { buildPrismGeometry, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
@@ -110,7 +110,7 @@ export function* buildContextBuildingSteps(
   const darkAreas = unlitAreas.filter((area) => area.length >= 3);
   const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
     landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
-  const samples = createFacadeSamples();
+  const faces: FarBuilding[] = [];
   const tiles = new Map<string, Tile>();
   const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
   for (const [index, building] of kept.entries()) {
@@ -127,7 +127,7 @@ export function* buildContextBuildingSteps(
     if (facadeArea) {
       const selected = hasFacade(building);
       applyFacadeAttributes(block, building, selected);
-      if (selected) samples.add(building, highest);
+      if (selected) faces.push(entry);
     }
     if (isLit) fillAttribute(block, 'cityUse', [entry.windowUse!], false);
     if (softEdges) fillAttribute(block, 'color', [255, 255, 255, Math.round(255 * entry.opacity!)], true);
@@ -197,7 +197,7 @@ export function* buildContextBuildingSteps(
       lighting: facade.lighting,
     };
     setEnabled(facade.enabled);
-    Object.assign(group.userData, samples.userData(facadeArea!.bounds));
+    offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
   }
   parent.add(group);
   return group;
