@@ -3,7 +3,7 @@ import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 /** Parts of the page that leave more or less room when they grow, shrink or disappear. */
 const toolPanelObstacles = [
   '#operations-bar',
-  '.scene-hud, .map-footer',
+  '.scene-hud',
   '.app-map-detail-shell',
   '#detail',
   '#boarding-announcement',

@@ -93,7 +93,7 @@ const startKaohsiung = (answers: Record<string, unknown>) =>
     ...answers,
   });
 
-test("Kaohsiung's city needs neither distant hills nor its service cycle", async () => {
+test("Kaohsiung's city does not need its service cycle", async () => {
   const noCycle = startKaohsiung({ '/static/data/kaohsiung-ground-cycle.json': new Error('gone') });
   expect((await noCycle.inputs).kaohsiung!.files).toMatchObject({ city, timetable: {}, groundCycle: undefined });
   expect(noCycle.missingSurroundings).not.toHaveBeenCalled();
