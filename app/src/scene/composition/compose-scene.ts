@@ -17,6 +17,7 @@ import { createMapLabelPass } from '../labels/map-labels';
 import { bindSourcesDialog } from '../panels/sources-dialog';
 import { showToast } from '../panels/toast';
 import { addPerimeterWallSwitch, bindSceneToolbar } from '../panels/toolbar';
+import { prepareForPreview } from '../render/programs-ahead';
 import { createSceneRender } from '../render/render-scene';
 import type { SceneStage } from '../render/renderer';
 import { instanceStaticBoxes } from '../render/static-boxes';
@@ -109,6 +110,7 @@ export async function composeScene({
     data,
     focus: controls.target,
     onOpen: selection.closeDetail,
+    prepareForPreview: (half) => prepareForPreview(half, stage),
   });
   addPerimeterWallSwitch(context);
   addBoardingBridges(context);

@@ -48,7 +48,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function open(icao = 'RCTP', ready = ['weather']) {
+async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = async () => {}) {
   const scene = new Scene();
   const [buildings, gates] = [new Group(), new Group()];
   const taxi = new MeshStandardMaterial();
@@ -70,6 +70,7 @@ async function open(icao = 'RCTP', ready = ['weather']) {
     } as unknown as AirportSceneData,
     focus: new Vector3(),
     onOpen: () => undefined,
+    prepareForPreview,
   });
   await vi.advanceTimersByTimeAsync(0);
   const rain = scene.getObjectByName('Rain') as LineSegments;
@@ -145,6 +146,28 @@ test('the lamps can be switched off at night, and the other half of the day be p
   press('night-preview');
   expect(dataset['sceneLightingPhase']).toBe('night');
   expect(document.getElementById('lighting-preview-status')!.hidden).toBe(true);
+});
+
+test('a preview that is asked for at once waits until its programs are made, but not for ever', async () => {
+  vi.setSystemTime(new Date('2026-03-20T12:00:00+08:00'));
+  let finish = () => {};
+  await open('RCTP', ['weather'], () => new Promise((resolve) => (finish = resolve)));
+  const { dataset } = document.documentElement;
+  press('day-night');
+  press('night-preview');
+  press('night-preview'); // still the same wish
+  expect(dataset['sceneLightingPhase']).toBe('day');
+  finish();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(dataset['sceneLightingPhase']).toBe('night');
+  press('night-preview');
+  expect(dataset['sceneLightingPhase']).toBe('day');
+
+  press('day-night');
+  press('day-night');
+  press('night-preview');
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(dataset['sceneLightingPhase']).toBe('night');
 });
 
 test('the scene runs on the clock of the server', async () => {

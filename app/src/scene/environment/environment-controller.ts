@@ -32,6 +32,7 @@ const REFRESH_MS = 300_000;
 /** The sun moves and reports grow old: so often everything is worked out again. */
 const REAPPLY_MS = 15_000;
 const CLEAR_SKY = { cloud_cover: 0, visibility_m: 50_000, rain: 0 };
+const PREVIEW_WAITS_MS = 5_000;
 const DRIFT_PER_KM_H = 25e-6; // of the sky's cloud pattern a second, by eye
 
 const SKY = {
@@ -66,6 +67,8 @@ export type EnvironmentOptions = {
   focus: Vector3;
   /** The panel was opened. */
   onOpen(): void;
+  /** Makes ready for showing the other half of the day; called when the panel opens. */
+  prepareForPreview?(half: LightPreview): Promise<void>;
   document?: Document;
   events?: EventTarget;
   clock?(): number;
@@ -84,6 +87,7 @@ export function createEnvironmentController({
   data,
   focus,
   onOpen,
+  prepareForPreview = async () => undefined,
   document = globalThis.document,
   events = window,
   clock = () => performance.now(),
@@ -104,6 +108,9 @@ export function createEnvironmentController({
   let lightingEnabled = true;
   let preview: LightPreview | null = null;
   let nightNow = false;
+  /** What a preview would halt for, while it is made ready. */
+  let prepared: Promise<void> | undefined;
+  let isAwaited = false;
   let sunny = readStored(sunnyKey) === '1';
   let requesting = false;
 
@@ -253,6 +260,15 @@ export function createEnvironmentController({
     show();
   }
 
+  async function showWaiting(work: Promise<void>): Promise<void> {
+    const button = document.getElementById('night-preview');
+    isAwaited = true;
+    button?.setAttribute('aria-disabled', 'true');
+    await Promise.race([work, new Promise((resolve) => setTimeout(resolve, PREVIEW_WAITS_MS))]);
+    button?.removeAttribute('aria-disabled');
+    isAwaited = false;
+  }
+
   function bindPanel(): void {
     const find = (id: string) => document.getElementById(id);
     const onClick = (id: string, action: () => void) => find(id)?.addEventListener('click', action);
@@ -265,6 +281,11 @@ export function createEnvironmentController({
       if (!togglePanel('environment-panel')) return;
       onOpen();
       show();
+      prepared ??= prepareForPreview(nightNow ? 'day' : 'night')
+        .catch((cause) => console.warn('The preview comes with a halt', cause))
+        .finally(() => {
+          prepared = undefined;
+        });
     });
     onClick('close-environment', hide);
     document.addEventListener('keydown', (event) => {
@@ -274,7 +295,9 @@ export function createEnvironmentController({
       hide();
     });
     onClick('weather-refresh', refresh);
-    onClick('night-preview', () => {
+    onClick('night-preview', async () => {
+      if (isAwaited) return;
+      if (prepared && !preview) await showWaiting(prepared);
       apply(); // tells which half of the day it is now
       preview = preview ? null : nightNow ? 'day' : 'night';
       apply();

@@ -13,11 +13,10 @@ import { type ComposedScene, composeScene } from '../composition/compose-scene';
 import { releaseOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
-import { solarPosition } from '../environment/solar-position';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { createDistantBatches } from '../render/distant-batches';
-import { prepareForDusk } from '../render/night-programs';
 import { createDrawPools } from '../render/pools/draw-pools';
+import { prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, drawGlassOnce, type SceneStage } from '../render/renderer';
 import { holdStill } from '../render/resting-matrices';
 import type { SceneContext } from './scene-context';
@@ -29,9 +28,6 @@ import { applyStartView } from './start-view';
 const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 2_500 };
 const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
-const BETWEEN_PROGRAMS_MS = 60;
-const LOW_SUN_DEG = 12; // some fifty minutes before it sets
-const LOOK_AT_SUN_MS = 5_000;
 
 /** What a start leaves behind when it fails half-way. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
@@ -102,7 +98,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
-  prepareLaterLights(context).catch((cause) => console.warn('The lamps will come on with a halt', cause));
+  prepareLaterLights(context).catch((cause) => console.warn('Other lights will come with a halt', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 
@@ -183,23 +179,6 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   end = performance.now() + SETTLE.mostMs;
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
-}
-
-/** Most visits see one kind of light. The others are prepared when one comes near, or its preview does. */
-async function prepareLaterLights({ renderer, scene, camera, data, layers }: SceneContext): Promise<void> {
-  const { lat, lon } = data.meta.origin;
-  const isPanelOpen = () => document.getElementById('environment-panel')?.hidden === false;
-  const isSunLow = () =>
-    Math.abs(solarPosition(layers.environment?.now() ?? new Date(), lat, lon).altitude) < LOW_SUN_DEG;
-  do await pauseInUse(LOOK_AT_SUN_MS);
-  while (!isPanelOpen() && !isSunLow());
-  await prepareForDusk({ renderer, scene, camera, pause: () => pauseInUse(BETWEEN_PROGRAMS_MS) });
-}
-
-/** Goes on when somebody looks at the page. */
-async function pauseInUse(ms: number): Promise<void> {
-  do await new Promise((resolve) => setTimeout(resolve, ms));
-  while (!isSeen());
 }
 
 function silenceTower(context: SceneContext | undefined): void {

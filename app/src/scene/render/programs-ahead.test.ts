@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import {
+  BoxGeometry,
+  DirectionalLight,
+  Group,
+  Mesh,
+  MeshStandardMaterial,
+  type Object3D,
+  PerspectiveCamera,
+  PointLight,
+  Scene,
+  SpotLight,
+} from 'three';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SceneContext } from '../start/scene-context';
+import { prepareForPreview, prepareLaterLights } from './programs-ahead';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  globalThis.airportDeviceLoad = undefined;
+});
+
+/** Taoyuan at a time of 20 March 2026, when the sun sets at 18:05. */
+function open(time: string) {
+  const scene = new Scene();
+  const [sun, lamp, headlights] = [new DirectionalLight(), new PointLight(), new Group().add(new SpotLight())];
+  sun.castShadow = true;
+  for (const light of [lamp, headlights]) {
+    light.userData.runtimeLighting = true;
+    light.visible = false;
+  }
+  const [stone, steel] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
+  const walls = [stone, stone, steel].map((material) => new Mesh(new BoxGeometry(), material));
+  scene.add(sun, lamp, headlights, ...walls);
+
+  const compiled: string[] = [];
+  const program = { isReady: () => true };
+  const shadowMap = { enabled: true };
+  const compile = (few: Object3D, _: unknown, lights: Scene) => {
+    const [mesh] = few.children as Mesh<BoxGeometry, MeshStandardMaterial>[];
+    const shining = lights.children.map((light) => light.type + (light.castShadow && shadowMap.enabled ? '!' : ''));
+    compiled.push([mesh.material === stone ? 'stone' : 'steel', ...shining].join(' '));
+  };
+  const context = {
+    renderer: { compile, shadowMap, info: { programs: [program] } },
+    scene,
+    camera: new PerspectiveCamera(),
+    data: { meta: { origin: { lat: 25.077, lon: 121.232 } } },
+    layers: { environment: { now: () => new Date(`2026-03-20T${time}:00+08:00`) } },
+  } as unknown as SceneContext;
+  return { context, compiled, program, sun, lamp, headlights, walls };
+}
+
+const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${light}`, `steel ${light}`]);
+
+test('before dusk each time of an evening is compiled with its own lights, and the scene stays as it is', async () => {
+  const { context, compiled, sun, lamp, headlights, walls } = open('17:30');
+  prepareLaterLights(context);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(compiled).toEqual(
+    forBoth('DirectionalLight! PointLight SpotLight', 'DirectionalLight PointLight SpotLight', 'DirectionalLight!'),
+  );
+  expect([lamp.visible, headlights.visible, sun.castShadow, walls[0].parent]).toEqual([
+    false,
+    false,
+    true,
+    context.scene,
+  ]);
+});
+
+test('a phone that grows warm gets the programs without shadows before the protection needs them', async () => {
+  const { context, compiled } = open('12:00');
+  prepareLaterLights(context);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(compiled).toEqual([]);
+  globalThis.airportDeviceLoad = { level: 2, lowPower: false };
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(compiled).toEqual(forBoth('DirectionalLight', 'DirectionalLight!'));
+  expect(context.renderer.shadowMap.enabled).toBe(true);
+});
+
+test('a preview is ready when the driver has made its programs', async () => {
+  const { context, compiled, program } = open('12:00');
+  program.isReady = () => false;
+  const ready = vi.fn();
+  prepareForPreview('night', context).then(ready);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(compiled).toEqual(forBoth('DirectionalLight PointLight SpotLight'));
+  expect(ready).not.toHaveBeenCalled();
+  program.isReady = () => true;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(ready).toHaveBeenCalled();
+});

@@ -1,0 +1,125 @@
+import {
+  type Camera,
+  DirectionalLight,
+  type InstancedMesh,
+  Light,
+  type Material,
+  type Mesh,
+  Object3D,
+  Scene,
+  type WebGLRenderer,
+} from 'three';
+import { isSeen } from '../../runtime/page/sight';
+import { solarPosition } from '../environment/solar-position';
+import type { SceneContext } from '../start/scene-context';
+
+/** What differs from now; all of it is part of every lit material's program. */
+type Lighting = { lamps?: boolean; sun?: boolean; shadows?: boolean };
+
+const NIGHT: Lighting = { lamps: true, sun: false };
+const DAY: Lighting = { lamps: false, sun: true };
+/** From dusk on: the lamps come on, then the sun goes down and casts no more shadows; at dawn the other way round. */
+const EVENING: readonly Lighting[] = [{ lamps: true, sun: true }, NIGHT, DAY];
+/** The protection from heat puts the shadows out, and on again. */
+const HEAT: readonly Lighting[] = [{ shadows: false }, { shadows: true }];
+
+const SLICE_MS = 2;
+const PAUSE_MS = { usual: 60, awaited: 8 };
+const LOOK_MS = 5_000;
+const LOW_SUN_DEG = 12; // some fifty minutes before it sets
+const WARM_LEVEL = 2; // from 3 on there are no shadows
+
+type ProgramOptions = {
+  renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap'>;
+  scene: Scene;
+  camera: Camera;
+};
+
+/**
+ * Whatever changes how many lights or shadows there are would halt the frame in which it does: every program is made
+ * anew. This asks for them ahead, a few materials between two frames, and answers when the driver has made them.
+ */
+async function prepareLighting(
+  lightings: readonly Lighting[],
+  { renderer, scene, camera }: ProgramOptions,
+  pauseMs: number,
+): Promise<void> {
+  const { shadowMap, info } = renderer;
+  const few = new Object3D();
+  const wearers = wearersOf(scene);
+  for (const lighting of lightings) {
+    const then = lightsOf(scene, lighting);
+    let end = 0;
+    for (const wearer of wearers) {
+      if (performance.now() >= end) {
+        await pauseInUse(pauseMs);
+        end = performance.now() + SLICE_MS;
+      }
+      few.children = [wearer]; // it also stays where it is
+      const { enabled } = shadowMap;
+      shadowMap.enabled = lighting.shadows ?? enabled;
+      renderer.compile(few, camera, then);
+      shadowMap.enabled = enabled;
+    }
+  }
+  const isReady = (program: unknown) => (program as { isReady(): boolean }).isReady();
+  while (info.programs && !info.programs.every(isReady)) await pauseInUse(pauseMs);
+}
+
+/** For a preview of the other half of the day, which somebody may ask for in a moment. */
+export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
+  prepareLighting([half === 'night' ? NIGHT : DAY], options, PAUSE_MS.awaited);
+
+/** Most visits see one kind of light on a cool phone. The other programs are made when they come near. */
+export async function prepareLaterLights(context: SceneContext): Promise<void> {
+  const { data, layers } = context;
+  const { lat, lon } = data.meta.origin;
+  const isSunLow = () =>
+    Math.abs(solarPosition(layers.environment?.now() ?? new Date(), lat, lon).altitude) < LOW_SUN_DEG;
+  const isWarm = () => (globalThis.airportDeviceLoad?.level ?? 0) >= WARM_LEVEL;
+  const prepareOnce = async (isNear: () => boolean, lightings: readonly Lighting[]) => {
+    do await pauseInUse(LOOK_MS);
+    while (!isNear());
+    await prepareLighting(lightings, context, PAUSE_MS.usual);
+  };
+  await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, HEAT)]);
+}
+
+/** Goes on when somebody looks at the page. */
+async function pauseInUse(ms: number): Promise<void> {
+  do await new Promise((resolve) => setTimeout(resolve, ms));
+  while (!isSeen());
+}
+
+/** A scene with as many lights of each kind as the real one will have then. */
+function lightsOf(scene: Scene, { lamps, sun }: Lighting): Scene {
+  const then = new Scene();
+  then.fog = scene.fog;
+  then.environment = scene.environment;
+  const visit = (object: Object3D, isShown: boolean) => {
+    const shines = (object.userData['runtimeLighting'] ? lamps : undefined) ?? (isShown && object.visible);
+    if (object instanceof Light && shines) {
+      const light = object.clone(false);
+      light.visible = true;
+      if (light instanceof DirectionalLight) light.castShadow = sun ?? object.castShadow;
+      then.add(light);
+    }
+    for (const child of object.children) visit(child, shines);
+  };
+  visit(scene, true);
+  return then;
+}
+
+/** One object for each material and kind of mesh, since a program depends on both. */
+function wearersOf(scene: Scene): Object3D[] {
+  const wearers = new Map<string, Object3D>();
+  scene.traverse((object) => {
+    const { material, geometry } = object as Partial<Mesh>;
+    if (!material) return;
+    const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
+    const worn = ([material].flat() as Material[]).map(({ id }) => id);
+    const colours = geometry?.getAttribute('color')?.itemSize;
+    wearers.set([object.type, isInstancedMesh, Boolean(instanceColor), colours, ...worn].join(), object);
+  });
+  return [...wearers.values()];
+}
