@@ -13,21 +13,36 @@ import { sinkCoachLane } from './coach-lane';
 
 type Zone = readonly [minX: number, maxX: number, minZ: number, maxZ: number];
 
+type Place = { frame: TerminalFrameName; zone: Zone };
+
 // The terminals' kerbs are measured in the terminals' frames, the map is some metres off: road points inside a zone
-// move onto the line that the kerbs ask for. `toX` may lean along the building.
-const KERB_LINES: readonly { frame: TerminalFrameName; zone: Zone; toX: (z: number) => number }[] = [
-  { frame: 'T1', zone: [75, 90, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
-  { frame: 'T1', zone: [94, 109, -130, 118], toX: () => 111.5 },
+// move onto the line that the kerbs ask for. `toX` may lean along the building. A road that runs only along the line
+// gets the lanes for which there is room between the kerbs.
+const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<RoadSegment, 'width' | 'lanes'> })[] = [
+  { frame: 'T1', zone: [75, 93, -116, 116], toX: () => 103.5 }, // beyond the canopy on the P1 side
+  { frame: 'T1', zone: [94, 109, -130, 130], toX: () => 111.5 },
   { frame: 'T1', zone: [-95, -82, -110, 110], toX: () => -86.9 }, // behind the wall of the coach station
-  { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19 }, // the arrivals road below the departures deck
-  { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 90.97 + 0.00624 * z }, // beside the coach bay
+  // the arrivals road below the departures deck
+  { frame: 'T2', zone: [-71, -57, -110, 110], toX: () => -84.19, road: { width: 14.5, lanes: 4 } },
+  // beside the coach bay
+  { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
 ];
 
-// The road south of Terminal 3 runs where its concourse will stand; it moves to the terminal's side.
-const T3_SOUTH_ROAD = { frame: 'T3', zone: [-335, 345, 160, 240], toZ: 156 } as const;
+const SHIFTED: readonly (Place & { to: (x: number, z: number) => PlanPoint })[] = [
+  // The road south of Terminal 3 runs where its concourse will stand; it moves to the terminal's side.
+  { frame: 'T3', zone: [-335, 345, 160, 240], to: (x) => [x, 156] },
+  // The drive round car park 1 keeps its distance from the road beside it, which has moved towards it.
+  { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
+  // From the south passage of Terminal 2 to its arrivals road, round the corner of the podium.
+  { frame: 'T2', zone: [-62, -57, 110, 115], to: (x, z) => [x - 7, z + 3] },
+  // Where the arrivals road leaves the terminals' roads, and meets them again.
+  { frame: 'T2', zone: [-83, -75, -118, 128], to: (_, z) => [-91, z] },
+  // 航站南路 passes between the bollards of the south passage.
+  { frame: 'T2', zone: [-110, 100, 128, 140], to: (x) => [x, 134.5] },
+];
 
 // Drives that the frontage and the annex of Terminal 2 have replaced.
-const GONE: readonly { frame: TerminalFrameName; zone: Zone }[] = [
+const GONE: readonly Place[] = [
   { frame: 'T2', zone: [-168, -86, -80, 78] },
   { frame: 'T2', zone: [-204, -66, 86, 118] },
 ];
@@ -121,7 +136,7 @@ const SURROUNDING_BRIDGE_M = 7.93;
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
-    .map((road) => ({ ...road, points: moveAsRoads(road.points) }));
+    .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }));
   let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
@@ -129,6 +144,9 @@ export function taoyuanRoads(): RoadSegment[] {
 
 /** A line of the map, moved as the scene's roads are. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(ontoKerbLine);
+
+const lanesAtKerb = ({ points }: RoadSegment) =>
+  KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;
 
 /** The map calls a road a tunnel where it passes below a building; it stays on the ground there. */
 function withoutShortTunnel(road: RoadSegment): RoadSegment {
@@ -179,17 +197,15 @@ function splitAtKerbZones(points: Polyline): Polyline {
 }
 
 function ontoKerbLine(point: PlanPoint): PlanPoint {
-  if (isInside(point, T3_SOUTH_ROAD)) {
-    const [x] = sceneToTerminal('T3', point[0], point[1]);
-    return roundPoint(terminalToScene('T3', x, T3_SOUTH_ROAD.toZ));
-  }
+  const move = (frame: TerminalFrameName, to: (x: number, z: number) => PlanPoint) =>
+    roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
   const kerb = KERB_LINES.find((line) => isInside(point, line));
-  if (!kerb) return point;
-  const [, z] = sceneToTerminal(kerb.frame, point[0], point[1]);
-  return roundPoint(terminalToScene(kerb.frame, kerb.toX(z), z));
+  if (kerb) return move(kerb.frame, (_, z) => [kerb.toX(z), z]);
+  const shifted = SHIFTED.find((place) => isInside(point, place));
+  return shifted ? move(shifted.frame, shifted.to) : point;
 }
 
-function isInside(point: PlanPoint, { frame, zone }: { frame: TerminalFrameName; zone: Zone }): boolean {
+function isInside(point: PlanPoint, { frame, zone }: Place): boolean {
   const [x, z] = sceneToTerminal(frame, point[0], point[1]);
   return x > zone[0] && x < zone[1] && z > zone[2] && z < zone[3];
 }

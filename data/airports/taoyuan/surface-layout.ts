@@ -30,8 +30,14 @@ const PLANNED_APRONS: Polyline[] = [
   ],
 ];
 
-// The roads that lead through the ground floors of Terminal 2's wings are paved from wall to wall.
-const T2_PORTALS = [localRectangle(-53, 53, -146.5, -114.5), localRectangle(-53, 53, 110.5, 142.5)];
+const PAVED_FORECOURTS: Polyline[] = [
+  // The roads that lead through the ground floors of Terminal 2's wings are paved from wall to wall.
+  inScene('T2', localRectangle(-53, 53, -146.5, -114.5)),
+  inScene('T2', localRectangle(-53, 53, 110.5, 142.5)),
+  // Terminal 1's kerbs: from below its walls to the roads before them.
+  inScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
+  inScene('T1', localRectangle(81, 103, -104.5, 104.5)),
+];
 
 const LANDCOVER_TYPES = { forest: 'forest', farmland: 'grass', park: 'park' } as const;
 
@@ -80,7 +86,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       paved,
     ),
     taxiways: [...paveLines(taxiways, TAOYUAN_CORE), ...gaps.taxiways],
-    roads: [...roadSurface, ...T2_PORTALS.flatMap((portal) => subtract([[inScene('T2', portal)]], roadSurface))],
+    roads: [...roadSurface, ...PAVED_FORECOURTS.flatMap((forecourt) => subtract([[forecourt]], roadSurface))],
     parkingAisles: besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({

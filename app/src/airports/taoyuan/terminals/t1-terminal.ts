@@ -215,7 +215,7 @@ function buildLongSide({ quad, strut, box, mats }: T1Tools, side: Side): void {
 /** The kerb lies on one side only; the other has a strip of stone. */
 function buildKerb(tools: T1Tools): void {
   addKerbCanopy(tools, { x: 94, z0: -101, z1: 101, height: 5.5, width: 10 });
-  tools.box(7, 0.6, 202, 89, 1, 0, tools.mats.stone);
+  tools.box(7, 1.3, 202, 89, 0.65, 0, tools.mats.stone);
   tools.box(2, 0.22, 196, -91.3, 0.05, 0, tools.mats.stone);
 }
 
