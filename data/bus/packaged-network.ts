@@ -23,7 +23,10 @@ export function packagedBusNetwork(icao: AirportCode, shapes: readonly SceneShap
   return {
     airport: icao,
     // At Taichung the guide's places are the stops.
-    stops: icao === 'RCMQ' ? [] : stops.map((stop) => ({ ...describe(stop), source_ids: sources.map(({ id }) => id) })),
+    stops:
+      icao === 'RCMQ'
+        ? []
+        : stops.map((stop) => ({ ...describe(icao, stop), source_ids: sources.map(({ id }) => id) })),
     sources,
     notice: NOTICE,
     verified_on: icao === 'RCMQ' ? oldestDate(callingLinesOf(icao)) : sourcesOf(BUS_RECORD)[0].date,
@@ -48,7 +51,8 @@ function routePaths(icao: AirportCode, shapes: readonly SceneShape[]) {
   });
 }
 
-function describe({ id, name, layout, floor, location, position: [longitude, latitude], calls }: AirportStop) {
+function describe(icao: AirportCode, { id, name, layout, floor, location, position, shelter, calls }: AirportStop) {
+  const [longitude, latitude] = shelter ? unprojectorOf(icao)(shelter) : position;
   const leaving = calls.filter(({ line, stop }) => !endsAtAirport(line) || stop.sequence === 1);
   return {
     id,

@@ -9,8 +9,10 @@ export type StopPlan = {
   floor: string;
   location: string;
   layout?: string;
-  /** Where coaches halt for it, if the scene does not draw the lane in which it lies. */
+  /** Where coaches halt for it on the map, if not at its stopping places. */
   kerb?: PlanPoint;
+  /** Where its shelter stands, if the scene has a lane or another building at the mapped place. */
+  shelter?: PlanPoint;
 };
 
 export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
@@ -23,8 +25,23 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
       location: '第一航廈西側地下客運月台',
       layout: 'T1-B1',
     },
-    { id: 'BUS-TPE-T1-ALIGHT', name: '第一航廈下客站', near: [840, -100], floor: '1F', location: '第一航廈東側車道' },
-    { id: 'BUS-TPE-T2', name: '第二航廈客運站', near: [160, -20], floor: '1F', location: '第二航廈東側客運月台' },
+    {
+      id: 'BUS-TPE-T1-ALIGHT',
+      name: '第一航廈下客站',
+      near: [840, -100],
+      kerb: [808.2, -99.4],
+      shelter: [824.8, -100.5], // below the canopy of the terminal's kerb
+      floor: '1F',
+      location: '第一航廈東側車道',
+    },
+    {
+      id: 'BUS-TPE-T2',
+      name: '第二航廈客運站',
+      near: [160, -20],
+      shelter: [107.7, -37.4], // on the platform
+      floor: '1F',
+      location: '第二航廈東側客運月台',
+    },
   ],
   RCSS: [
     {
