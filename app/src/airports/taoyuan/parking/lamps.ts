@@ -12,7 +12,7 @@ import type { LampPost } from '../../../scene/blocks/lights/lamp-posts';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, ParkingArea } from '../../../scene/contracts/scene-data';
 import { roadElevations, roadWidth } from '../roads/lines';
-import { createRoadProximity, type RoadProximity } from '../roads/proximity';
+import { createRoadProximity, isGroundRoad, type RoadProximity } from '../roads/proximity';
 import { p4AnnexLayout, sceneToTerminal } from '../terminals/terminal-frames';
 import { parkingAngle, parkingAxes } from './stalls';
 
@@ -29,6 +29,8 @@ export type ParkingLamp = LampPost & {
 export type ParkingLampLayout = {
   lots: { id: string; name: string; lamps: ParkingLamp[] }[];
   road: ParkingLamp[];
+  /** Lights of roads below Terminal 2's roofs: their pools only, as no post fits there. */
+  roofed: ParkingLamp[];
 };
 
 // No survey tells where the lamps stand: heights and spacings are those of such car parks and roads elsewhere.
@@ -46,9 +48,10 @@ const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
 const ROADSIDE_M = 40; // posts may stand so far beyond the area
 const BUILDINGS = new Set(['terminal', 'concourse', 'building', 'tower', 'hangar', 'connector']);
 
-/** Boxes in the frame of Terminal 2 that lamps must not run into. */
+/** A box in the frame of Terminal 2 that lamps must not run into. */
+type Volume = { center: Readonly<PlanPoint>; width: number; depth: number; bottom: number; top: number };
 const { center, size, linkCenter, linkSize, linkBase, frontageCenter, frontageWidth, frontageDepth } = p4AnnexLayout;
-const t2AnnexVolumes = [
+const t2AnnexVolumes: readonly Volume[] = [
   { center, width: size[0] + 1, depth: size[2] + 1, bottom: 0, top: size[1] + 0.5 },
   {
     center: linkCenter,
@@ -58,6 +61,14 @@ const t2AnnexVolumes = [
     top: linkBase + linkSize[1],
   },
   { center: frontageCenter, width: frontageWidth, depth: frontageDepth, bottom: 0, top: 16.58 },
+];
+/** What Terminal 2 builds over its roads, beyond the outlines of the map. */
+const T2_ROOFS: readonly Volume[] = [
+  { center: [-79.5, 0], width: 35, depth: 176, bottom: 7, top: 25.3 }, // the departures deck and its glass skirt
+  { center: [82, 0], width: 40, depth: 176, bottom: 5, top: 25.3 }, // the coach station
+  { center: [0, 0], width: 126, depth: 222, bottom: 5, top: 34 },
+  { center: [10, -140], width: 128, depth: 62, bottom: 5, top: 27 }, // the wings, with the annexes over the road
+  { center: [10, 140], width: 128, depth: 62, bottom: 5, top: 27 },
 ];
 const ARM = { length: 2.15, room: 0.25 };
 
@@ -74,11 +85,7 @@ export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
   const area: PlanBounds = [minX - ROADSIDE_M, maxX + ROADSIDE_M, minZ - ROADSIDE_M, maxZ + ROADSIDE_M];
   const site: Site = {
     roads: data.roads,
-    nearGroundRoad: createRoadProximity(
-      data.roads,
-      area,
-      ({ road, ya, yb }) => !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1,
-    ),
+    nearGroundRoad: createRoadProximity(data.roads, area, isGroundRoad),
     insideAirportBuilding: (x, z) => buildings.some((outline) => pointInPolygon(outline, x, z)),
   };
   const lots = data.parking
@@ -88,7 +95,7 @@ export function planParkingLamps(data: AirportSceneData): ParkingLampLayout {
       name: parking.name,
       lamps: lightCarPark(parking, data.surfaceLayout?.parking?.[parking.id] ?? [[parking.points]], site),
     }));
-  return { lots, road: lightRoads(site) };
+  return { lots, ...lightRoads(site) };
 }
 
 function lightCarPark({ id, points }: ParkingArea, surface: PolygonSet, site: Site): ParkingLamp[] {
@@ -122,8 +129,9 @@ function lightCarPark({ id, points }: ParkingArea, surface: PolygonSet, site: Si
 const isCrowded = (lamps: readonly ParkingLamp[], x: number, z: number, apart: number): boolean =>
   lamps.some((lamp) => Math.hypot(lamp.x - x, lamp.z - z) < apart);
 
-function lightRoads(site: Site): ParkingLamp[] {
+function lightRoads(site: Site): Pick<ParkingLampLayout, 'road' | 'roofed'> {
   const lamps: ParkingLamp[] = [];
+  const roofed: ParkingLamp[] = [];
   for (const road of site.roads) {
     if (road.buried || road.covered || road.service === 'parking_aisle' || road.service === 'apron') continue;
     const heights = roadElevations(road);
@@ -136,13 +144,22 @@ function lightRoads(site: Site): ParkingLamp[] {
       for (; ahead < length; ahead += ROAD_LAMP.spacing) {
         const place: PlanPoint = [a[0] + direction[0] * ahead, a[1] + direction[1] * ahead];
         const y = MathUtils.lerp(heights[i - 1], heights[i], ahead / length);
-        const lamp = isLitRoad(place, y, site) && lampBeside(road, place, y, direction, site);
-        if (lamp && !isCrowded(lamps, lamp.x, lamp.z, ROAD_LAMP.apart)) lamps.push(lamp);
+        if (!isLitRoad(place, y, site)) continue;
+        const below = lampBelowRoof(road, place, y);
+        const lamp = below ?? lampBeside(road, place, y, direction, site);
+        const known = below ? roofed : lamps;
+        if (lamp && !isCrowded(known, lamp.x, lamp.z, ROAD_LAMP.apart)) known.push(lamp);
       }
       ahead -= length;
     }
   }
-  return lamps;
+  return { road: lamps, roofed };
+}
+
+function lampBelowRoof(road: RoadSegment, [x, z]: PlanPoint, y: number): ParkingLamp | undefined {
+  const { height, reach } = ROAD_LAMP;
+  const lamp = { x, y, z, dx: 0, dz: 0, height, reach, road: road.id };
+  return clashesWith(T2_ROOFS, lamp) ? lamp : undefined;
 }
 
 function isLitRoad([x, z]: PlanPoint, y: number, { insideAirportBuilding }: Site): boolean {
@@ -165,17 +182,19 @@ function lampBeside(
     const [x, z] = [poolX + outX * aside, poolZ + outZ * aside];
     if (site.insideAirportBuilding(x, z) || site.nearGroundRoad(x, z, fromRoad)) continue;
     const lamp = { x, y, z, dx: -outX, dz: -outZ, height, reach, road: road.id, poolX, poolZ };
-    if (!clashesWithT2Annex(lamp)) return lamp;
+    if (!clashesWithT2Annex(lamp) && !clashesWith(T2_ROOFS, lamp)) return lamp;
   }
   return undefined;
 }
 
-export function clashesWithT2Annex({ x, y, z, dx, dz, height }: LampPost): boolean {
+export const clashesWithT2Annex = (lamp: LampPost): boolean => clashesWith(t2AnnexVolumes, lamp);
+
+function clashesWith(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
   const foot = sceneToTerminal('T2', x, z);
   const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
   const [middleX, middleZ] = between(foot, tip, 0.5);
   const [halfX, halfZ] = [Math.abs(foot[0] - tip[0]) / 2 + ARM.room, Math.abs(foot[1] - tip[1]) / 2 + ARM.room];
-  return t2AnnexVolumes.some(
+  return volumes.some(
     (volume) =>
       Math.abs(middleX - volume.center[0]) <= volume.width / 2 + halfX &&
       Math.abs(middleZ - volume.center[1]) <= volume.depth / 2 + halfZ &&

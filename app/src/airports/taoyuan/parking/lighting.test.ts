@@ -87,6 +87,17 @@ test('no lamp stands in the building of car park 4; its road is lit from the oth
   expect(lamp.x).toBeLessThan(lamp.poolX!);
 });
 
+test("below Terminal 2's roofs a road is lit without posts, on the ground and on the departures deck", () => {
+  const lampsAlong = (x: number, height: number) => {
+    const points = [terminalToScene('T2', x, 60), terminalToScene('T2', x, -60)];
+    return planParkingLamps(airport({ parking: [], roads: [road({ points, height, width: 14.5 })] }));
+  };
+  for (const { road: posts, roofed } of [lampsAlong(-84, 0), lampsAlong(-84, 8.4), lampsAlong(91, 0)]) {
+    expect([posts.length, roofed.length]).toEqual([0, 3]);
+  }
+  expect(lampsAlong(-84, 8.4).roofed[0]).toMatchObject({ y: 8.4, reach: 24 });
+});
+
 test('the baked field keeps lamps on the ground and on raised roads apart', () => {
   const lamp = { x: 0, y: 0, z: 0, dx: 1, dz: 0, height: 9, reach: 28 };
   const { texture, bounds, bytes } = bakeParkingLightField([lamp, { ...lamp, x: 200, y: 6, reach: 24 }]);

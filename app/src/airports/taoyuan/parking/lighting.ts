@@ -3,7 +3,7 @@ import { addLampPosts, type LampPostStyle, lampPostSources } from '../../../scen
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import { CAR_PARK_DRIVES } from '../roads/mapped-roads';
+import { CAR_PARK_DRIVES, patchT2ForecourtRoads } from '../roads/mapped-roads';
 import { type ParkingLamp, type ParkingLampLayout, planParkingLamps } from './lamps';
 import { applyParkingLightField, bakeParkingLightField, type ParkingLightField } from './light-field';
 
@@ -33,9 +33,9 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   if (data.meta.icao !== 'RCTP') return null;
   if (model.parkingLighting) return model.parkingLighting as ParkingLighting;
 
-  const layout = planParkingLamps(data);
+  const layout = planParkingLamps({ ...data, roads: patchT2ForecourtRoads(data.roads) });
   const lamps = [...layout.lots.flatMap((lot) => lot.lamps), ...layout.road];
-  const field = bakeParkingLightField(lamps);
+  const field = bakeParkingLightField([...lamps, ...layout.roofed]);
   const switches = layout.lots.flatMap(({ id, lamps: own }) => {
     const group = own.length > 0 && model.features.get(id);
     return group ? lightSurfaces(group, field) : [];
@@ -44,7 +44,7 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
     const drives = findMaterial(model.groups.roads, CAR_PARK_DRIVES);
     if (drives) switches.push(applyParkingLightField(drives, field));
   }
-  if (layout.road.length > 0) switches.push(applyParkingLightField(model.materials.road, field));
+  if (layout.road.length + layout.roofed.length > 0) switches.push(applyParkingLightField(model.materials.road, field));
 
   const root = new Group();
   root.name = 'Taoyuan parking and central access road lamps';

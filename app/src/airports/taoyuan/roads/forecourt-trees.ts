@@ -1,27 +1,32 @@
 import { Group, InstancedMesh, type Mesh } from 'three';
-import { pointInPolygon, pointInPolygonSet } from '../../../core/plan';
+import { type PlanBounds, pointInPolygon, pointInPolygonSet } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
 import { sceneToTerminal } from '../terminals/terminal-frames';
+import { createRoadProximity, isGroundRoad } from './proximity';
 import { createShrub } from './shrubs';
 
 const ROWS = { count: 66, columns: 22, firstX: 140, pitchX: 31, firstZ: -85, pitchZ: 45 };
 const TRUNK = { width: 1.5, height: 6 };
+const FROM_ROAD_M = 1;
 const CROWN = { size: 6, y: 8, color: 0x4b682f };
 const OBSTACLES = new Set(['terminal', 'concourse', 'building', 'hangar', 'connector', 'parking']);
 
-/** Trees between the terminals, wherever no building, tower or coach lane stands. */
+/** Trees between the terminals, wherever no building, tower or road stands. */
 export function plantForecourtTrees({ data, groups, mats, batchBox }: TaoyuanSite): void {
   const trees = new Group();
   trees.name = 'Forecourt landscaping';
   groups.roads.add(trees);
   const foliage = paletteMaterial(CROWN.color);
   const crowns: Mesh[] = [];
-  for (let i = 0; i < ROWS.count; i++) {
-    const x = ROWS.firstX + (i % ROWS.columns) * ROWS.pitchX;
-    const z = ROWS.firstZ + Math.floor(i / ROWS.columns) * ROWS.pitchZ;
-    if (!isFree(data, x, z)) continue;
+  const { firstX, firstZ, columns, pitchX, pitchZ, count } = ROWS;
+  const area: PlanBounds = [firstX, firstX + columns * pitchX, firstZ, firstZ + (count / columns) * pitchZ];
+  const isNearRoad = createRoadProximity(data.roads, area, isGroundRoad);
+  for (let i = 0; i < count; i++) {
+    const x = firstX + (i % columns) * pitchX;
+    const z = firstZ + Math.floor(i / columns) * pitchZ;
+    if (!isFree(data, x, z) || isNearRoad(x, z, FROM_ROAD_M)) continue;
     batchBox(trees, TRUNK.width, TRUNK.height, TRUNK.width, mats.dark, x, TRUNK.height / 2, z);
     const crown = createShrub(CROWN.size, foliage, i);
     crown.position.set(x, CROWN.y, z);

@@ -9,6 +9,9 @@ const WIDEST_MARGIN_M = 2;
 /** Whether a place lies on a road or within `margin` (at most 2 m) of its edge. */
 export type RoadProximity = (x: number, z: number, margin: number) => boolean;
 
+export const isGroundRoad = ({ road, ya, yb }: RoadSpan): boolean =>
+  !road.buried && Math.abs(ya) < 1 && Math.abs(yb) < 1;
+
 /** For places in `area`; `counts` tells which pieces of the roads take part. */
 export function createRoadProximity(
   roads: readonly RoadSegment[],
