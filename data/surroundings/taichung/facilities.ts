@@ -1,7 +1,9 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
+  between,
   boundsOf,
   distance,
+  edgesOf,
   nearestOnLine,
   type Polyline,
   pointInPolygon,
@@ -14,11 +16,14 @@ import { round2, roundPoint } from '../../lib/plan';
 import type { LandPatch } from '../land-use';
 import { MAP_SNAPSHOT, wayOf } from './extent';
 
-const BY_RULE = { most: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.9 };
+/** A vault covers the whole rectangle, so the footprint has to be one. */
+const BY_RULE = { most: 25, fromM2: 400, besidePavementM: 280, fromCoverage: 0.97 };
+/** From the middle of the side with the doors to the pavement before them. */
+const BEFORE_DOORS_M = 25;
 /** Metres, by the span of the roof: the map gives no heights. */
 const HEIGHT = { least: 8, most: 20, ofSpan: 0.3 };
 
-/** The mapped hangar, the aircraft shelters, and the largest plain halls beside the taxiways. */
+/** The mapped hangar, the aircraft shelters, and plain halls: those at which a taxiway ends, then the largest near one. */
 export function findHangars(
   buildings: readonly MappedBuilding[],
   land: readonly LandPatch[],
@@ -32,33 +37,43 @@ export function findHangars(
     [...taxiways, ...aprons].some((pavement) =>
       points.some((corner) => nearestOnLine(pavement.points, corner).distance < BY_RULE.besidePavementM),
     );
+  const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
+  /** The side of a rectangle on which aircraft come in. */
+  function doorSide(rectangle: Polyline): number | undefined {
+    const away = edgesOf(rectangle).map(([from, to]) =>
+      Math.min(...pavements.map(({ points }) => nearestOnLine(points, between(from, to, 0.5)).distance)),
+    );
+    const nearest = Math.min(...away);
+    return nearest < BEFORE_DOORS_M ? away.indexOf(nearest) : undefined;
+  }
+  function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
+    const rectangle = fitRectangle(points);
+    const span = Math.min(distance(rectangle[0], rectangle[1]), distance(rectangle[1], rectangle[2]));
+    return {
+      id: wayOf(id) ?? id,
+      kind: 'hangar',
+      ...(name && { name }),
+      points,
+      center,
+      height: Math.round(Math.min(HEIGHT.most, Math.max(HEIGHT.least, span * HEIGHT.ofSpan))),
+      rectangle,
+      rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
+      door_side: doorSide(rectangle),
+      timestamp: MAP_SNAPSHOT,
+    };
+  }
   const likely = inside
     .filter((building) => !isKnown(building) && !building.name && building.area >= BY_RULE.fromM2)
     .filter(({ area, points }) => area > BY_RULE.fromCoverage * Math.abs(signedArea(fitRectangle(points))))
     .filter(isBesidePavement)
     .sort((one, other) => other.area - one.area)
+    .map((one) => ({ ...toHangar(one), kind_estimated: true }))
+    .sort((one, other) => Number(isAtPavement(other)) - Number(isAtPavement(one)))
     .slice(0, BY_RULE.most);
-  return [
-    ...inside.filter(isKnown).map(toHangar),
-    ...likely.map((one) => ({ ...toHangar(one), kind_estimated: true })),
-  ];
+  return [...inside.filter(isKnown).map(toHangar), ...likely];
 }
 
-function toHangar({ id, name, points, center, area }: MappedBuilding): FacilityRecord {
-  const rectangle = fitRectangle(points);
-  const span = Math.min(distance(rectangle[0], rectangle[1]), distance(rectangle[1], rectangle[2]));
-  return {
-    id: wayOf(id) ?? id,
-    kind: 'hangar',
-    ...(name && { name }),
-    points,
-    center,
-    height: Math.round(Math.min(HEIGHT.most, Math.max(HEIGHT.least, span * HEIGHT.ofSpan))),
-    rectangle,
-    rectangle_coverage: Math.min(1, round2(area / Math.abs(signedArea(rectangle)))),
-    timestamp: MAP_SNAPSHOT,
-  };
-}
+const isAtPavement = ({ door_side: side }: FacilityRecord): boolean => side !== undefined;
 
 /** The smallest rectangle round a ring that lies along one of its edges. */
 export function fitRectangle(ring: Polyline): Polyline {

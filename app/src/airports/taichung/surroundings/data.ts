@@ -64,6 +64,8 @@ export type FacilityRecord = ContextBuilding & {
   /** The smallest rectangle round the footprint, and the share of it that the footprint covers. */
   rectangle?: Polyline;
   rectangle_coverage?: number;
+  /** Which side of the rectangle faces the pavement. Doors are there and opposite; otherwise in the short sides. */
+  door_side?: number;
   timestamp: string;
   /** Of the mapped object, where the map tells it. */
   version?: number;

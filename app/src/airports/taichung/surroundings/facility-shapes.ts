@@ -64,11 +64,11 @@ function addWalls(
 /** A barrel roof over the hangar's rectangle, with ribs, and with closed doors in both gables. */
 function addVault(
   { quad }: MergedShapes,
-  { record: { rectangle = [], height }, highest }: FacilityPlot,
+  { record: { rectangle = [], door_side, height }, highest }: FacilityPlot,
   eave: number,
   { roof, dark, seam }: FacilityMaterials,
 ): void {
-  const { length, span, at: inPlan } = rectangleFrame(rectangle);
+  const { length, span, at: inPlan } = rectangleFrame(rectangle, door_side);
   const at = (along: number, across: number, y: number) => raised(inPlan(along, across), y);
   const rise = Math.min(VAULT.riseOfHeight * height, VAULT.riseOfSpan * span);
   const arch = stepsOf(
