@@ -3,8 +3,7 @@ import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/cl
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
 import { estimateHeight } from '../../airports/named-buildings';
-import { isBuiltOver } from '../../airports/taichung/terminal-appearance';
-import { type Door, readCityBuildings } from '../../lib/city-map';
+import type { Door } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { describeBuildings } from '../context-buildings';
 import { housesAtDoors } from '../houses';
@@ -12,11 +11,14 @@ import { createLandLookup, type LandPatch } from '../land-use';
 import { isInTowns, NEAR } from './extent';
 import { findHangars } from './facilities';
 import type { MappedRoad } from './roads';
+import type { StreetRoads } from './street-roads';
 
 type Ground = {
+  houses: StreetRoads['houses'];
   land: readonly LandPatch[];
   doors: readonly Door[];
-  roads: readonly MappedRoad[] /** Water and pavements. */;
+  roads: readonly MappedRoad[];
+  /** Water and pavements. */
   taken: PolygonSet;
 };
 
@@ -28,18 +30,17 @@ const KERB_M = 0.8;
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
 /** The mapped buildings, hangars apart, and houses at the house numbers that have none. */
-export function buildBuildings(airport: AirportSceneData, { land, doors, roads, taken }: Ground) {
+export function buildBuildings(airport: AirportSceneData, { houses: standing, land, doors, roads, taken }: Ground) {
   const seen = new Set<string>();
   const mapped = measureBuildings(
-    readCityBuildings('RCMQ').flatMap(({ id, name, points, height, levels, floors }) => {
+    standing.flatMap(({ id, name, points, height, levels, floors }) => {
       if (!id || seen.has(id) || !isWithin(points[0], NEAR)) return [];
       seen.add(id);
       return [{ id, name, points, height: height ?? (levels ?? floors ?? 0) * FLOOR_M }];
     }),
-  ).filter(({ points, center, area, height }) => {
-    if (isBuiltOver(points)) return false;
-    return isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM;
-  });
+  ).filter(
+    ({ center, area, height }) => isInTowns(center) || area >= FAR_OFF.fromM2 || (height ?? 0) >= FAR_OFF.fromHeightM,
+  );
 
   const aisles = roads.filter(({ service }) => service === 'parking_aisle');
   /** The rules of a city would raise blocks of flats here. Those have addresses on their floors, and so a height. */

@@ -17,8 +17,7 @@ import {
   type Polyline,
   signedArea,
 } from '../../../app/src/core/plan';
-import { inScene, isBuiltOver, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
-import { readCityBuildings } from '../../lib/city-map';
+import { inScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';
 import { common, grow, merge, ribbons, without } from '../../lib/offset';
 import { round2, roundPoint, simplifyRing } from '../../lib/plan';
@@ -28,7 +27,7 @@ import { fitRectangle } from './facilities';
 import { cutOnLattice } from './lattice';
 import { digestOf } from './provenance';
 import type { MappedRoad } from './roads';
-import { isStreet, type StreetRoads, spreadAt } from './street-roads';
+import { isAisle, isStreet, type StreetRoads, spreadAt } from './street-roads';
 
 // Metres, all by rule: the map has middle lines only.
 const SMOOTHING = { stepM: 4, reachM: 3, mostM: 1.5 };
@@ -45,19 +44,14 @@ const PLAZA: PlanBounds[] = [
 const ON_GROUND_M = 0.3;
 
 /** The street before the terminals: the surfaces that the scene carries, and the record of the surroundings file. */
-export function planFrontage({ detail, plain, mouths }: StreetRoads) {
+export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRoads) {
   const street = detail.filter(isStreet);
   const drawn = street.map((road) => ({ ...road, points: smoothen(road) }));
-  const aisles = detail.filter(({ service }) => service === 'parking_aisle');
+  const aisles = detail.filter(isAisle);
   const [minX, maxX, minZ, maxZ] = boundsOf(detail.flatMap(({ points }) => points));
   const isNear = ({ points }: { points: Polyline }) =>
     points.some((point) => isWithin(point, [minX - 50, maxX + 50, minZ - 50, maxZ + 50]));
-  const houses = merge(
-    readCityBuildings('RCMQ')
-      .filter(isNear)
-      .filter(({ points }) => !isBuiltOver(points))
-      .map(({ points }) => [points]),
-  );
+  const houses = merge(mapped.filter(isNear).map(({ points }) => [points]));
   const sideRoads = ribbons(plain.filter(isNear));
 
   const terminal = outlineTerminalRoads(street);

@@ -53,13 +53,13 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const land = readCityLand('RCMQ').map(toLandPatch);
   const doors = readDoors('RCMQ');
   const street = prepareStreet(readSurroundingRoads(grounds));
-  const { roads } = street;
+  const { roads, houses } = street;
   const { landside, taken } = planFrontage(street);
   const { surface: water, ...waters } = buildWaters(grounds);
   // The street before the terminals has a plan of its own.
   const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const others = roads.filter((road) => !isPlanned(road));
-  const built = buildBuildings(airport, { land, doors, roads, taken: [...water, ...taken] });
+  const built = buildBuildings(airport, { houses, land, doors, roads, taken: [...water, ...taken] });
   return {
     meta: {
       airport: 'RCMQ',

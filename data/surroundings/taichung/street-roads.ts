@@ -2,14 +2,18 @@ import { STREET_NAME } from '../../../app/src/airports/taichung/frontage/street'
 import {
   between,
   distance,
+  edgesOf,
   lineLength,
   nearestOnLine,
   type PlanPoint,
   type Polyline,
+  resample,
 } from '../../../app/src/core/plan';
 import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
+import { readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { roundPoint } from '../../lib/plan';
+import { leaveRoomForHouses } from '../street-room';
 import { CORE } from './extent';
 import type { MappedRoad } from './roads';
 
@@ -22,7 +26,12 @@ const SPREAD_M = 1.2;
 /** Where that begins and ends, as x of the study frame: beyond, the carriageways run together. */
 const SPREAD_X = [-460, -400, 370, 430];
 
+/** So little of a house may stand over the edge of the street: the map is no more exact. */
+const GUTTER_M = 1;
+const LARGEST_HOUSE_M = 200;
+
 export const isStreet = ({ name }: MappedRoad): boolean => name === STREET_NAME;
+export const isAisle = ({ service }: MappedRoad): boolean => service === 'parking_aisle';
 
 /** How far a carriageway is drawn to the right of its mapped line. */
 export function spreadAt(point: PlanPoint): number {
@@ -33,15 +42,19 @@ export function spreadAt(point: PlanPoint): number {
 
 /** The roads without the old driveways, with the street in eight pieces, and which of them the frontage draws. */
 export function prepareStreet(mapped: readonly MappedRoad[]) {
-  const kept = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
+  const standing = mapped.filter(({ kind, points }) => kind !== 'service' || !isBuiltOver(points));
+  const houses = readHouses(standing.filter(isStreet));
+  const kept = [...standing.filter((road) => !isAisle(road)), ...leaveRoomForHouses(standing.filter(isAisle), houses)];
   const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
   const longest = ways.reduce((best, road) => (lineLength(road.points) > lineLength(best.points) ? road : best));
   const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
   const away = (point: PlanPoint) => Math.min(...street.map(({ points }) => nearestOnLine(points, point).distance));
-  const isDetail = ({ service, points }: MappedRoad) =>
-    service === 'parking_aisle'
+  const isDetail = (road: MappedRoad) => {
+    const { points } = road;
+    return isAisle(road)
       ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
       : lineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
+  };
 
   const others = kept.filter((road) => !isStreet(road));
   const detail = [...street, ...others.filter(isDetail)];
@@ -66,9 +79,20 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
       ...road,
       points: [...endAtKerb([...endAtKerb(road.points, road.width)].reverse(), road.width)].reverse(),
     }));
-  return { roads: [...detail, ...plain], detail, plain, mouths };
+  return { roads: [...detail, ...plain], detail, plain, mouths, houses };
 }
 export type StreetRoads = ReturnType<typeof prepareStreet>;
+
+/** The mapped houses, without what stood under the terminals, or would stand in the lanes of the street. */
+function readHouses(street: readonly MappedRoad[]) {
+  const isInStreet = (outline: Polyline) =>
+    street.some(({ points, width }) => {
+      const away = (point: PlanPoint) => nearestOnLine(points, point).distance;
+      if (away(outline[0]) > LARGEST_HOUSE_M) return false;
+      return edgesOf(outline).some((edge) => resample(edge, 1).some((point) => away(point) < width / 2 - GUTTER_M));
+    });
+  return readCityBuildings('RCMQ').filter(({ points }) => !isBuiltOver(points) && !isInStreet(points));
+}
 
 function halve(road: MappedRoad): MappedRoad[] {
   const middle = road.points.length >> 1;
