@@ -9,7 +9,7 @@ import { FORECOURT_Y, isOnCarriageway } from './layout';
 import type { ForecourtLayout } from './outlines';
 import { type EntrancePlatform, SLAB_M } from './platform';
 
-const PARAPET = { lowest: 0.12, growth: 0.68, fullAtM: 0.8, thickness: 0.22 };
+export const PARAPET = { lowest: 0.12, growth: 0.68, fullAtM: 0.8, thickness: 0.22 };
 const SUPPORTS = {
   every: 12,
   fromHeightM: 4,

@@ -15,7 +15,7 @@ import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParkSteps } from './car-parks';
 import { contactRibbon, planContacts } from './contacts';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, placeLampSteps, WAITING_EDGE } from './lighting';
+import { addFixtures, placeBenches, placeLampSteps } from './lighting';
 import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -142,7 +142,7 @@ export function* buildTaichungFrontageSteps(
     parkingBays,
     lampCount: lampPositions.length,
     lampPositions,
-    shelterLightCount: WAITING_EDGE.benches.length,
+    shelterLightCount: placeBenches(terminals).length,
     detailRoadIds,
     night,
   };

@@ -13,6 +13,7 @@ import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
+import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
 import { addInstances, inPlan, placedAt } from '../sheets';
 import { matte } from '../site';
 import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
@@ -23,7 +24,7 @@ export type FrontageLamp = { x: number; y: number; z: number; dx: number; dz: nu
 const LAMPS = { firstM: 26, apartM: 80, lastM: 12, closestM: 32, fromKerbM: 1.15, height: 7 };
 const ROOF = { lookFromM: 80, coversFromM: 0.2 };
 /** Under the annex, in the study frame. */
-export const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
+const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
 const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
 const GLAZING = { color: 0x66858b, strength: 0.4 };
 const LIT_FROM_STREET = 0.01;
@@ -55,9 +56,14 @@ export function* placeLampSteps(
   return open;
 }
 
+/** Where along the waiting edge there is room beside the lane. */
+export const placeBenches = ({ study }: Street['terminals']): number[] =>
+  WAITING_EDGE.benches.filter((z) => !isOnCarriageway(study.records.forecourt, [WAITING_EDGE.benchX, z]));
+
 /** The lamps, the benches with their light strips, and the light that they throw. Returns the switch of them all. */
 export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
-  const { lineX, halfLength, benchX, benches, stripY } = WAITING_EDGE;
+  const { lineX, halfLength, benchX, stripY } = WAITING_EDGE;
+  const benches = placeBenches(terminals);
   const metal = matte(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
   const pool = createPoolMaterial();
@@ -66,7 +72,7 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     benches.map((z) => placedAt(terminals.toScene([benchX, y, z + aside]), terminals.root.rotation.y));
 
   const line = [-halfLength, halfLength].map((z) => inPlan(terminals.toScene([lineX, 0, z])));
-  paint.push(buildRibbonGeometry(line, 0.18, 0.19));
+  paint.push(buildRibbonGeometry(line, 0.18, FORECOURT_Y.paint));
   addInstances(root, 'Estimated sheltered waiting benches', new BoxGeometry(0.65, 0.12, 1.8), metal, atBenches(0.44));
   const legs = [...atBenches(0.23, -0.65), ...atBenches(0.23, 0.65)];
   addInstances(root, 'Estimated waiting bench legs', new CylinderGeometry(0.04, 0.04, 0.36, 6), metal, legs);

@@ -1,5 +1,13 @@
 import { type Material, SphereGeometry } from 'three';
-import { boundsOf, type PlanPoint, pointInPolygonSet, seriesBelow, signedArea, stepsOf } from '../../../core/plan';
+import {
+  boundsOf,
+  type PlanPoint,
+  pointInPolygonSet,
+  resample,
+  seriesBelow,
+  signedArea,
+  stepsOf,
+} from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { addInstances, addMesh, createSheet, placedAt, raised } from '../sheets';
@@ -38,11 +46,7 @@ export function dressSeparator(street: Street, materials: Record<'stone' | 'plan
   const { root, geometry, heightAt, isUnderDeck } = street;
   const outlines = geometry.median.map(([outline]) => outline);
   const kerbs = outlines
-    .flatMap((ring) => {
-      const { length, at } = alongStreet(ring);
-      const starts = seriesBelow(0, length, KERB.pieceM);
-      return starts.map((from) => [from, from + KERB.pieceM].map((along) => at(along).place));
-    })
+    .flatMap((ring) => stepsOf(resample(ring, KERB.pieceM)))
     .filter((ends) => !ends.some(isUnderDeck))
     .map((points) => drapeRibbon({ points, width: KERB.width }, heightAt, STREET_Y.kerb));
   if (kerbs.length > 0) addMesh(root, 'Estimated low median kerbs', mergeAndRelease(kerbs), materials.stone);

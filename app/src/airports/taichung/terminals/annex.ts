@@ -1,8 +1,13 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
-import { evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
+import { evenSteps, stepsOf } from '../../../core/plan';
 import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
-import { addInstances, createSheet, inPlan, placedAt, raised, type Sheet } from '../sheets';
+import { layUphillRoad } from '../forecourt/elevated-course';
+import { isOnCarriageway } from '../forecourt/layout';
+import { type ForecourtLayout, layoutForecourt } from '../forecourt/outlines';
+import { planEntrancePlatform } from '../forecourt/platform';
+import { addInstances, createSheet, inPlan, placedAt, type Sheet } from '../sheets';
 import { annexEnd, canopyLines } from './appearance';
+import { addLobbyWalls, outlineLobby } from './lobby';
 import type { TerminalBuild } from './terminal-build';
 
 /** Shares of the annex's height. */
@@ -10,7 +15,6 @@ const LEVELS = { underside: 0.64, sill: 0.7, lintel: 0.78 };
 /** The road side's band from its outer end: wall and glass in turn. */
 const ROAD_SIDE_CUTS = [0, 0.14, 0.32, 0.6, 0.82, 1];
 const MULLIONS = { panes: 5, thickness: 0.09, proudM: 0.015 };
-const LOBBY = { narrowerM: 4, plinthShare: 0.25 };
 const CANOPY = {
   widthShare: 0.74,
   thickness: 0.2,
@@ -68,15 +72,19 @@ export function addAnnex(build: TerminalBuild): void {
     }
   });
 
+  const lobby = outlineLobby(p);
+  const forecourt = layoutForecourt(p);
   const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
   roof.level(upperTop.map(inPlan), height);
+  roof.level(lobby, clearance); // it shows where the lobby is wider than the block above
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
   soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(inPlan), underside, 'down');
   soffit.level(lowerBottom.map(inPlan), clearance, 'down');
+  soffit.level(lobby, clearance, 'down');
   soffit.finish();
-  addLobby(build);
-  addCanopies(build);
+  addLobbyWalls(build, lobby, layUphillRoad(p, forecourt, planEntrancePlatform(p)));
+  addCanopies(build, forecourt);
   addPiers(build);
   root.userData.annexMassing = {
     estimated: true,
@@ -90,35 +98,20 @@ export function addAnnex(build: TerminalBuild): void {
   root.userData.arcade = { openingHeight: clearance, depth: p.annex_arcade_depth_m, estimated: true };
 }
 
-function addLobby({ p, walls }: TerminalBuild): void {
-  const { annex_clearance_m: clearance, annex_z_offset_m: middle } = p;
-  const [wallX, arcadeX, half] = [p.length_m / 2, annexEnd(p) - p.annex_arcade_depth_m, p.annex_width_m / 2];
-  const plinth = LOBBY.plinthShare * clearance;
-  const line: PlanPoint[] = [
-    [wallX, middle - half],
-    [arcadeX, middle - half + LOBBY.narrowerM],
-    [arcadeX, middle + half - LOBBY.narrowerM],
-    [wallX, middle + half],
-  ];
-  for (const [from, to] of stepsOf(line)) {
-    walls.wall.upright(raised(from, plinth), raised(to, plinth), 0);
-    walls.glazing.upright(raised(from, clearance), raised(to, clearance), plinth);
-  }
-}
-
-/** A row of slabs, each on one post with two braces. */
-function addCanopies({ root, p, materials, members, braces }: TerminalBuild): void {
+/** A row of slabs, each on one post with two braces, where that does not stand in a lane. */
+function addCanopies({ root, p, materials, members, braces }: TerminalBuild, forecourt: ForecourtLayout): void {
   const { canopy_depth_m: depth, canopy_height_m: height } = p;
+  const x = annexEnd(p) + CANOPY.postAt * depth;
+  const lines = canopyLines(p).filter((z) => !isOnCarriageway(forecourt, [x, z]));
   const width = (CANOPY.widthShare * p.annex_width_m) / p.canopy_count;
   const [half, cut] = [width / 2, Math.min(0.9, 0.25 * width, 0.2 * depth)];
   const slab = createSheet(new Group(), '', materials.portico);
   // biome-ignore format: round the outline
   slab.slab([[0, cut - half], [cut, -half], [depth - cut, -half], [depth, cut - half], [depth, half - cut], [depth - cut, half], [cut, half], [0, half - cut]], 0, CANOPY.thickness);
-  const places = canopyLines(p).map((z) => placedAt([annexEnd(p), height, z]));
+  const places = lines.map((z) => placedAt([annexEnd(p), height, z]));
   addInstances(root, 'Estimated entrance canopy', slab.finish().geometry, materials.portico, places);
 
-  const x = annexEnd(p) + CANOPY.postAt * depth;
-  for (const z of canopyLines(p)) {
+  for (const z of lines) {
     members.push({ a: [x, 0, z], b: [x, height, z], thickness: CANOPY.post });
     for (const side of [-1, 1]) {
       const tip: Point = [x, height, z + side * CANOPY.braceReach * width];

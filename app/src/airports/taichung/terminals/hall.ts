@@ -1,4 +1,4 @@
-import { BufferGeometry, Float32BufferAttribute, MathUtils } from 'three';
+import { BufferGeometry, Float32BufferAttribute } from 'three';
 import { edgesOf, evenSteps, type PlanPoint, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { addMesh, createSheet, lowered, raised } from '../sheets';
@@ -51,7 +51,7 @@ export function addRoof({ root, p, materials }: TerminalBuild, { parts, roofPoin
 
 /** Both long facades, both end walls, and the glass in the step between the roof's parts. */
 export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
-  const { facadeTop, endWallTop, roofPoint } = form;
+  const { facadeTop, roofPoint } = form;
   function addBanded(from: Point, to: Point, foot = 0): void {
     for (const { kind, top } of BANDS) {
       if (top <= foot) continue;
@@ -74,23 +74,13 @@ export function addFacades({ p, walls }: TerminalBuild, form: RoofForm): void {
     walls.glazing.quad(roofPoint('second', 0, from), above(from), above(to), roofPoint('second', 0, to));
   }
 
-  const annexSides = [-1, 1].map((side) =>
-    MathUtils.clamp(
-      0.5 + (p.annex_z_offset_m + (side * p.annex_width_m) / 2) / (0.88 * FACADE_SHARE * p.width_m),
-      0,
-      1,
-    ),
-  );
-  for (const [from, to] of stepsOf([...across, ...annexSides].sort((a, b) => a - b))) {
-    if (to - from < 1e-8) continue;
-    const [a, b] = [endWallTop(from), endWallTop(to)];
-    addBanded(a, b, form.isOverAnnex((a[2] + b[2]) / 2) ? p.annex_height_m : 0);
-  }
+  for (const [from, to] of stepsOf(across)) addBanded(form.endWallTop(from), form.endWallTop(to));
 }
 
 /** The low flat roof between the hall and the domestic terminal. */
 export function addRearDeck({ root, p, materials, walls }: TerminalBuild): void {
   const half = p.roof_plan_width_m / 2;
+  const facade = FACADE_SHARE * half;
   const outline: PlanPoint[] = [
     [p.rear_deck_apron_m, -half],
     [p.roof_start_apron_m, -half],
@@ -103,6 +93,12 @@ export function addRearDeck({ root, p, materials, walls }: TerminalBuild): void 
   const [apron, , road, rear] = edgesOf(outline.map((corner) => raised(corner, p.rear_deck_height_m)));
   walls.wall.upright(...apron, 0);
   walls.wall.upright(...road, 0);
+  // The deck is wider than the hall.
+  for (const [x, from, to] of [
+    [p.roof_start_apron_m, -half, -facade],
+    [p.roof_start_road_m, facade, half],
+  ])
+    walls.wall.upright([x, p.rear_deck_height_m, from], [x, p.rear_deck_height_m, to], 0);
   const endWall = createSheet(root, REAR_END_WALL, materials.wall);
   endWall.upright(...rear, 0);
   endWall.finish();
