@@ -19,6 +19,8 @@ import type { MappedRoad } from './roads';
 
 /** Two lanes: the mapped carriageways lie too close together for more. */
 const CARRIAGEWAY_M = 7;
+/** What is wider goes on where the street ends. */
+const SIDE_ROAD_M = 8;
 const AISLES_WITHIN_M = 200;
 const CROSSOVER_M = 15;
 /** How far the carriageways are drawn apart at most, which leaves room for the separator. */
@@ -66,7 +68,7 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
     const met = streetAt.get(`${points[0]}`);
     const back = met ? met.width / 2 + SPREAD_M + width / 2 : 0;
     const beyond = points.findIndex((point) => distance(point, points[0]) > back);
-    if (!met || width > CARRIAGEWAY_M || beyond < 0) return points;
+    if (!met || width > SIDE_ROAD_M || beyond < 0) return points;
     const [from, to] = [points[beyond - 1], points[beyond]];
     const share = Math.min(0.95, (back - distance(from, points[0])) / distance(from, to));
     const end = roundPoint(between(from, to, share));
