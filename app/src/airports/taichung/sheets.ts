@@ -36,6 +36,7 @@ export function createSheet(parent: Object3D, name: string, material: Material) 
   };
   return {
     quad,
+    triangle: (a: Point, b: Point, c: Point) => shapes.triangle(a, b, c, material),
     level,
     /** From `foot` up to two points; one who walks from the first to the second has its face on the left. */
     upright: (from: Point, to: Point, foot: number) =>

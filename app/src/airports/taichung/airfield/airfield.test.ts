@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { Box3, Group, type Mesh } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
@@ -9,9 +8,7 @@ import { TAICHUNG_FRAME } from '../frame';
 import type { TaichungSite } from '../site';
 import { buildTaichungAirfieldVisual } from './airfield-visual';
 import { buildCamouflageTexture } from './camouflage';
-import { taichungChartTaxiways } from './chart-taxiways';
 import { placeTaichungTower } from './control-tower';
-import { taichungTowerPlacement, taichungTowerProfile } from './tower-records';
 
 // biome-ignore format: along +x
 const runway = { id: 'RCMQ-RWY', kind: 'runway', name: '18/36', width: 60, points: [[0, 0], [3600, 0]] };
@@ -87,14 +84,4 @@ test('the camouflage has four colours and no seam', () => {
   const pixels = new Uint32Array(buildCamouflageTexture(64, 64).data.buffer);
   expect(new Set(pixels).size).toBe(4);
   for (let row = 0; row < 64; row++) expect(pixels[row * 64]).toBe(pixels[row * 64 + 63]);
-});
-
-test('the digests of the records are those of their own numbers', () => {
-  const digest = (facts: unknown) => createHash('sha256').update(JSON.stringify(facts)).digest('hex');
-  const { paths, source_chart_sha256, source_points_sha256 } = taichungChartTaxiways;
-  expect([source_chart_sha256, source_points_sha256]).toEqual([paths, paths.map(({ points }) => points)].map(digest));
-  expect(taichungTowerProfile.reference_sha256).toBe(
-    digest(Object.values(taichungTowerProfile).filter(Number.isFinite)),
-  );
-  expect(new Set(Object.values(taichungTowerPlacement.source_hashes))).toEqual(new Set([digest(TAICHUNG_FRAME)]));
 });

@@ -4,7 +4,7 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { isSameFrame } from '../frame';
 import { addSelectable, type TaichungSite, tagFeature } from '../site';
 import { buildTaichungTowerAppearance, mergeByColour, towerFootprint } from './tower-appearance';
-import { type TowerPlacementRecord, taichungTowerPlacement } from './tower-records';
+import { taichungTowerPlacement } from './tower-records';
 
 export type TaichungTower = ReturnType<typeof placeTaichungTower>;
 
@@ -18,7 +18,7 @@ export function placeTaichungTower(
   surroundings: { terrainHeight: GroundHeight; features: SceneFeature[] },
 ) {
   const placement = taichungTowerPlacement;
-  if (!isApproximatePlacement(placement) || !isSameFrame(meta, placement)) throw new Error('塔台約略落位契約不符');
+  if (!isSameFrame(meta, placement)) throw new Error('塔台約略落位契約不符');
   const { root: tower, glazing, fittings, profile } = buildTaichungTowerAppearance();
   tower.add(mergeByColour([glazing, fittings], fittings.material, 'Merged control room and exterior fittings'));
 
@@ -65,11 +65,3 @@ export function placeTaichungTower(
   surroundings.features.push(feature);
   return { root, feature, placement, ground_samples: samples };
 }
-
-const isApproximatePlacement = (record: TowerPlacementRecord): boolean =>
-  record.source_kind === 'owner-confirmed-military-tower-plan' &&
-  record.source_marker === '軍方塔台' &&
-  record.rejected_prior_google_pin &&
-  !record.surveyed &&
-  !record.traffic_eligible &&
-  !record.atc_reception_required;

@@ -1,8 +1,6 @@
 import type { PlanPoint } from '../../../core/plan';
 import { TAICHUNG_FRAME } from '../frame';
 
-export type TowerPlacementRecord = typeof taichungTowerPlacement;
-
 /** Metres, all estimated. */
 export const taichungTowerProfile = Object.freeze({
   airport: 'RCMQ',

@@ -1,10 +1,9 @@
 import { Group, type Mesh, type MeshStandardMaterial } from 'three';
-import { distance, distanceToSegment, mean, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
+import { distanceToSegment, mean, type Polyline, stepsOf } from '../../../core/plan';
 import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { roadPointKey } from '../../../scene/blocks/roads/ramps';
-import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
 import { addMesh, inPlan } from '../sheets';
@@ -14,8 +13,9 @@ import { drapePolygons } from '../surroundings/draping';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
 import { markCarParkSteps } from './car-parks';
 import { contactRibbon, planContacts } from './contacts';
+import { registerCarriagewaySteps } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, placeBenches, placeLampSteps } from './lighting';
+import { addFixtures, placeLampSteps } from './lighting';
 import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -23,35 +23,6 @@ export type TaichungLandside = NonNullable<Built<typeof buildTaichungFrontageSte
 
 const ID = 'RCMQ-ZHONGHANG-1';
 const DECK = { fromHeightM: 0.12, marginM: 0.65 };
-
-/** Rounding moves the roads a little: for who drives on them, those that meet on the map meet again. */
-function joinEnds(roads: readonly RoadSegment[], lineOf: (road: RoadSegment) => Polyline) {
-  const meetings = new Map<number, PlanPoint[]>();
-  const meetAt = (mapped: PlanPoint) => {
-    const key = roadPointKey(mapped);
-    if (!meetings.has(key)) meetings.set(key, []);
-    return meetings.get(key)!;
-  };
-  const endsOf = (line: Polyline) => [line[0], line.at(-1)!];
-  for (const road of roads) {
-    const ends = endsOf(lineOf(road));
-    endsOf(road.points).forEach((mapped, i) => {
-      meetAt(mapped).push(ends[i]);
-    });
-  }
-  for (const road of roads) {
-    for (const mapped of road.points.slice(1, -1)) {
-      const ends = meetings.get(roadPointKey(mapped));
-      if (!ends) continue;
-      const [nearest] = lineOf(road).toSorted((a, b) => distance(a, mapped) - distance(b, mapped));
-      ends.splice(0, ends.length, nearest); // who ends at a road ends at one of its corners
-    }
-  }
-  return (road: RoadSegment): PlanPoint[] => {
-    const [first, last] = endsOf(road.points).map((mapped) => mean(meetAt(mapped)));
-    return [first, ...lineOf(road).slice(1, -1), last];
-  };
-}
 
 /** The street before the terminals, joined to their roads. Without its record or without the terminals there is none. */
 export function* buildTaichungFrontageSteps(
@@ -82,24 +53,7 @@ export function* buildTaichungFrontageSteps(
   const asphalt = groundLook.dress(matte(0x525b60, 0.94), 'paving');
   const materials = { stone: matte(0xb5b5a6, 0.96), planting: matte(0x667b49, 1) };
   const carriageways = drapePolygons(geometry.pavement, heightAt, STREET_Y.pavement).deleteAttribute('uv');
-  const joined = joinEnds(detailRoads, lineOf);
-  for (const road of detailRoads) {
-    const profilePoints = joined(road);
-    const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
-    registerDrivingSurface(groups.roads, carriageways, { ...road, profilePoints, profileElevations });
-  }
-  const corners = detailRoads.flatMap(joined);
-  for (const { id, points, width = USUAL_ROAD_WIDTH_M } of roads) {
-    if (detailRoadIds.has(id)) continue;
-    yield;
-    for (const end of [points[0], points.at(-1)!]) {
-      const corner = corners.find((place) => distance(place, end) < width / 2);
-      if (!corner) continue;
-      const profilePoints = [end, corner]; // a side road is drawn up to the street's pavement only
-      const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
-      registerDrivingSurface(groups.roads, carriageways, { width, profilePoints, profileElevations });
-    }
-  }
+  yield* registerCarriagewaySteps(street, { carriageways, roads, detailRoads, lineOf }, groups.roads);
   const paved = mergeAndRelease([carriageways, ...connections.map(contactRibbon)]);
   const pavement = addMesh(root, 'Restored source streets and parking aisles', paved, asphalt);
   tagFeature(pavement, ID);
@@ -127,7 +81,7 @@ export function* buildTaichungFrontageSteps(
   yield;
   const lampPositions = yield* placeLampSteps(street, main);
   yield;
-  const night = addFixtures(street, lampPositions);
+  const fixtures = addFixtures(street, lampPositions);
   const lines = groundLook.dress(matte(0xe8e4d3), 'paint');
   addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndRelease(street.paint), lines);
   return {
@@ -142,9 +96,8 @@ export function* buildTaichungFrontageSteps(
     parkingBays,
     lampCount: lampPositions.length,
     lampPositions,
-    shelterLightCount: placeBenches(terminals).length,
     detailRoadIds,
-    night,
+    ...fixtures,
   };
 }
 

@@ -56,14 +56,11 @@ export function* placeLampSteps(
   return open;
 }
 
-/** Where along the waiting edge there is room beside the lane. */
-export const placeBenches = ({ study }: Street['terminals']): number[] =>
-  WAITING_EDGE.benches.filter((z) => !isOnCarriageway(study.records.forecourt, [WAITING_EDGE.benchX, z]));
-
-/** The lamps, the benches with their light strips, and the light that they throw. Returns the switch of them all. */
+/** The lamps, the benches with their light strips, and the light that they throw. `night` switches them all. */
 export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps: readonly FrontageLamp[]) {
   const { lineX, halfLength, benchX, stripY } = WAITING_EDGE;
-  const benches = placeBenches(terminals);
+  const isInLane = (z: number) => isOnCarriageway(terminals.study.records.forecourt, [benchX, z]);
+  const benches = WAITING_EDGE.benches.filter((z) => !isInLane(z));
   const metal = matte(0x778587, 0.7);
   const glow = new MeshBasicMaterial({ color: 0xffdba2, toneMapped: false });
   const pool = createPoolMaterial();
@@ -101,14 +98,15 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     const { material } = part as Mesh;
     if (/glazing/i.test(part.name) && material instanceof MeshStandardMaterial) glazing.add(material);
   });
-  return function night({ street }: Pick<CityLightingState, 'street'>): void {
+  function night({ street }: Pick<CityLightingState, 'street'>): void {
     for (const mesh of lights) mesh.visible = street > LIT_FROM_STREET;
     pool.opacity = POOL.opacity * street;
     for (const glass of glazing) {
       glass.emissive.setHex(GLAZING.color);
       glass.emissiveIntensity = GLAZING.strength * street;
     }
-  };
+  }
+  return { night, shelterLightCount: benches.length };
 }
 
 /** Brightest in the middle of its disc, and gone at the rim. */

@@ -1,5 +1,5 @@
 import { BoxGeometry, Group, Matrix4 } from 'three';
-import { evenSteps, stepsOf } from '../../../core/plan';
+import { evenSteps, type Polyline, stepsOf } from '../../../core/plan';
 import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
 import { layUphillRoad } from '../forecourt/elevated-course';
 import { isOnCarriageway } from '../forecourt/layout';
@@ -73,15 +73,21 @@ export function addAnnex(build: TerminalBuild): void {
   });
 
   const lobby = outlineLobby(p);
+  const [apronSide, apronEnd, roadEnd, roadSide] = lobby;
+  /** Where the lobby is wider than the block above it. */
+  const wedges = [
+    [apronSide, apronEnd, [wallX, apronEnd[1]]],
+    [[wallX, roadEnd[1]], roadEnd, roadSide],
+  ] satisfies Polyline[];
   const forecourt = layoutForecourt(p);
   const roof = createSheet(root, 'Estimated lower projecting annex roof', materials.annexRoof);
   roof.level(upperTop.map(inPlan), height);
-  roof.level(lobby, clearance); // it shows where the lobby is wider than the block above
+  for (const wedge of wedges) roof.level(wedge, clearance);
   roof.finish();
   const soffit = createSheet(root, 'Estimated open-annex soffit', materials.wall);
   soffit.level([...upperBottom, ...[...lowerTop].reverse()].map(inPlan), underside, 'down');
   soffit.level(lowerBottom.map(inPlan), clearance, 'down');
-  soffit.level(lobby, clearance, 'down');
+  for (const wedge of wedges) soffit.level(wedge, clearance, 'down');
   soffit.finish();
   addLobbyWalls(build, lobby, layUphillRoad(p, forecourt, planEntrancePlatform(p)));
   addCanopies(build, forecourt);

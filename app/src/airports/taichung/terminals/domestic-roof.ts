@@ -55,7 +55,7 @@ export function buildDomesticCurvedRoof(record: DomesticRecord, materials: Domes
       for (const [b, c] of stepsOf(piece.slice(1))) {
         const area = signedArea([piece[0], b, c]);
         const [second, third] = area > 0 ? [c, b] : [b, c];
-        if (Math.abs(2 * area) >= TINY) roof.quad(lay(piece[0]), lay(second), lay(third), lay(third));
+        if (Math.abs(2 * area) >= TINY) roof.triangle(lay(piece[0]), lay(second), lay(third));
       }
     });
   }

@@ -52,6 +52,7 @@ export type MergedShapes = {
   ): void;
   /** `uv` is the part of the texture that the quad shows: [left, bottom, right, top]. */
   quad(a: Point, b: Point, c: Point, d: Point, material: Material, uv?: TextureRectangle): void;
+  triangle(a: Point, b: Point, c: Point, material: Material): void;
   /** The rectangle a0..a1 × b0..b1, laid through the mapping. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
@@ -91,6 +92,9 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
 
   const quad: MergedShapes['quad'] = (a, b, c, d, material, uv = WHOLE_TEXTURE) =>
     storeOf(material).flatQuad(a, b, c, d, uv[0], uv[1], uv[2], uv[3]);
+
+  const triangle: MergedShapes['triangle'] = (a, b, c, material) =>
+    storeOf(material).flatTriangle(a, b, c, 0, 0, 1, 0, 1, 1);
 
   function cube(corners: readonly Point[], material: Material): void {
     const store = storeOf(material);
@@ -162,7 +166,21 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
     return meshes;
   }
 
-  return { box, hexahedron, strut, rail, column, quad, mappedQuad, mappedPolygon, surface, slab, add, finish };
+  return {
+    box,
+    hexahedron,
+    strut,
+    rail,
+    column,
+    quad,
+    triangle,
+    mappedQuad,
+    mappedPolygon,
+    surface,
+    slab,
+    add,
+    finish,
+  };
 }
 
 type VertexStore = ReturnType<typeof createVertexStore>;

@@ -1,0 +1,68 @@
+import type { BufferGeometry, Object3D } from 'three';
+import { distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { roadPointKey } from '../../../scene/blocks/roads/ramps';
+import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { STREET_Y, type Street } from './street';
+
+type DrivenRoads = {
+  /** What the street's roads are drawn as. */
+  carriageways: BufferGeometry;
+  roads: readonly RoadSegment[];
+  /** Those of the street itself. */
+  detailRoads: readonly RoadSegment[];
+  lineOf(road: RoadSegment): Polyline;
+};
+
+/** Tells coaches where to drive on the street, and how to come onto it from the roads beside it. */
+export function* registerCarriagewaySteps(
+  { heightAt }: Pick<Street, 'heightAt'>,
+  { carriageways, roads, detailRoads, lineOf }: DrivenRoads,
+  parent: Object3D,
+): BuildSteps<void> {
+  const register = (road: Partial<RoadSegment>, profilePoints: PlanPoint[]) => {
+    const profileElevations = profilePoints.map(([x, z]) => heightAt(x, z) + STREET_Y.pavement);
+    registerDrivingSurface(parent, carriageways, { ...road, profilePoints, profileElevations });
+  };
+  const placeOf = joinEnds(detailRoads, lineOf);
+  const corners: PlanPoint[] = [];
+  for (const road of detailRoads) {
+    const line = [placeOf(road.points[0]), ...lineOf(road).slice(1, -1), placeOf(road.points.at(-1)!)];
+    corners.push(...line);
+    register(road, line);
+  }
+  for (const road of roads) {
+    if (detailRoads.includes(road)) continue;
+    yield;
+    const { points, width = USUAL_ROAD_WIDTH_M } = road;
+    for (const end of [points[0], points.at(-1)!]) {
+      const corner = corners.find((place) => distance(place, end) < width / 2);
+      if (corner) register({ width }, [end, corner]); // a side road is drawn up to the street's pavement only
+    }
+  }
+}
+
+/** Rounding moves the roads a little: where they meet on the map, they are to meet again. */
+function joinEnds(roads: readonly RoadSegment[], lineOf: DrivenRoads['lineOf']) {
+  const ends = new Map<number, PlanPoint[]>();
+  for (const road of roads) {
+    for (const at of [0, -1]) {
+      const key = roadPointKey(road.points.at(at)!);
+      ends.set(key, [...(ends.get(key) ?? []), lineOf(road).at(at)!]);
+    }
+  }
+  const passed = new Map<number, PlanPoint>();
+  for (const road of roads) {
+    for (const mapped of road.points.slice(1, -1)) {
+      const key = roadPointKey(mapped);
+      if (ends.has(key)) passed.set(key, nearestCorner(lineOf(road), mapped));
+    }
+  }
+  return (mapped: PlanPoint): PlanPoint => {
+    const key = roadPointKey(mapped);
+    return passed.get(key) ?? mean(ends.get(key)!);
+  };
+}
+
+const nearestCorner = (line: Polyline, point: PlanPoint): PlanPoint =>
+  line.reduce((best, corner) => (distance(corner, point) < distance(best, point) ? corner : best));
