@@ -128,7 +128,10 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
 }
 
 /** Pavements that the map doesn't show; a check of the stands doesn't rely on those that were made to fill gaps. */
-export function estimatedAprons(kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW', outlines: readonly Polyline[]): ApronArea[] {
+export function estimatedAprons(
+  kind: 'ADDED' | 'GAP' | 'ISLAND' | 'CREW' | 'PASSAGE',
+  outlines: readonly Polyline[],
+): ApronArea[] {
   return outlines.map((points, index) => ({
     id: `APRON-${kind}-${index + 1}`,
     points,

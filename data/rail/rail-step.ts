@@ -9,7 +9,13 @@ import { taipeiRegionalRail } from './scene/taipei-lines';
 import { taoyuanMetroNetwork } from './scene/taoyuan';
 
 /** What a step that uses anything of data/rail depends on. */
-export const RAIL_INPUTS = ['data/rail', 'data/records/rail', 'data/records/calendar', 'data/records/terrain'];
+export const RAIL_INPUTS = [
+  'data/rail',
+  'data/records/rail',
+  'data/records/calendar',
+  'data/records/terrain',
+  'data/airports/songshan/metro-exit.ts',
+];
 
 /** The metros and railways of the four scenes. */
 export const railStep: DataStep = {

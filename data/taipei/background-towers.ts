@@ -31,7 +31,7 @@ const TOWERS: readonly TowerPlan[] = [
       [136, 6, UNI_TOWER], [143, 9, UNI_TOWER], [149, 13, UNI_TOWER], [154, 18, UNI_TOWER]] },
   { id: 'w-taipei', name: '市府轉運站・臺北 W 飯店', material: 'curtainBlue',
     tiers: [[24, 0], [38, 4], [142, 0, W_HOTEL], [150.8, 4, W_HOTEL]] },
-  { id: 'marriott', material: 'curtainLight', tiers: [[28, 0], [130, 0, MARRIOTT], [138, 4, MARRIOTT]] },
+  { id: 'marriott', material: 'curtainLight', tiers: [[28, 0], [142, 0, MARRIOTT], [150, 4, MARRIOTT]] },
   ...[98, 98, 156, 156].map((top, outline): TowerPlan => (
     { id: `yihwa-${outline + 1}`, site: 'yihwa', outline, material: 'paleGlass', tiers: [[top - 6, 0], [top, 3]] })),
   { id: 'huaku', material: 'paleGlass', tiers: [[150, 0], [153, 3]] },

@@ -13,6 +13,8 @@ type SitePlan = Partial<Pick<LandmarkSite, 'name' | 'status' | 'selectable'>> & 
   outlines?: number;
   /** Its courtyards stay open. */
   courtyards?: true;
+  /** Mapped buildings that stood before it for a while. */
+  gone?: readonly string[];
   /** The parts that the map doesn't tell apart, by eye. Their order decides what is built on each. */
   divide?(outlines: Polyline[]): Polyline[];
 };
@@ -69,7 +71,7 @@ const SITES: Record<ModelledLandmarkId, SitePlan> = {
   },
   astronomy: { facing: WEST },
   'science-center': { facing: SOUTH },
-  'fine-arts': { facing: NORTH, courtyards: true },
+  'fine-arts': { facing: NORTH, courtyards: true, gone: ['370396085'] },
   'songshan-cultural': { facing: WEST, outlines: 9, courtyards: true },
   'palace-museum': { facing: SOUTH },
   'presidential-office': { facing: EAST, courtyards: true },
@@ -102,7 +104,10 @@ export const taipeiLandmarkSites = once((): LandmarkSite[] => {
   return sites;
 });
 
-function modelledSite(id: string, { outlines: count, courtyards, divide, ...given }: SitePlan): LandmarkSite {
+function modelledSite(
+  id: string,
+  { outlines: count, courtyards, gone = [], divide, ...given }: SitePlan,
+): LandmarkSite {
   const outlines = outlinesOf(id).slice(0, count);
   const [{ name, holes = [], estimate }] = outlines;
   const mapped = outlines.map(({ points }) => points);
@@ -115,7 +120,7 @@ function modelledSite(id: string, { outlines: count, courtyards, divide, ...give
     ...given,
     rings: fitted?.map((ring) => tidyRing(ring)) ?? parts,
     holes: courtyards ? holes.map((ring) => tidyRing(ring)) : [],
-    sourceIds: numbersOf(outlines),
+    sourceIds: [...numbersOf(outlines), ...gone],
     ...((divide || fitted || estimate) && { estimate: true }),
   };
 }

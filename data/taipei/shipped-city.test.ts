@@ -65,6 +65,11 @@ test('the station lies in the frame of its plazas, the hotel looks south, and ea
   expect(model.cityLandmarkFeatures!.find(({ id }) => id === 'TAIPEI101')!.height).toBe(508);
 });
 
+test.each(sites)('$name stands on level ground', ({ rings }) => {
+  const heights = rings.flat().map(([x, z]) => model.terrainHeight!(x, z));
+  expect(Math.max(...heights) - Math.min(...heights)).toBeLessThan(0.5);
+});
+
 describe('every record builds something', () => {
   const plazas = model.root.getObjectByName('Taipei station plazas · mapped paving and covered walks')!;
   const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;

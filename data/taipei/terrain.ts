@@ -5,7 +5,15 @@ import type {
   RoadLightingTrack,
   TunnelSlope,
 } from '../../app/src/airports/songshan/scene-data';
-import { distance, type PlanBounds, type PlanPoint, type Polyline, signedArea } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  distance,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  signedArea,
+} from '../../app/src/core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../app/src/scene/blocks/geometry/height-grid';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { readCityLand, readCityRoads } from '../lib/city-map';
@@ -15,6 +23,7 @@ import { createGroundHeights } from '../lib/terrain';
 import { fuzhouPortal, wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
 import { sampleGrid } from '../surroundings/elevation';
+import { taipeiLandmarkSites } from './landmark-sites';
 import { CITY_BOUNDS, tidyRing } from './outlines';
 
 /** Northward it holds the summits of Yangmingshan. */
@@ -31,7 +40,8 @@ const OVER_MOUTH = { reliefM: 39, besideM: 130, behindM: 250 };
 export function taipeiTerrain(): BasinElevation {
   const measured = createGroundHeights('RCSS');
   const airport_elevation = round2(measured([0, 0]));
-  const isHill = (point: PlanPoint) => measured(point) - airport_elevation > HILL.reliefM;
+  const isHill = (height: number) => height - airport_elevation > HILL.reliefM;
+  const terraces = landmarkTerraces(measured).filter(({ height }) => isHill(height));
   const portal: RailPortalCutting = { ...fuzhouPortal(), ...CUTTING };
   const [mouthX, mouthZ] = portal.center;
   const overMouth: PlanBounds = [
@@ -41,8 +51,12 @@ export function taipeiTerrain(): BasinElevation {
     mouthZ + OVER_MOUTH.behindM,
   ];
   const heightAt = (point: PlanPoint) =>
-    Math.max(measured(point), isWithin(point, overMouth) ? airport_elevation + OVER_MOUTH.reliefM : 0);
-  const touchesCity = (points: Polyline) => points.some((point) => isWithin(point, BUILT_UP) && isHill(point));
+    Math.max(
+      terraces.find(({ area }) => isWithin(point, area))?.height ?? measured(point),
+      isWithin(point, overMouth) ? airport_elevation + OVER_MOUTH.reliefM : 0,
+    );
+  const touchesCity = (points: Polyline) =>
+    points.some((point) => isWithin(point, BUILT_UP) && isHill(measured(point)));
 
   const protectedHills = readCityLand('RCSS')
     .filter(({ use, points }) => use === 'wood' && Math.abs(signedArea(points)) > HILL.leastM2 && touchesCity(points))
@@ -54,10 +68,29 @@ export function taipeiTerrain(): BasinElevation {
   const source = '內政部 20 公尺網格數值地形模型';
   return {
     ...belowViaducts(sampleGrid(GRID.bounds, GRID.stepM, heightAt, { airport_elevation, source }), portal.center),
-    protectedHills,
+    protectedHills: [...protectedHills, ...terraces.map(({ area }) => ({ points: boundsRing(area) }))],
     mountainTunnelSlopes: [...tunnels, metroTunnel].map((points): TunnelSlope => ({ points, ...SLOPE })),
     railPortalCuttings: [portal],
   };
+}
+
+/** A landmark on a hill stands on a terrace as high as its middle: on all corners of the cells that it touches. */
+function landmarkTerraces(measured: (point: PlanPoint) => number): { area: PlanBounds; height: number }[] {
+  const { bounds, stepM } = GRID;
+  const toGrid = (value: number, from: number, round: (cells: number) => number) =>
+    from + round((value - from) / stepM) * stepM;
+  return taipeiLandmarkSites().map(({ rings }) => {
+    const [minX, maxX, minZ, maxZ] = boundsOf(rings.flat());
+    return {
+      area: [
+        toGrid(minX, bounds[0], Math.floor),
+        toGrid(maxX, bounds[0], Math.ceil),
+        toGrid(minZ, bounds[2], Math.floor),
+        toGrid(maxZ, bounds[2], Math.ceil),
+      ],
+      height: measured([(minX + maxX) / 2, (minZ + maxZ) / 2]),
+    };
+  });
 }
 
 /**

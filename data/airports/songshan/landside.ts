@@ -1,9 +1,20 @@
 import type { PlanBox as Box, Forecourt, HalfEllipse } from '../../../app/src/airports/songshan/scene-data';
-import { type PlanPoint, type PolygonSet, type Polyline, ringCentre, signedArea } from '../../../app/src/core/plan';
+import {
+  type PlanPoint,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygonSet,
+  resample,
+  ringCentre,
+  signedArea,
+} from '../../../app/src/core/plan';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { ParkingArea, SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { common, merge, ribbons, without } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 import type { MappedBuilding } from '../mapped-buildings';
+import { withoutHoles } from '../pavements';
+import { METRO_EXIT_3 } from './metro-exit';
 
 const ESTIMATE = '位置依開放地圖；尺寸與高度為估計';
 
@@ -13,7 +24,7 @@ export const SONGSHAN_FORECOURT: Required<Forecourt> = {
     { id: 'P1', bounds: [-157, 774, -89, 804], rows_axis: 'x' },
     { id: 'P2', bounds: [-4, 738, 48, 800], rows_axis: 'z' },
   ],
-  plaza: { center: [-62, 770], radii: [50, 34] },
+  plaza: { center: [-35, 770], radii: [26, 34] }, // between the metro's exit and a car park
   walkway: { bounds: [-86, 771, -39, 810] },
   bus_lanes: [{ z: 707.7 }, { z: 720.5 }],
   bus_extent: [-158, 44],
@@ -78,6 +89,8 @@ const HALL_FROM_Z = 631;
 const FINGERS_TO_Z = 587.6;
 const HEIGHTS_M = { hall: 12.2, concourse: 9, fingers: 8, deck: 11.9 };
 
+const SMALLEST_PART_M2 = 5;
+
 type Part = NonNullable<SceneFeature['parts']>[number] & { name: string };
 
 /** The pieces of an outline north and south of a line. */
@@ -89,9 +102,45 @@ function splitAt(z: number, outline: Polyline, names: readonly [keyof typeof HEI
   ];
   return sides.flatMap((side, index): Part[] =>
     common([[outline]], [[cornersOf(side)]])
-      .filter(([ring]) => Math.abs(signedArea(ring)) > 20)
+      .filter(([ring]) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2)
       .map(([points]) => ({ name: names[index], points, base_height: 0, height: HEIGHTS_M[names[index]] })),
   );
+}
+
+const PASSAGE = { besideRoadM: 0.8, clearM: 4.5, stepM: 5 };
+
+/** The apron's road leads under the terminal's upper floor: the ground under it, and the buildings with their parts. */
+export function openPassages(features: readonly SceneFeature[], roads: readonly RoadSegment[]) {
+  const passed = features.filter(({ parts }) => parts);
+  const outlines: PolygonSet = passed.map(({ points = [] }) => [points]);
+  const crossing = roads.filter(
+    ({ highway, bridge, points }) =>
+      highway === 'service' &&
+      !bridge &&
+      resample(points, PASSAGE.stepM).some((point) => pointInPolygonSet(outlines, ...point)),
+  );
+  const corridor = ribbons(
+    crossing.map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PASSAGE.besideRoadM })),
+  );
+  function openPart(part: Part): Part[] {
+    const { base_height: foot = 0, height = 0, points } = part;
+    const floor = foot + PASSAGE.clearM;
+    return [
+      ...withoutHoles(without([[points]], corridor)).map((ring) => ({ ...part, points: ring })),
+      ...withoutHoles(common([[points]], corridor)).map((ring) => ({
+        ...part,
+        points: ring,
+        base_height: floor,
+        height: height - floor,
+      })),
+    ].filter(({ points: ring }) => Math.abs(signedArea(ring)) > SMALLEST_PART_M2);
+  }
+  return {
+    ground: common(outlines, corridor).map(([outline]) => outline),
+    features: features.map((feature) =>
+      feature.parts ? { ...feature, parts: (feature.parts as Part[]).flatMap(openPart) } : feature,
+    ),
+  };
 }
 
 /** The parts of the buildings that have several, and the front of the office that the domestic terminal's drive takes. */
@@ -138,7 +187,7 @@ export function songshanSights({ buildings }: { buildings: readonly MappedBuildi
   });
   return [
     { ...MIRAMAR, points: mall.points } as SceneFeature,
-    sight('MRT-EXIT-3', 'metro_exit', '捷運松山機場站 3 號出口', [-93.8, 748.6], { height: 5 }),
+    sight(METRO_EXIT_3.feature, 'metro_exit', '捷運松山機場站 3 號出口', METRO_EXIT_3.center, { height: 5 }),
     sight('CLOCK', 'landmark', '松山機場地標鐘', [-116, 880], { height: 19, island_radius: 8.4 }),
     sight('PLAZA', 'plaza', '航站前廣場', SONGSHAN_FORECOURT.plaza.center as PlanPoint),
     ...songshanParking.map(({ id, name, points }, index) =>

@@ -2,7 +2,7 @@ import { distance, type PlanPoint, pointInPolygonSet } from '../../../app/src/co
 import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { grow, ribbons } from '../../lib/offset';
-import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
+import { type AirportPlan, type BuiltAirport, buildAirport, estimatedAprons } from '../build-airport';
 import { checkGates, crewCheckOf } from '../gate-check';
 import { besideStop } from '../gate-geometry';
 import { rowOfLine, type StandRow } from '../stand-rows';
@@ -11,6 +11,7 @@ import { amidTaipei } from './city';
 import {
   detailSongshanBuilding,
   forecourtSurfaces,
+  openPassages,
   SONGSHAN_FORECOURT,
   songshanParking,
   songshanSights,
@@ -157,9 +158,15 @@ export function buildSongshanData(): BuiltAirport {
   };
   const forecourt = grow(forecourtSurfaces(), KIOSK_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
+  const amidCity = amidTaipei(data);
+  const passages = openPassages(
+    data.features.filter((feature) => !isKiosk(feature)),
+    amidCity.roads,
+  );
   const site = {
-    ...amidTaipei(data),
-    features: data.features.filter((feature) => !isKiosk(feature)),
+    ...amidCity,
+    features: passages.features,
+    aprons: [...data.aprons, ...estimatedAprons('PASSAGE', passages.ground)],
     stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) },
     forecourt: SONGSHAN_FORECOURT,
     parking: [...songshanParking],

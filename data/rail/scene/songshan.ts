@@ -1,5 +1,6 @@
 import { distance, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
+import { METRO_EXIT_3 } from '../../airports/songshan/metro-exit';
 import { projectorOf } from '../../frames';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
@@ -25,11 +26,12 @@ const ISLAND_STATIONS = ['BR13', 'BR14', 'BR24'];
 const NEIHU_SECTION_FROM = 'BR15';
 
 const EXIT_DESTINATIONS: Record<string, string> = {
-  1: '第二航廈（國內線）',
-  2: '第一航廈（國際線）',
+  1: '第一航廈（國際線）',
+  2: '第二航廈（國內線）',
   3: '敦化北路、站前廣場',
 };
-const BUILT_EXITS: Record<string, string> = { 3: 'MRT-EXIT-3' };
+/** What the airport's scene models itself stands where it has the stairs. */
+const BUILT_EXITS: Record<string, typeof METRO_EXIT_3 | undefined> = { 3: METRO_EXIT_3 };
 
 const wenhu = once(() => {
   const line = alignLine('RCSS', patternOf(WENHU_LINE), { overrunM: 40 });
@@ -112,9 +114,9 @@ function exitsOfAirportStation() {
       id: `BR13-${ref}`,
       station: 'BR13',
       ref,
-      position: spacePoint(project(position), 0),
+      position: spacePoint(BUILT_EXITS[ref]?.stairs ?? project(position), 0),
       destination: EXIT_DESTINATIONS[ref],
-      existing_feature: BUILT_EXITS[ref],
+      existing_feature: BUILT_EXITS[ref]?.feature,
       official_source: SONGSHAN_STATION_MAP,
       accuracy: '位置依臺北捷運出入口座標；通往處與構件為估計',
     }));

@@ -18,7 +18,7 @@ import { buildFeatureSteps } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
 import { buildTaipeiLandmarkSteps } from './landmarks/taipei-landmarks';
 import { buildSongshanForecourt } from './landside/forecourt';
-import { buildSongshanForecourtLamps } from './landside/forecourt-lamps';
+import { buildSongshanForecourtLampsSteps } from './landside/forecourt-lamps';
 import { createSongshanMaterials, switchPalette } from './palette';
 import type { LandmarkSite, SongshanData } from './scene-data';
 import type { SongshanSite } from './site';
@@ -88,7 +88,7 @@ export function* buildSongshanSteps(
   const animated = yield* buildFeatureSteps(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
-  const drives = buildSongshanForecourt(groups.roads, data)!;
+  const drives = buildSongshanForecourt(groups.roads, forecourt);
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
@@ -108,7 +108,7 @@ export function* buildSongshanSteps(
   yield* batches.finish();
   const runwayLights = addRunwayLights(site);
   yield;
-  const airportLamps = buildSongshanForecourtLamps(groups.buildings, {
+  const airportLamps = yield* buildSongshanForecourtLampsSteps(groups.buildings, {
     data: { ...data, forecourt },
     roadParent: groups.roads,
     apronParent: groups.airfield,

@@ -1,7 +1,9 @@
 import { type Group, type Material, type Object3D, PointLight } from 'three';
 import { type PlanPoint, seriesBelow } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
+import { type LampPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
 import { addGroup } from '../build-tools';
@@ -21,6 +23,8 @@ const MATERIALS = {
   lens: { name: 'Songshan plaza lamp lenses', color: 0xe2d7b9, emissive: 0xffdc98 },
 };
 const LAMP = { poleM: 6.8, lightY: 6.95, color: 0xffcf7c, lensGlow: 1.4 };
+/** Where a lamp of the plan would stand in a lane, it moves so far along the terminals. */
+const ASIDE_M = [0, 5, -5, 10, -10];
 const PAVING_POOL = { length: 13, width: 13, tint: [1, 0.58, 0.18] } as const;
 const GLOW = { size: 1.8, minPixels: 2.5, maxPixels: 10, brightness: 1.15 };
 /** Real lights, for the fronts of the terminals. */
@@ -32,12 +36,16 @@ const KERB_LIGHTS = [
 ];
 
 /** The night lighting of the airport proper: forecourt, terminal kerb and aprons. Built dark. */
-export function buildSongshanForecourtLamps(
+export function* buildSongshanForecourtLampsSteps(
   buildings: Object3D,
   { data, roadParent = buildings, apronParent = buildings, apronMaterial, pavingMaterial }: ForecourtLampOptions,
-): { root: Group; night(on: boolean): void } {
+): BuildSteps<{ root: Group; night(on: boolean): void }> {
   const { metal, lens } = createMaterials(MATERIALS);
-  const lamps = lampPlaces(data.forecourt);
+  const places = lampPlaces(data.forecourt).map(
+    ([x, z]): LampPlace => ({ feet: ASIDE_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
+  );
+  const stands = yield* standLampsSteps(places, { roads: roadParent });
+  const lamps = stands.flatMap((stand) => (stand ? [stand.foot] : []));
   const posts = createMergedShapes(addGroup(roadParent, 'Songshan forecourt lamp posts'));
   for (const [x, z] of lamps) {
     posts.column(x, 0, z, LAMP.poleM, 0.16, 0.22, 6, metal);

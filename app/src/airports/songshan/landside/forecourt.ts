@@ -17,7 +17,7 @@ import { createParkedCoaches } from '../../../transit/buses/parked-coaches';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { roundPolylineCorners } from '../city/round-corners';
 import { createMaterials } from '../palette';
-import type { CarPark, Forecourt, HalfEllipse, PlanBox, SongshanData } from '../scene-data';
+import type { CarPark, Forecourt, HalfEllipse, PlanBox } from '../scene-data';
 
 const MATERIALS = {
   paving: { color: 0xc8bca6 },
@@ -44,12 +44,8 @@ type Ground = ForecourtMaterials & {
   strip(line: Polyline, width: number, y: number, material: Material): void;
 };
 
-/** Car parks, plaza, bus lanes, garden and drives before the terminals; nothing without their record. */
-export function buildSongshanForecourt(
-  roads: Object3D,
-  { forecourt }: Pick<SongshanData, 'forecourt'>,
-): SongshanForecourt | undefined {
-  if (!forecourt) return undefined;
+/** Car parks, plaza, bus lanes, garden and drives before the terminals. */
+export function buildSongshanForecourt(roads: Object3D, forecourt: Forecourt): SongshanForecourt {
   const root = addGroup(roads, 'Songshan parking, plaza and terminal drives');
   const materials = createMaterials(MATERIALS, { roughness: 0.9 });
   const shapes = createMergedShapes(root);

@@ -1,7 +1,9 @@
 import type { Object3D } from 'three';
+import type { Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
+import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
 import { addFrameGroup, carryOut, closedRow, indices, level, rectRing } from '../landmarks/kit';
 import type { CityLandmarkRecord } from '../scene-data';
@@ -12,6 +14,8 @@ import { addSkin, type Wall, wallsOf } from './solids';
 
 const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
+/** Wider than the porch, and with room for a car before its steps; by eye. */
+const FORECOURT = { widthM: 58, depthM: 35, underHotelM: 3 };
 const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
 /** So many of a hotel's windows are lit at the height of its evening. */
 const FULL_HOUSE = 0.11;
@@ -40,8 +44,11 @@ export function* buildGrandHotelSteps(
     roofSection: upperRoofSection(hotel),
   };
 
-  const corners = rectRing(width, depth).map((corner) => heightAt(...carryOut(frame, corner)) - ground - 0.35);
-  yield* addBuildingSteps(hotel, Math.min(0, ...corners));
+  const footOf = (base: Polyline) =>
+    Math.min(0, ...base.map((corner) => heightAt(...carryOut(frame, corner)) - ground - 0.35));
+  yield* addBuildingSteps(hotel, footOf(rectRing(width, depth)));
+  addForecourt(hotel, footOf);
+  yield;
   for (const mesh of hotel.shapes.finish()) mesh.receiveShadow = mesh.material !== hotel.fixtures;
 
   function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
@@ -128,6 +135,16 @@ function addEaveFittings({ vermilion, green, fixtures }: Hotel, wall: Wall): voi
       for (const k of indices(3)) box(along, y + 0.32 * k, 1 + 0.6 * k, 1.3 + 0.5 * k, 0.22, 1.5, green);
     }
   }
+}
+
+/** The level ground before the porch, held by walls that reach below the hillside. */
+function addForecourt({ shapes, depth, stone, cream }: Hotel, footOf: (base: Polyline) => number): void {
+  const [wide, deep] = [FORECOURT.widthM, FORECOURT.depthM];
+  const z = FORECOURT.underHotelM - (depth + deep) / 2;
+  const foot = footOf(rectRing(wide, deep, 0, z));
+  shapes.box(wide, -foot, deep, 0, foot / 2, z, stone);
+  shapes.box(wide, 1, 0.4, 0, 0.5, z - deep / 2 + 0.2, cream);
+  for (const side of BOTH_SIDES) shapes.box(0.4, 1, deep, side * (wide / 2 - 0.2), 0.5, z, cream);
 }
 
 function addPorch({ shapes, depth, stone, cream, vermilion, tiles, green }: Hotel): void {

@@ -39,7 +39,8 @@ function buildInternationalTerminal(group: Object3D, walls: readonly NamedWall[]
   for (const wall of walls) {
     const isConcourse = wall.name === 'concourse';
     addBlock(group, wall, 0.28, tools);
-    if (wall.name !== 'hall') dressFacade(group, wall, tools, isConcourse);
+    // Over a passage there is one storey only.
+    if (wall.name !== 'hall') dressFacade(group, wall, tools, isConcourse && !wall.base);
     if (!isConcourse) continue;
     for (const edge of outwardEdges(wall.points)) edgeBox(group, edge, tools.mats.white, [0.7, 0.5], 8.8, 0);
   }
@@ -54,13 +55,13 @@ function buildObservationDeck(group: Object3D, walls: readonly NamedWall[], tool
       dressFacade(group, wall, tools);
       continue;
     }
-    const { points } = wall;
+    const { points, base } = wall;
     group.add(
-      polygon(points, mats.white, DECK.wallsM),
+      polygon(points, mats.white, DECK.wallsM - base, base),
       polygon(points, mats.glass, DECK.roofY - DECK.wallsM, DECK.wallsM),
       polygon(points, mats.roof, 0.45, DECK.roofY),
     );
-    dressFacade(group, { points, base: 0, height: DECK.roofY }, tools);
+    dressFacade(group, { points, base, height: DECK.roofY - base }, tools);
   }
   box(group, 90, 0.35, 6.7, mats.deck, -211, 12.6, 596, 0.013);
   for (const x of seriesBelow(-253, -167, 5)) box(group, 0.18, 1.3, 0.18, mats.white, x, 13.2, 592.7);

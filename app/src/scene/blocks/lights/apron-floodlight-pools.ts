@@ -88,7 +88,7 @@ export function applyApronIllumination(
   };
 }
 
-const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar']);
+const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'observation']);
 const MAST_STEPS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
 const BRIDGE_CLEARANCE_M = 3.4;
 
