@@ -27,7 +27,7 @@ const BRIDGES: readonly Row[] = [
   ['民權大橋', 25, 'beam', true, 1070996017, 1241641158, 52907067],
   ['天際之眼', 6, 'eye', false, 1413443318, 1413443319, 1413443321, 1413443320],
   ['麥帥二橋', 19, 'arch-m2', true, 48793398],
-  ['麥帥一橋', 23, 'arch-m1', true, 48793403],
+  ['麥帥一橋', 35, 'arch-m1', true, 48793403],
   ['彩虹橋', 4.5, 'rainbow', false, 197842868],
   ['成美長壽橋', 5, 'suspension', false, 261159150],
   ['成美橋', 20, 'beam', false, 51813025],
@@ -49,6 +49,8 @@ const DAZHI: Course = {
 /** Newer than the map: by eye, from the park on one bank to that on the other. */
 // biome-ignore format: points
 const SKYLINE_EYE: PlanPoint[] = [[1745, 1182], [1965, 1122]];
+/** The mapped line is a slip road on one side of all carriageways: metres from it to their middle. */
+const TO_MIDDLE_M: Record<string, number | undefined> = { 麥帥一橋: -9.2 };
 /** What lies farther from the water is a viaduct or a street. A deck has at least the room for its ramp. */
 const BEYOND_BANKS_M = { road: { least: 75, most: 110 }, foot: { least: 30, most: 34 } };
 
@@ -62,7 +64,7 @@ export function riverBridgeTable(): RiverBridge[] {
     if (!bridge) throw new Error(`The record of Taipei's river bridges has lost ${name}`);
     const street = decks.find(({ id }) => id === bridge.ways[0]);
     const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
-    const aside = offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
+    const aside = TO_MIDDLE_M[name] ?? offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
     const line = offset(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
     const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
     const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(line, bank).point));

@@ -4,6 +4,7 @@ import {
   distance,
   lineLength,
   nearestOnLine,
+  offset,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
@@ -12,7 +13,7 @@ import {
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
 import { isWithin, splitLine } from '../lib/core-bounds';
-import { piecesOutside } from '../lib/lines';
+import { cutLine, piecesOutside } from '../lib/lines';
 import { grow, ribbons } from '../lib/offset';
 import { roundPoint } from '../lib/plan';
 import { classifyRoad } from '../lib/road-classes';
@@ -43,7 +44,7 @@ const SHORTEST_REMNANT_M = 12;
 export function taipeiStreets(keptFree: PolygonSet): RoadSegment[] {
   const decks = taipeiRiverBridges.filter(({ existing }) => !existing);
   let streets = readCityRoads('RCSS').filter(isDrawn).flatMap(toSegments);
-  streets = cutOut(widenDunhua(streets), keptFree);
+  streets = cutOut(widenDunhua(streets).map(besidePylon), keptFree);
   for (const deck of decks) streets = makeRoomForDeck(streets, deck);
   streets = landFlyovers(groundShortBridges(streets), decks);
   streets.push(...decks.flatMap((deck) => approachesOf(deck, streets)));
@@ -117,6 +118,22 @@ function widenDunhua(streets: readonly RoadSegment[]): RoadSegment[] {
     })),
   );
   return [...streets.filter((street) => !isBoulevard(street)), ...rest, ...carriageways];
+}
+
+/** The map draws both carriageways of this bridge east of its pylon. Its stays reach down to 10 m from the middle. */
+const PYLON_BRIDGE = { name: '大直橋', apartM: 12.8, widthM: 7, leadInM: 60 };
+const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.name)!;
+
+/** Lays a carriageway to the right of the pylon, as it drives. Its ends stay where other streets meet them. */
+function besidePylon(street: RoadSegment): RoadSegment {
+  const { points, name, bridge } = street;
+  const length = lineLength(pylonBridge.points);
+  if (!bridge || name !== PYLON_BRIDGE.name || lineLength(points) < length) return street;
+  const isAlong = nearestOnLine(pylonBridge.points, points[0]).along < length / 2;
+  const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
+  const [, rest] = cutLine(ahead, PYLON_BRIDGE.leadInM);
+  const [beside] = cutLine(offset(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
+  return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
 }
 
 function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: RoadSegment) => true): RoadSegment[] {
