@@ -23,8 +23,9 @@ test('scene data must describe the scene of the page, to the order of its featur
     url.startsWith('/api/airport?airport=RCTP&view=core')
       ? { meta: { icao: 'RCTP' }, capabilities: { ...capabilities, ...own } }
       : { network: true };
-  const { metroData } = await loadAirportSceneData(capabilities, load({ observed_only: true }));
+  const { data, metroData } = await loadAirportSceneData(capabilities, load({ observed_only: true }));
   expect(metroData).toEqual({ network: true });
+  expect([data.roads, data.parking]).toEqual([[], []]); // a missing list counts as empty
   await expect(loadAirportSceneData(capabilities, load({ ready: [...capabilities.ready].reverse() }))).rejects.toThrow(
     '機場頁面與場景設定不一致，請重新載入',
   );

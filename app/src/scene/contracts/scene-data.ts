@@ -211,10 +211,10 @@ export async function loadAirportSceneData(
     load(`/api/airport${query}`),
     capabilities.ready.includes('metro') ? load(`/api/metro/network${query}`) : null,
   ]);
-  const data = answer as AirportSceneData;
-  const own = data?.capabilities;
+  const data = { ...noLists(), ...(answer as AirportSceneData) };
+  const own = data.capabilities;
   const agrees =
-    data?.meta?.icao === capabilities.airport &&
+    data.meta?.icao === capabilities.airport &&
     own != null &&
     MUST_AGREE.every((key) => own[key] === capabilities[key]) &&
     (own.schedule_time_basis ?? 'dated') === capabilities.schedule_time_basis &&
@@ -223,6 +223,21 @@ export async function loadAirportSceneData(
   if (!agrees) throw new Error('機場頁面與場景設定不一致，請重新載入');
   return { data, metroData };
 }
+
+/** A missing list counts as empty. */
+const noLists = () =>
+  ({
+    features: [],
+    taxiways: [],
+    aprons: [],
+    stands: [],
+    bridges: [],
+    roads: [],
+    parking: [],
+    landcover: [],
+    context: [],
+    sources: [],
+  }) satisfies Partial<AirportSceneData>;
 
 function sameList(left: unknown, right: readonly string[]): boolean {
   return Array.isArray(left) && left.length === right.length && right.every((entry, index) => left[index] === entry);
