@@ -8,7 +8,7 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon, resample } from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce } from '../geometry/build-steps';
@@ -68,6 +68,8 @@ const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const TILE_M = { soft: 1000, plain: 800 };
 const NEVER_LIT = 4;
+const LEVEL_M = 0.5;
+const ON_SLOPE_EVERY_M = 10;
 const CITY_MIDDLE: PlanPoint = [0, 260];
 const HAZE = { fromM: 2200, toM: 6500, least: 0.12 };
 const BUILDINGS_PER_STEP = 64;
@@ -115,7 +117,9 @@ export function* buildContextBuildingSteps(
   const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
   for (const [index, building] of kept.entries()) {
     const ground = building.points.map(([x, z]) => terrainHeight(x, z));
-    const [base, highest] = [Math.min(...ground), Math.max(...ground)];
+    const highest = Math.max(...ground);
+    const lowest = Math.min(...ground);
+    const base = highest - lowest < LEVEL_M ? lowest : Math.min(lowest, lowestUnderWalls(building, terrainHeight));
     const entry: FarBuilding = {
       building,
       base,
@@ -202,6 +206,10 @@ export function* buildContextBuildingSteps(
   parent.add(group);
   return group;
 }
+
+/** A hillside may lie lower between two corners than at both. */
+const lowestUnderWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
+  resample([...points, points[0]], ON_SLOPE_EVERY_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
 
 export const buildContextBuildings = atOnce(buildContextBuildingSteps);
 
