@@ -12,22 +12,20 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [93, 155, 75, 3],
-  'building in the air': [0, 17, 0, 1],
-  'building in the ground': [0, 1, 0, 0],
+  'building in a lane': [93, 147, 75, 3],
+  'building in the air': [0, 0, 0, 1],
   'building on a track': [0, 0, 4, 2],
   'bus stop in a lane': [0, 0, 1, 0],
-  'lamp in a building': [0, 1, 14, 0],
-  'lamp in a lane': [0, 8, 0, 0],
+  'lamp in a building': [0, 0, 14, 0],
+  'lamp in a lane': [0, 6, 0, 0],
   'lamp in the air': [0, 3, 3, 1],
-  'mast in a building': [0, 3, 0, 0],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
   'pier in a lane': [44, 30, 12, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
   'railway in a lane': [7, 54, 0, 0],
   'road in the ground': [1, 0, 1, 3],
-  // Songshan: the pylon of 大直橋, a pier of 圓山大橋 over another street, and bends of steep mountain roads.
-  'road structure in a lane': [9, 8, 13, 0],
+  // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
+  'road structure in a lane': [9, 7, 13, 0],
   'track in the ground': [0, 1, 0, 0],
   'tree in a building': [0, 24, 0, 2],
   'tree in a lane': [0, 0, 0, 4],
