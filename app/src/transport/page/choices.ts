@@ -27,18 +27,14 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     saveArrangement();
   }
 
-  function leaveRoutes(): void {
-    session.routesShown = false;
-    parts.planner.cancel();
-  }
-
   function changeAirport(icao: string): void {
     const { state } = session;
     const item = state?.homeEntry && icao !== state.item?.flight.airport ? null : (state?.item ?? null);
     if (!state || !(guideAirport(icao) || (!icao && !item))) return;
     parts.busCard?.clear();
     view.hideRoadCard();
-    leaveRoutes();
+    session.routesShown = false;
+    parts.planner.cancel();
     parts.map.clear(icao);
     session.overviewScroll = 0;
     arrange({ ...unchosen(item, icao), ...(state.modeManual && { mode: state.mode, modeManual: true }) }, 0);
@@ -86,7 +82,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
     changeTime(kind: TimeChange, value: string): void {
       const inputs = session.state && changedTime(resolvePlanningTime(session.state), kind, value);
       if (!inputs) return;
-      leaveRoutes();
+      session.routesShown = false;
       change(inputs);
     },
     switchTab(from: InputMode, to: InputMode): void {

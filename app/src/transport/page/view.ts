@@ -41,6 +41,7 @@ function planningContextOf(state: TransportState): RailPlannerContext {
     journeyDestination: journeyDestinations[`${airport}:${terminal}`] ?? null,
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
+    flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
     travelDate: date,
     travelTime: isNow ? '' : clock, // a clock that runs would begin a new context each minute
     timeMode,
@@ -141,8 +142,8 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     if (showsPlanner(state)) {
       planner.setView(session.routesShown ? 'routes' : 'input');
       planner.configure(planningContextOf(state));
-    } else if (showsGuidance() || (isRoadEntry(state.entry) && planner.hasPlans)) planner.pause();
-    else planner.cancel();
+    } else if (awaitsFlight(state)) planner.cancel();
+    else planner.pause(); // who looks at another way meanwhile finds the stations again
   }
 
   /** The planner draws what it has planned, and after a reload or another airport it has nothing. */

@@ -14,6 +14,8 @@ export type RailPlannerContext = {
   /** Who leaves the airport sees its station as a fixed line, until "變更" is pressed. */
   simplifyStations?: boolean;
   mapFirst?: boolean;
+  /** Names the flight that the trip is for. Another one begins with no stations chosen. */
+  flight?: string;
   travelDate?: string;
   travelTime?: string;
   timeMode?: 'depart' | 'arrive';
@@ -89,8 +91,8 @@ export type JourneysMode = {
   /** Each second; true when the rest of the tick is to be skipped. */
   tick(): boolean;
   dropPreview(): void;
-  /** The context has changed. */
-  reset(): void;
+  /** The context has changed. On the same way the chosen kind of planning stays. */
+  reset(isSameWay: boolean): void;
   replanJourney(wish: JourneyWish & { signal?: AbortSignal }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };

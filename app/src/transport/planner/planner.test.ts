@@ -6,6 +6,7 @@ import { fixAt, HOSTILE, shifted } from '../../journeys/transit/transit.fixture'
 import {
   enter,
   find,
+  flightItem,
   isShown,
   setForeground,
   settle,
@@ -232,6 +233,28 @@ test('the start that was chosen stays when only the terminal changes; without a 
   await openAt('RCTP', '', 'to');
   await act('plan');
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
+});
+
+test('the chosen stations hold for another time and terminal, but not for another flight', async () => {
+  const { openAt, runtime, asked } = await startTransportPage();
+  const chosen = () =>
+    ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
+  await openAt('RCTP', 'T1', 'from');
+  await enter('select[data-rail-station]', 'TYMC:A1');
+  await enter('[data-trip-time]', '18:00');
+  await enter('#app-transport-terminal', 'T2');
+  expect([texts('.app-rail-anchor strong'), chosen()[1]]).toEqual([['機場第二航廈'], 'TYMC:A1']);
+  await act('change-anchor');
+  await enter('select[data-rail-boarding]', 'TYMC:A8');
+  await enter('#app-transport-terminal', 'T1');
+  expect([texts('.app-rail-anchor strong'), chosen()[1], asked('catalog')]).toEqual([['長庚醫院'], 'TYMC:A1', 1]);
+
+  for (const code of ['BR198', 'CI100']) {
+    runtime.openTransport!(flightItem({ kind: 'arrival', terminal: '2', code }));
+    await settle();
+    expect(chosen()[1]).toBe('');
+    await enter('select[data-rail-station]', 'TYMC:A1');
+  }
 });
 
 test('the nearby airport finder names the terminal, or says why it cannot', async () => {

@@ -23,6 +23,7 @@ import {
   contextKeyOf,
   destinationOf,
   guidanceContextOf,
+  isSameWay,
   obstacleOf,
   sentenceOf,
   stationForOrigin,
@@ -188,6 +189,12 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       void locator.locate();
   }
 
+  function takeCatalog(trip: RailPlannerContext): void {
+    const usual = () => (trip.mode === 'from' ? airportStationOf(trip, state) : stationForOrigin(state, origin.value));
+    setBoarding(state.boardingByHand && stationOf(state, state.boarding) ? state.boarding : usual());
+    locateIfAllowed();
+  }
+
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
     stopCatalog();
     state.message = '';
@@ -204,8 +211,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       const { payload, offline } = await client.get('catalog', { airport }, { signal });
       if (signal.aborted || !context) return;
       Object.assign(state, { catalog: payload, offline, loadingCatalog: false });
-      setBoarding(context.mode === 'from' ? airportStationOf(context, state) : stationForOrigin(state, origin.value));
-      locateIfAllowed();
+      takeCatalog(context);
     } catch (error) {
       if (signal.aborted) return;
       Object.assign(state, {
@@ -343,21 +349,29 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       render();
       return;
     }
-    // The start that was typed holds for the other terminal, too.
-    const isOtherTerminal = previous !== undefined && contextKeyOf({ ...previous, terminal: next.terminal }) === key;
-    startAfresh(isOtherTerminal && origin.value?.kind === 'place');
+    const isKnownWay = contextKey !== '' && previous !== undefined && isSameWay(previous, next);
+    startAfresh(isKnownWay ? chosenFor(previous) : null);
     context = next;
     contextKey = key;
-    void loadCatalog(context);
+    if (!state.catalog) return void loadCatalog(context);
+    takeCatalog(context);
+    render();
   }
 
-  function startAfresh(keepsOrigin = false): void {
+  /** What holds for another time or terminal, too. A position is taken anew. */
+  function chosenFor(trip: RailPlannerContext): Partial<typeof state> {
+    const { catalog, offline, destination, boarding, boardingByHand } = state;
+    const isSuggested = !boardingByHand && (trip.mode === 'to' || boarding === airportStationOf(trip, state));
+    return { catalog, offline, destination, ...(!isSuggested && { boarding, boardingByHand: true }) };
+  }
+
+  function startAfresh(kept: Partial<typeof state> | null = null): void {
     stopWork();
     stopCatalog();
-    if (!keepsOrigin) origin.reset();
+    if (!kept || !origin.query) origin.reset();
     board.clear();
-    journeys?.reset();
-    Object.assign(state, freshPlannerState());
+    journeys?.reset(kept !== null);
+    Object.assign(state, freshPlannerState(), kept);
   }
 
   function pause(): void {

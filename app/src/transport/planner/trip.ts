@@ -10,20 +10,16 @@ import type { PlannerState, RailPlannerContext } from './planner-types';
 
 /** A context with the same key keeps the catalogue, the stations and the plan. */
 export function contextKeyOf(context: RailPlannerContext): string {
-  const { airport, terminal, mode, simplifyStations, mapFirst, travelDate, travelTime, timeMode, immediateDeparture } =
-    context;
+  const { airport, terminal, mode, simplifyStations, mapFirst, flight } = context;
+  const { travelDate, travelTime, timeMode, immediateDeparture } = context;
   return JSON.stringify([
-    airport,
-    terminal,
-    mode,
-    simplifyStations === true,
-    mapFirst,
-    travelDate,
-    travelTime,
-    timeMode,
-    immediateDeparture,
+    ...[airport, terminal, mode, simplifyStations === true, mapFirst, flight],
+    ...[travelDate, travelTime, timeMode, immediateDeparture],
   ]);
 }
+
+export const isSameWay = (one: RailPlannerContext, other: RailPlannerContext): boolean =>
+  (['airport', 'mode', 'simplifyStations', 'flight'] as const).every((key) => one[key] === other[key]);
 
 /** Whether whole journeys can be planned: to the airport, and at once. */
 export function offersJourneys(
