@@ -14,7 +14,7 @@ const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
   'building in a lane': [93, 147, 75, 3],
   'building in the air': [0, 0, 0, 1],
-  'building on a track': [0, 0, 4, 2],
+  'building on a track': [0, 0, 4, 0],
   'bus stop in a lane': [0, 0, 1, 0],
   'lamp in a building': [0, 0, 14, 0],
   'lamp in a lane': [0, 6, 0, 0],
@@ -27,8 +27,7 @@ const LEFT: Record<string, readonly number[]> = {
   // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
   'road structure in a lane': [9, 7, 13, 0],
   'track in the ground': [0, 1, 0, 0],
-  'tree in a building': [0, 24, 0, 2],
-  'tree in a lane': [0, 0, 0, 4],
+  'tree in a building': [0, 24, 0, 0],
 };
 const SHOWN = 10;
 

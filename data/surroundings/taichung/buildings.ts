@@ -3,7 +3,7 @@ import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/cl
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
 import { estimateHeight } from '../../airports/named-buildings';
-import type { Door } from '../../lib/city-map';
+import { type Door, readCityTracks } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { describeBuildings } from '../context-buildings';
 import { housesAtDoors } from '../houses';
@@ -26,6 +26,7 @@ const FLOOR_M = 3.3;
 const UNMEASURED_AT_MOST_M = 14;
 const CARPORT = { fromAisleM: 18, heightM: 3.4 };
 const KERB_M = 0.8;
+const FROM_TRACK_M = 7;
 /** Beyond the towns only halls and towers stand out: of the port, the industrial parks and Dajia. */
 const FAR_OFF = { fromM2: 4000, fromHeightM: 40 };
 
@@ -64,11 +65,13 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
     ...mapped.map(({ points }) => points),
     ...taken.map(([outline]) => outline),
   ];
+  const tracks = readCityTracks('RCMQ').filter(({ level }) => level !== 'tunnel');
   const houses = housesAtDoors({
     doors: doors.filter(({ point }) => isInTowns(point)),
     streets: roads.map(({ points }) => points),
     obstacles: [
       ...roads.map(({ points, width }) => ({ points, clearance: width / 2 + KERB_M, closed: false })),
+      ...tracks.map(({ points }) => ({ points, clearance: FROM_TRACK_M, closed: false })),
       ...outlines.map((points) => ({ points, clearance: KERB_M, closed: true })),
     ],
     landAt: createLandLookup(land),

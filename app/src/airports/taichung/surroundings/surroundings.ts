@@ -76,10 +76,11 @@ export function* buildTaichungSurroundingsSteps(
   const parking = drapePolygons(taichungFrontageGeometry.parking, height, LIFT_M.parking);
   addMergedMesh(roads, [parking], groundLook.dress(matte(0x5c6568, 0.95), 'paving'), 'Mapped open parking areas');
   addAirfieldPaving(site, data, height);
-  const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain);
+  const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
+  const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
   const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],
-    houses: [...data.buildings, ...data.facilities].map(({ points }) => points),
+    houses,
     name: 'Taichung regional public roads',
   });
   yield* pictureGroundSteps(site, airport, data, [

@@ -1,40 +1,53 @@
 import { ConeGeometry, InstancedMesh, Matrix4, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { type LampSurroundings, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
 import { depthInside, type TaichungTerrain } from './terrain';
 
 const TREES = { apartM: 55, most: 4000, lowestM: 7, spreadM: 5, radiusShare: 0.38, sides: 6 };
 
-/** Trees on a lattice over the first "forest", outside the level core; returns how many. */
+/** Trees on a lattice over the first "forest", outside the level core, the roads and the houses; returns how many. */
 export function* plantWoodlandSteps(
   group: Object3D,
   landcover: readonly LandcoverArea[],
   { core, height: groundAt }: Pick<TaichungTerrain, 'core' | 'height'>,
+  built: LampSurroundings,
 ): BuildSteps<number> {
   const { apartM, most } = TREES;
-  const places: PlanPoint[] = [];
+  const lattice: PlanPoint[] = [];
   for (const rings of landcover.find(({ kind }) => kind === 'forest')?.polygons ?? []) {
     const [minX, maxX, minZ, maxZ] = boundsOf(rings[0]);
     const wood = [rings];
-    for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && places.length < most; x += apartM) {
-      for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && places.length < most; z += apartM) {
-        if (depthInside(core, x, z) < 0 && pointInPolygonSet(wood, x, z)) places.push([x, z]);
+    for (let x = Math.ceil(minX / apartM) * apartM; x < maxX && lattice.length < most; x += apartM) {
+      for (let z = Math.ceil(minZ / apartM) * apartM; z < maxZ && lattice.length < most; z += apartM) {
+        if (depthInside(core, x, z) < 0 && pointInPolygonSet(wood, x, z)) lattice.push([x, z]);
       }
       yield;
     }
   }
+  // A tree needs the same room as a lamp.
+  const wanted = lattice.map(([x, z]) => ({
+    feet: [[x, z]] as PlanPoint[],
+    y: groundAt(x, z),
+    height: heightOf(x, z),
+  }));
+  const stands = yield* standLampsSteps(wanted, built);
+  const places = stands.filter((stand) => stand !== undefined);
   if (places.length === 0) return 0;
 
   const trees = new InstancedMesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1), places.length);
   const matrix = new Matrix4();
-  places.forEach(([x, z], i) => {
-    const height = TREES.lowestM + TREES.spreadM * Math.abs(Math.sin(1.71 * x + 0.83 * z));
+  places.forEach(({ foot: [x, z], y }, i) => {
+    const height = heightOf(x, z);
     const radius = TREES.radiusShare * height;
-    trees.setMatrixAt(i, matrix.makeScale(radius, height, radius).setPosition(x, groundAt(x, z) + height / 2, z));
+    trees.setMatrixAt(i, matrix.makeScale(radius, height, radius).setPosition(x, y + height / 2, z));
   });
   trees.name = 'Estimated trees within mapped woodland';
   group.add(trees);
   return places.length;
 }
+
+const heightOf = (x: number, z: number): number =>
+  TREES.lowestM + TREES.spreadM * Math.abs(Math.sin(1.71 * x + 0.83 * z));
