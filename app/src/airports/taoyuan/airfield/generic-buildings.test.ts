@@ -21,7 +21,12 @@ const rectangle = (x0: number, x1: number, z0: number, z1: number): PlanPoint[] 
 function build(fields: Partial<SceneFeature>, builder = buildGenericBuilding) {
   const mats = createTaoyuanMaterials();
   const { finishBatches, ...operations } = createBuildOperations(mats.yellow);
-  const site = { ...operations, mats, buildingSteel: mats.steel.clone() } as unknown as TaoyuanSite;
+  const site = {
+    ...operations,
+    data: { features: [] },
+    mats,
+    buildingSteel: mats.steel.clone(),
+  } as unknown as TaoyuanSite;
   const group = new Group();
   const feature = { id: 'X', kind: 'building', center: [0, 0], points: rectangle(-20, 20, -10, 10), ...fields };
   builder(site, group, feature as SceneFeature);
@@ -52,13 +57,13 @@ function isBlocked(group: Group, frame: 'T1' | 'T2' | 'T3', from: number[], to: 
 
 test('a terminal has podium, glass and roof one above the other; a plain building may get a facade later', () => {
   const terminal = build({ kind: 'terminal', height: 12 });
-  expect(terminal.heightsOf(terminal.mats.white)).toEqual([0.2, 5.4]);
+  expect(terminal.heightsOf(terminal.mats.white)).toEqual([0, 5.4]);
   expect(terminal.heightsOf(terminal.mats.glass)).toEqual([5.4, 11.5]);
   expect(terminal.heightsOf(terminal.mats.roof)).toEqual([11.5, 12.3]);
   expect(terminal.drawnWith(terminal.mats.roof).userData).toEqual({ featureId: 'X', genericRoofCandidate: false });
 
   const plain = build({ height: 12 });
-  expect(plain.heightsOf(plain.site.buildingSteel)).toEqual([0.2, 11.5]);
+  expect(plain.heightsOf(plain.site.buildingSteel)).toEqual([0, 11.5]);
   expect(plain.drawnWith(plain.site.buildingSteel).userData.genericFacadeCandidate).toBe(true);
   expect(plain.drawnWith(plain.mats.roof).userData.genericRoofCandidate).toBe(true);
 });

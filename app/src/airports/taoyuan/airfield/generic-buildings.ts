@@ -17,8 +17,8 @@ const PASSENGER_KINDS = new Set(['terminal', 'concourse', 'connector']);
 const T3_CONCOURSES = new Set(['T3N', 'T3S']);
 
 // Metres above the feature's base.
-const FOOT_Y = 0.2;
-const PODIUM_M = 5.2;
+const PODIUM_TOP_Y = 5.4;
+const FLOOR_Y = PODIUM_TOP_Y + 0.02;
 const ROOF = { thickness: 0.8, below: 0.5 }; // its underside lies this far below the building's height
 const LEGACY_UPPER_FLOOR_Y = 10.5;
 const TWO_STOREYS_M = 17;
@@ -71,12 +71,12 @@ export function* buildGenericBuildingSteps(
 
 function buildPodium({ polygon, mats }: TaoyuanSite, group: Object3D, feature: SceneFeature): void {
   if (legacyConcourses.has(feature.id)) buildConcoursePodium(group, feature, mats.white);
-  else group.add(polygon(feature.points!, mats.white, PODIUM_M, FOOT_Y));
+  else group.add(polygon(feature.points!, mats.white, PODIUM_TOP_Y, 0));
 }
 
 function buildSolidWalls(site: TaoyuanSite, group: Object3D, feature: SceneFeature): boolean {
   const material = feature.kind === 'building' ? site.buildingSteel : site.mats.steel;
-  const block = site.polygon(feature.points!, material, heightOf(feature) - ROOF.below - FOOT_Y, FOOT_Y);
+  const block = site.polygon(feature.points!, material, heightOf(feature) - ROOF.below, 0);
   const isCandidate = feature.kind === 'building' || feature.kind === 'hangar';
   markAndAdd(group, block, feature, { genericFacadeCandidate: isCandidate });
   return isCandidate;
@@ -88,7 +88,7 @@ function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: Scene
   const shapes = createMergedShapes(group);
   const addWall = createWallBuilder(shapes, outline);
   for (const [a, b] of edgesOf(outline)) {
-    addWall(a, b, PODIUM_M + FOOT_Y, height - ROOF.below, mats.glass);
+    addWall(a, b, PODIUM_TOP_Y, height - ROOF.below, mats.glass);
   }
   for (const curtain of shapes.finish()) {
     markAndAdd(group, curtain, feature, { genericFacadeCandidate: false });
@@ -97,16 +97,17 @@ function buildCurtainWall({ mats }: TaoyuanSite, group: Object3D, feature: Scene
 }
 
 function addFloors(group: Object3D, feature: SceneFeature, upperFloors: number[]): void {
-  addInteriorFloors(group, feature.points!, PODIUM_M + 0.22, heightOf(feature) - ROOF.below, upperFloors);
+  addInteriorFloors(group, feature.points!, FLOOR_Y, heightOf(feature) - ROOF.below, upperFloors);
 }
 
 function buildRoof(
-  { polygon, mats }: TaoyuanSite,
+  { data, polygon, mats }: TaoyuanSite,
   group: Object3D,
   feature: SceneFeature,
   genericRoofCandidate: boolean,
 ): void {
-  if (buildConcourseRoofOpenings(group, feature, mats.roof)) return;
+  const decks = data.features.flatMap(({ platformBase, points }) => (platformBase && points ? [points] : []));
+  if (buildConcourseRoofOpenings(group, feature, mats.roof, decks)) return;
   const slab = polygon(feature.points!, mats.roof, ROOF.thickness, heightOf(feature) - ROOF.below);
   markAndAdd(group, slab, feature, { genericRoofCandidate });
 }

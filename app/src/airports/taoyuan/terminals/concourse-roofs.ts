@@ -18,8 +18,16 @@ const SLOTS = { first: 18, every: 6, last: 16, axisHalfWidth: 26, width: 3.8, de
 
 type Opening = { x: number; z: number; width: number; depth: number };
 
-/** A roof with vents or slots. False when the feature has a plain roof, which the caller then builds. */
-export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeature, roof: Material): boolean {
+/**
+ * A roof with vents or slots, but none below the decks that stand on it. False when the feature has a plain roof, which
+ * the caller then builds.
+ */
+export function buildConcourseRoofOpenings(
+  group: Object3D,
+  feature: SceneFeature,
+  roof: Material,
+  decks: readonly Polyline[] = [],
+): boolean {
   if (!roofOpeningConcourses.has(feature.id)) return false;
   const isT3 = feature.id.startsWith('T3');
   const frame: TerminalFrameName = isT3 ? 'T3' : 'T2';
@@ -27,9 +35,13 @@ export function buildConcourseRoofOpenings(group: Object3D, feature: SceneFeatur
   parent.name = `${feature.name ?? feature.id} · ${isT3 ? '分段狹長屋頂孔' : '矩形通風格柵'}`;
   group.add(parent);
 
-  const outline = (feature.points ?? []).map(([x, z]) => sceneToTerminal(frame, x, z));
+  const toLocal = ([x, z]: PlanPoint) => sceneToTerminal(frame, x, z);
+  const outline = (feature.points ?? []).map(toLocal);
+  const covered = decks.map((deck) => deck.map(toLocal));
   const openings = (isT3 ? planSlots(outline) : planVents(outline)).filter((opening) =>
-    cornersOf(opening).every(([x, z]) => pointInPolygon(outline, x, z)),
+    cornersOf(opening).every(
+      ([x, z]) => pointInPolygon(outline, x, z) && !covered.some((deck) => pointInPolygon(deck, x, z)),
+    ),
   );
   const height = feature.height ?? 0;
   const [bottom, top] = [height - SLAB.below, height + SLAB.above];

@@ -58,11 +58,11 @@ test('the flag shows a white sun with twelve rays in its upper left corner', () 
 
 test('vents are cut where they fit whole, slots leave the axis of Terminal 3 closed', () => {
   const outline = (x0: number, x1: number, z0: number, z1: number): PlanPoint[] => [[x0, z0], [x1, z0], [x1, z1], [x0, z1]]; // biome-ignore format: short
-  const isOpen = (id: string, frame: 'T2' | 'T3', local: Polyline) => {
+  const isOpen = (id: string, frame: 'T2' | 'T3', local: Polyline, ...decks: Polyline[]) => {
     const { roof } = createTaoyuanMaterials();
     const group = new Group();
-    const points = local.map(([x, z]) => terminalToScene(frame, x, z));
-    buildConcourseRoofOpenings(group, { id, kind: 'concourse', center: [0, 0], points, height: 20 }, roof);
+    const [points, ...covered] = [local, ...decks].map((ring) => ring.map(([x, z]) => terminalToScene(frame, x, z)));
+    buildConcourseRoofOpenings(group, { id, kind: 'concourse', center: [0, 0], points, height: 20 }, roof, covered);
     group.updateMatrixWorld(true);
     return (localX: number, localZ: number) => {
       const [x, z] = terminalToScene(frame, localX, localZ);
@@ -72,6 +72,7 @@ test('vents are cut where they fit whole, slots leave the axis of Terminal 3 clo
   };
   const wide = isOpen('C', 'T2', outline(0, 100, 175, 205));
   expect([wide(47.7, 192), wide(47.7, 190), wide(20, 190)]).toEqual([true, false, false]);
+  expect(isOpen('C', 'T2', outline(0, 100, 175, 205), outline(0, 49, 180, 191))(47.7, 192)).toBe(false);
   const narrow = isOpen('C', 'T2', outline(0, 100, 175, 187));
   expect(narrow(47.7, 184.7)).toBe(false);
   const slots = isOpen('T3S', 'T3', outline(-102, 102, 185, 217));

@@ -8,7 +8,7 @@ import { sceneToTerminal, terminalToScene } from './terminal-frames';
 // The people mover runs through the podiums at ground level, along x in the frame of Terminal 2.
 const TRACK_Z: Partial<Record<string, number>> = { C: 161.5, D: -161.5 };
 const PASSAGE = { fromX: -20, toX: 90, halfWidth: 5.1 };
-const PODIUM = { foot: 0.2, ceiling: 5.1, top: 5.4 };
+const PODIUM = { foot: 0, ceiling: 5.1, top: 5.4 };
 const TOP_INSET_M = 0.4; // a top that reached the walls would shimmer through their feet
 const SAME_POINT = 1e4; // parts of a metre
 const X = 0;

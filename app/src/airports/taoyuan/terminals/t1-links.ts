@@ -44,6 +44,8 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   addInteriorFloors(link, outline, FLOORS.first, FLOORS.ceiling, [FLOORS.second]);
   const trackZ = feature.id === 'T1-LINK-A' ? -TRACK.z : TRACK.z;
   const isOpen = ([x, z]: PlanPoint) => x < TRACK.beforeX && Math.abs(z - trackZ) < TRACK.halfWidth;
+  // The floors end before the walls; from the roads below nobody looks up between them.
+  shapes.mappedPolygon(outline, (x, z) => [x, FLOORS.first - 0.03, z], materials.solid);
   const addWall = createWallBuilder(shapes, outline);
   for (const edge of outlineEdges(outline)) {
     for (const [a, b] of splitAtTrack(edge, trackZ)) {

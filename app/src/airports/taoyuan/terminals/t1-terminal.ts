@@ -43,7 +43,7 @@ export function* buildT1TerminalSteps(featureId: string): BuildSteps<Group> {
   const shapes = createMergedShapes(root);
   const tools: T1Tools = { ...shapes, mats };
 
-  shapes.box(162, 6.4, 208.8, 1, 3.4, 0, mats.stone);
+  shapes.box(162, PODIUM_TOP, 208.8, 1, PODIUM_TOP / 2, 0, mats.stone);
   buildInterior(root, tools);
   yield;
   buildCentralRoof(tools);
