@@ -25,7 +25,8 @@ const NOSE = 0.16; // of the length, ahead of the nose wheel
 /** A marshal before the nose, and a fuel truck beside the wing tip. */
 const AROUND_M = { ahead: 12, beside: 6 };
 /** An aircraft is pushed so far along its taxiway, nose and tug included; they need a shoulder beside it. */
-const LANE = { reachM: 90, shoulderM: 4, leadInM: 23 };
+const LANE = { reachM: 90, leadInM: 23 };
+export const SHOULDER_M = 4;
 /** Grass that is narrower than twice this between pavings and a terminal's front is paved. */
 const CLOSED_M = 16;
 const FROM_STANDS_M = 45;
@@ -52,7 +53,7 @@ export function paveForCrews({ aprons, taxiways, leadIns, parked, features, yard
   const lines = leadIns.filter(({ status }) => status !== 'planned');
   const ways = smoothed(ribbons(lines.map(({ points }) => ({ points, width: LANE.leadInM }))));
   const reach = merge(lines.map(({ points }) => [squareAround(points.at(-1)!, LANE.reachM)]));
-  const shouldered = ribbons(taxiways.map(({ points, width }) => ({ points, width: width + 2 * LANE.shoulderM })));
+  const shouldered = ribbons(taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })));
   const lanes = common(shouldered, reach);
   const region = merge(around(FROM_STANDS_M), reach);
   const worked = common(merge(aprons, around(0), ways, lanes, outlines(FRONTS)), region);

@@ -1,10 +1,15 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import type { PlanBounds } from '../../app/src/core/plan';
+import { lineLength, type PlanBounds, type PolygonSet, pointInPolygonSet } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { splitLine } from '../lib/core-bounds';
+import { piecesOutside } from '../lib/lines';
+import { grow } from '../lib/offset';
 import { classifyRoad } from '../lib/road-classes';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
+
+const FROM_WALL_M = 1; // as exact as lines are cut
+const SHORTEST_DRIVE_M = 12; // less is left over behind a building
 
 /** The roads inside a rectangle, flat; levels are given to them later. */
 export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] {
@@ -22,6 +27,19 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
       ...(mapped.level === 'bridge' && { bridge: true, layer: '1' }),
       ...(mapped.level === 'tunnel' && { tunnel: true, layer: '-1' }),
     }));
+  });
+}
+
+/** The map leads some drives through buildings, as if on their ground floor; they end before the walls. */
+export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
+  const walled = grow(buildings, FROM_WALL_M);
+  return roads.flatMap((road) => {
+    if (road.highway !== 'service' || road.elevations) return [road];
+    const pieces = piecesOutside(road.points, (point) => pointInPolygonSet(walled, ...point));
+    if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
+    return pieces
+      .filter((points) => lineLength(points) > SHORTEST_DRIVE_M)
+      .map((points, index) => ({ ...road, id: index ? `${road.id}:${index}` : road.id, points }));
   });
 }
 

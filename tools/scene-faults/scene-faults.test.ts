@@ -12,7 +12,7 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [93, 147, 75, 3],
+  'building in a lane': [82, 147, 75, 3],
   'building in the air': [0, 0, 0, 1],
   'building on a track': [0, 0, 4, 0],
   'bus stop in a lane': [0, 0, 1, 0],

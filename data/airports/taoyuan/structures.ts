@@ -1,6 +1,7 @@
 import { type TerminalFrameName, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import {
   boundsRing,
+  evenSteps,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
@@ -89,7 +90,11 @@ const WALKWAY_CANOPY = {
   name: '第一航廈人行道頂棚',
   height: 4.2,
   structure: 'driveway-canopy',
-  ring: rectangle(-92.2, -90.2, -62, 62), // between the coach station's wall and the road
+  // Between the coach station's wall and the road. It stands on a pair of posts at each pair of corners.
+  ring: [
+    ...evenSteps(-62, 62, 10).map((z) => [-92.2, z] as const),
+    ...evenSteps(62, -62, 10).map((z) => [-90.2, z] as const),
+  ],
 };
 
 type Terrace = { id: string; name: string; points: LocalRing; terrace_level?: 'lower'; platformBase?: number };
@@ -129,20 +134,21 @@ const TERRACES: readonly Terrace[] = [
 
 // Terminal 3 in its finished form: the hall, two concourses square to it, and the bridges between.
 const T3_HALF_CONCOURSE_M = 330;
+const T3_CONCOURSE_M = 23; // above the orange panels of its facades
 const TERMINAL_3 = [
   { id: 'T3', kind: 'terminal', name: '第三航廈', height: 43.2, points: rectangle(-229.5, 229.5, -127.5, 127.5) },
   {
     id: 'T3N',
     kind: 'concourse',
     name: '第三航廈北廊廳',
-    height: 21.5,
+    height: T3_CONCOURSE_M,
     points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, -223, -191),
   },
   {
     id: 'T3S',
     kind: 'concourse',
     name: '第三航廈南廊廳',
-    height: 21.5,
+    height: T3_CONCOURSE_M,
     points: rectangle(-T3_HALF_CONCOURSE_M, T3_HALF_CONCOURSE_M, 185, 217),
   },
   {

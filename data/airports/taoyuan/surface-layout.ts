@@ -6,6 +6,7 @@ import { merge, without } from '../../lib/offset';
 import { intersect, subtract, unite } from '../../lib/plan';
 import { readInlandWater, rectangle, uniteLandcover } from '../../surroundings/land-and-water';
 import { readLand } from '../../surroundings/land-use';
+import { SHOULDER_M } from '../crew-paving';
 import type { ParkedGate } from '../gate-check';
 import { findGaps, type Gaps } from '../pavements';
 import { excavate, flatRoads, paveLines } from '../surfaces';
@@ -85,7 +86,14 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       PLANNED_APRONS.map((points) => [points]),
       paved,
     ),
-    taxiways: [...paveLines(taxiways, TAOYUAN_CORE), ...gaps.taxiways],
+    // With their shoulders: those that crews need behind the stands would else end as pale strips in the field.
+    taxiways: [
+      ...paveLines(
+        taxiways.map(({ points, width }) => ({ points, width: width + 2 * SHOULDER_M })),
+        TAOYUAN_CORE,
+      ),
+      ...gaps.taxiways,
+    ],
     roads: [...roadSurface, ...PAVED_FORECOURTS.flatMap((forecourt) => subtract([[forecourt]], roadSurface))],
     parkingAisles: besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)),
     landcover: [

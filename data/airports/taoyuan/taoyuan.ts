@@ -11,6 +11,7 @@ import { type BuiltAirport, estimatedAprons } from '../build-airport';
 import { paveForCrews } from '../crew-paving';
 import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
+import { endAtWalls } from '../mapped-roads';
 import { buildingFeatures } from '../named-buildings';
 import { withoutHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
@@ -45,14 +46,16 @@ export function buildTaoyuanData(): BuiltAirport {
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
   const parked = [...gates.parked, ...remote.parked];
-  const roads = [...taoyuanRoads(), ...taoyuanApronRoads(parked)];
+  const buildings = buildingFeatures(mapped, taoyuanBuildings);
+  const walled = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
+  const roads = [...endAtWalls(taoyuanRoads(), walled), ...taoyuanApronRoads(parked)];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
   const gaps = taoyuanGaps(ground);
   const features = [
     ...runwayFeatures(ICAO, RUNWAYS),
     ...taoyuanStructures(mapped),
-    ...buildingFeatures(mapped, taoyuanBuildings),
+    ...buildings,
     ...parkingFeatures(parking),
     ...gates.features,
     ...taoyuanBusLounges(parked),
