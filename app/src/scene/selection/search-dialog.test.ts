@@ -68,6 +68,11 @@ test('Enter selects the first result, and the next search starts anew', () => {
   element('search-dialog').dispatchEvent(new Event('cancel', { cancelable: true }));
   expect(element<HTMLDialogElement>('search-dialog').open).toBe(false);
   expect(document.activeElement).toBe(element('open-search'));
+
+  search.open();
+  type('ci1');
+  expect(press(element('search'), 'Escape')).toBe(false); // or the browser would only empty the field
+  expect(element<HTMLDialogElement>('search-dialog').open).toBe(false);
 });
 
 test('the focused result keeps the focus while the layers change, and gives it to the input when it is gone', () => {

@@ -74,7 +74,13 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   });
   input.addEventListener('input', render);
   input.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.isComposing) return; // the Enter that ends a word of an input method
+    if (event.isComposing) return; // Enter and Escape belong to the input method
+    if (event.key === 'Escape') {
+      event.preventDefault(); // the browser would only empty the field
+      event.stopPropagation();
+      close();
+    }
+    if (event.key !== 'Enter') return;
     const first = results.querySelector<HTMLElement>('[data-result]');
     if (!first) return;
     event.preventDefault();
