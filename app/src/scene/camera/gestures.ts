@@ -199,7 +199,9 @@ export function createGestureAdapter({
   document.addEventListener('pointerup', leaveLabels, first);
   document.addEventListener('pointercancel', leaveLabels, first);
   onSight((seen) => seen || reset(), first.signal);
-  for (const type of ['blur', 'orientationchange', 'pagehide']) window.addEventListener(type, reset, first);
+  for (const type of ['blur', 'orientationchange', 'pagehide']) {
+    window.addEventListener(type, reset, { signal: listening.signal }); // capturing, it would take an element's blur for its own
+  }
   mapButtons();
 
   return {

@@ -140,6 +140,7 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   expect(opened).toHaveBeenCalledOnce();
 
   drag('pointerdown', 100, label);
+  canvas.dispatchEvent(new FocusEvent('blur')); // a mouse press gives the name the focus
   drag('pointermove', 110, label);
   drag('pointermove', 200, canvas); // captured
   expect(azimuth()).toBeLessThan(-0.3);
