@@ -1,20 +1,37 @@
 import { Object3D } from 'three';
 
+/** How often what `holdStill` was called for has changed. */
+const partChanges = new WeakMap<Object3D, number>();
+const movers = new WeakSet<Object3D>();
+
+/**
+ * A number that changes when a resting root gets or loses a part, or one of them begins to move. Undefined for all that
+ * is no such root.
+ */
+export const partChangesOf = (root: Object3D): number | undefined => partChanges.get(root);
+
+/** Whether an object moves though it is a part of a resting root. */
+export const isMover = (object: Object3D): boolean => movers.has(object);
+
 /**
  * Works out the places of everything under `root` for the last time: what never moves costs nothing in a frame. What is
  * added later is placed in the frame after, and then rests as well.
  */
 export function holdStill(root: Object3D): void {
   let isComplete = false;
+  const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
   const notice = () => {
     isComplete = false;
+    count();
   };
+  count();
   const resting = new WeakSet<Object3D>();
   const rest = (part: Object3D) => {
     if (resting.has(part)) return;
     resting.add(part);
     part.matrixAutoUpdate = false;
     part.addEventListener('childadded', notice);
+    part.addEventListener('childremoved', count);
   };
   root.updateMatrixWorld = (force) => {
     if (isComplete && !force) return;
@@ -27,6 +44,13 @@ export function holdStill(root: Object3D): void {
 
 /** For the few things that move under a resting root: places one, and what it holds, where it has been put. */
 export function placeAnew(part: Object3D): void {
+  if (!movers.has(part)) {
+    movers.add(part);
+    for (let root: Object3D | null = part; root; root = root.parent) {
+      const changes = partChanges.get(root);
+      if (changes !== undefined) partChanges.set(root, changes + 1);
+    }
+  }
   part.updateMatrix();
   part.updateMatrixWorld(true);
 }

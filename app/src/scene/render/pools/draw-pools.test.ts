@@ -15,6 +15,7 @@ import {
 import { expect, test } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
+import { holdStill, placeAnew } from '../resting-matrices';
 import { createDrawPools } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
@@ -70,6 +71,42 @@ test('meshes of any colour are one draw, which follows them as they move, hide, 
   three.material.transparent = false;
   one.removeFromParent();
   expect(draws()).toEqual([[3]]);
+});
+
+test('parts of what stands still may hide, come, go, turn and change their looks as ever', () => {
+  const [one, two, three, wheel] = [box(1), box(2), box(3), box(5)];
+  const city = new Group().add(one, two, three, wheel);
+  const { draws } = open(city);
+  holdStill(city);
+  expect(draws()).toEqual([[1, 2, 3, 5]]);
+  two.visible = false;
+  expect(draws()).toEqual([[1, 3, 5]]);
+  city.add(box(4));
+  one.removeFromParent();
+  expect(draws()).toEqual([[3, 4, 5]]);
+  for (const x of [6, 7]) {
+    wheel.position.x = x;
+    placeAnew(wheel);
+    expect(draws()).toEqual([[3, 4, x]]);
+  }
+  three.material.transparent = true;
+  for (let frame = 0; frame < 16; frame++) draws(); // looked at in turn
+  expect(draws()).toEqual([[3], [4, 7]]);
+});
+
+test('what a pool draws is drawn once, though it hangs below something that the renderer draws', () => {
+  const [pane, frame, handle] = [box(1), box(1), box(1)];
+  pane.material.transparent = true;
+  pane.add(frame.add(handle));
+  const house = new Group().add(pane);
+  const { draws } = open(house);
+  for (let picture = 0; picture < 2; picture++) {
+    expect(draws().map((xs) => xs.length)).toEqual([1, 2]);
+    expect([frame.visible, handle.visible]).toEqual([true, true]);
+    holdStill(house);
+  }
+  placeAnew(handle); // the renderer finds it below the pane, or a pool draws it, but never both
+  expect(draws().flat()).toHaveLength(3);
 });
 
 test('what a pool could not draw alike stays by itself', () => {

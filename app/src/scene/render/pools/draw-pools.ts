@@ -1,7 +1,8 @@
-import { type Camera, Frustum, Group, type LOD, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
+import { type Camera, Frustum, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type Share } from './members';
 import { createPool, frustumOf, type Pool } from './pool';
+import { createSceneReader } from './scene-reader';
 import { instancesOf, poolShapeOf } from './shapes';
 
 /** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
@@ -13,8 +14,7 @@ export type DrawPools = ReturnType<typeof createDrawPools>;
 
 /**
  * Draws the many small solid meshes of a scene in a few calls, and the picture stays the same. Nobody has to ask for it
- * or know of it: before each picture the scene is read as it stands, and what a pool draws is hidden only while the
- * renderer works. A mesh may move, hide, change its colour or leave as ever.
+ * or know of it: before each picture the scene is read as it stands, and the renderer gets only what no pool draws. A mesh may move, hide, change its colour or leave as ever.
  */
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
   const root = new Group();
@@ -30,13 +30,9 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** The first mesh of each special material: a pool pays only from the second on. */
   const firstOf = new Map<string, number>();
   const view = new Frustum();
-  /** Written over in every frame; `hiddenCount` of them count. */
-  const hidden: Object3D[] = [];
-  let hiddenCount = 0;
   let frame = 0;
   let joinMs = 0;
   let waiting = 0;
-  let eye: Camera;
   /** Pools of this frame whose programs are still to be made. */
   const unready: Pool[] = [];
   let makesPrograms = false;
@@ -59,6 +55,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     pool.beginFrame(frame);
     pools.set(poolKey, pool);
     root.add(pool.mesh);
+    if (firstOf.has(poolKey)) reader.readAllNext();
     if (makesPrograms) {
       pool.isReady = false;
       unready.push(pool);
@@ -149,51 +146,42 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return changes < MOST_CHANGES ? described : undefined;
   }
 
-  /** True when a pool draws the mesh in this frame. */
-  function take(mesh: Mesh): boolean {
+  /** Its record when a pool draws the mesh in this frame. */
+  function takeMesh(mesh: Mesh): Member | undefined {
     const member = memberOf(mesh);
-    if (!member || !isSolid(member)) return false;
+    if (!member || !isSolid(member)) return undefined;
     if (!member.isPooled) {
-      if (!hasCompany(member)) return false;
+      if (!hasCompany(member)) return undefined;
       if (joinMs <= 0) {
         waiting++;
-        return false;
+        return undefined;
       }
       const started = clock();
       join(member);
       joinMs -= clock() - started;
     }
-    if (!canDraw(member)) return false;
-    member.shownIn = frame;
-    member.inView = view.intersectsSphere(member.bounds);
-    member.casts = mesh.castShadow;
-    for (const { piece, material } of member.shares) piece!.pool.show(piece!, material);
-    return true;
+    if (!canDraw(member)) {
+      waiting++;
+      return undefined;
+    }
+    for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material);
+    show(member);
+    return member;
   }
 
-  /** True when the renderer has nothing left to do at or below `object`. Only the topmost of such is hidden. */
-  function visit(object: Object3D): boolean {
-    const kind = object as Partial<Mesh & LOD> & Record<string, unknown>;
-    if (kind['isGroup'] && object.renderOrder !== 0) return false; // it orders all that it holds
-    if (kind.isLOD && kind.autoUpdate) kind.update!(eye);
-    const { children } = object;
-    const before = hiddenCount;
-    let isDone = true;
-    for (let at = 0; at < children.length; at++) {
-      const child = children[at];
-      if (child.visible && !visit(child)) isDone = false;
-    }
-    if (!isDone) return false;
-    if (object.layers.test(eye.layers)) {
-      if (kind.isMesh) isDone = take(object as Mesh);
-      else if (kind['isPoints']) isDone = lights.take(object);
-      else isDone = !(kind['isLine'] || kind['isSprite'] || kind['isLight']);
-    }
-    if (!isDone) return false;
-    hiddenCount = before;
-    hidden[hiddenCount++] = object;
-    return true;
+  function repeatMesh(member: Member): boolean {
+    if (member.isPooled) show(member);
+    return member.isPooled;
   }
+
+  function show(member: Member): void {
+    member.shownIn = frame;
+    member.inView = view.intersectsSphere(member.bounds);
+    member.casts = member.mesh.castShadow;
+    for (const { piece } of member.shares) piece!.pool.show(member);
+  }
+
+  const reader = createSceneReader({ takeMesh, repeatMesh, takeLights: lights.take, waiting: () => waiting });
 
   /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
   function sweep(): void {
@@ -212,32 +200,40 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   function gather(camera: Camera, budgetMs: number): void {
-    eye = camera;
     joinMs = budgetMs;
-    hiddenCount = waiting = 0;
+    waiting = 0;
     if (++frame % SWEEP_FRAMES === 0) sweep();
     frustumOf(camera, view);
     for (const pool of pools.values()) pool.beginFrame(frame);
     lights.begin();
-    for (const child of scene.children) if (child.visible && child !== root) visit(child);
+    reader.begin(camera);
+    for (const child of scene.children) if (child.visible && child !== root) reader.read(child);
     lights.end();
   }
+
+  /** The scene's own, while the renderer sees a short list in their place and so walks no tree. */
+  let children: Object3D[] | undefined;
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
     makesPrograms = 'compileAsync' in renderer;
     gather(camera, Math.min(JOIN_MS.least + waiting * JOIN_MS.forEachWaiting, JOIN_MS.most));
     if (unready.length > 0) makeReady(renderer, camera).catch((cause) => console.warn('Pools come with a halt', cause));
-    for (let at = 0; at < hiddenCount; at++) hidden[at].visible = false;
+    const { left, covered } = reader;
+    for (let at = 0; at < covered.count; at++) covered.items[at].visible = false;
+    left.add(root);
+    left.items.length = left.count;
+    children = scene.children;
+    scene.children = left.items;
   };
   scene.onAfterRender = showAgain;
 
   /** Also for whoever's picture failed half-way. */
   function showAgain(): void {
-    for (let at = 0; at < hiddenCount; at++) {
-      hidden[at].visible = true;
-      hidden[at] = root; // or the list would keep alive what has left the scene
-    }
-    hiddenCount = 0;
+    if (!children) return;
+    scene.children = children;
+    children = undefined;
+    const { covered } = reader;
+    for (let at = 0; at < covered.count; at++) covered.items[at].visible = true;
   }
 
   return {
@@ -248,7 +244,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       const before = pooled.size;
       makesPrograms = false; // they are made with all others
       gather(camera, budgetMs);
-      showAgain();
       return waiting === 0 && pooled.size === before;
     },
   };

@@ -127,11 +127,14 @@ export function createPool(sample: Material, ownLooks: boolean) {
       mesh.visible = mesh.castShadow = false;
     },
 
-    /** The piece belongs to this frame's picture, or to its shadows. */
-    show({ id, drawn }: Piece, worn: Material): void {
-      if (drawn.casts) mesh.visible = mesh.castShadow = true;
-      if (!drawn.inView) return;
-      mesh.visible = true;
+    /** One of its pieces belongs to this frame's picture, or to its shadows. */
+    show({ casts, inView }: Drawn): void {
+      if (casts) mesh.visible = mesh.castShadow = true;
+      else if (inView) mesh.visible = true;
+    },
+
+    /** Takes over what the piece's material looks like now. */
+    paint({ id }: Piece, worn: Material): void {
       if (ownLooks && writeLook(worn as MeshStandardMaterial, looks.value.image.data as Float32Array, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;
     },
