@@ -1,5 +1,5 @@
 import { Group, Object3D, Vector3 } from 'three';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { holdStill, restWhileHidden } from './resting-matrices';
 
 it('keeps what stands still where it stood, and places what is added later', () => {
@@ -14,6 +14,19 @@ it('keeps what stands still where it stood, and places what is added later', () 
   building.updateMatrixWorld();
   expect(new Vector3().setFromMatrixPosition(wall.matrixWorld).x).toBe(5);
   expect(new Vector3().setFromMatrixPosition(shell.matrixWorld).x).toBe(7);
+});
+
+it('follows whatever holds it, but only where that has moved', () => {
+  const [site, building, wall] = [new Group(), new Group(), new Object3D()];
+  site.add(building.add(wall));
+  holdStill(building);
+  site.updateMatrixWorld();
+  const place = vi.spyOn(wall, 'updateMatrixWorld');
+  site.updateMatrixWorld(true);
+  expect(place).not.toHaveBeenCalled();
+  site.position.x = 3;
+  site.updateMatrixWorld();
+  expect(wall.matrixWorld.elements[12]).toBe(3);
 });
 
 it('places the parts of a hidden object when it shows again', () => {

@@ -1,4 +1,6 @@
-import { Object3D } from 'three';
+import { Matrix4, Object3D } from 'three';
+
+const NO_PLACE = new Matrix4();
 
 /** How often what `holdStill` was called for has changed. */
 const partChanges = new WeakMap<Object3D, number>();
@@ -33,10 +35,15 @@ export function holdStill(root: Object3D): void {
     part.addEventListener('childadded', notice);
     part.addEventListener('childremoved', count);
   };
+  const placed = { by: new Matrix4(), at: new Matrix4() };
+  /** A parent that works out its own place in every frame forces its parts to follow, moved or not. */
+  const hasMoved = () => !placed.at.equals(root.matrix) || !placed.by.equals(root.parent?.matrixWorld ?? NO_PLACE);
   root.updateMatrixWorld = (force) => {
-    if (isComplete && !force) return;
+    if (isComplete && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
     root.traverse(rest);
+    placed.at.copy(root.matrix);
+    placed.by.copy(root.parent?.matrixWorld ?? NO_PLACE);
     isComplete = true;
   };
   root.updateMatrixWorld(true);
