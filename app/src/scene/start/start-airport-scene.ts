@@ -25,7 +25,7 @@ import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
-const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 2_500 };
+const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 10_000 };
 const FONT_MS = 5_000;
 const COMPILE_MS = 15_000;
 
