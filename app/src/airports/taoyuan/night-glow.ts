@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { passScenePlace } from '../../scene/blocks/geometry/shader-patch';
+import { passScenePlace, readsOnlyScenePlace } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -41,6 +41,7 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
     // one program for all glazing
     material.onBeforeCompile = lightRooms;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
+    readsOnlyScenePlace(material);
     material.needsUpdate = true;
   }
 }

@@ -1,5 +1,5 @@
 import { type Material, Vector3 } from 'three';
-import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatch, passScenePlace, readsOnlyScenePlace } from '../../../scene/blocks/geometry/shader-patch';
 import { finish, lightStrip } from './solids';
 
 export const CROWN_RED = 0xff463d;
@@ -82,4 +82,5 @@ function paintWalls(material: Material, key: string, code: string, places: Recor
       `#include <color_fragment>\n${code}`,
     );
   });
+  readsOnlyScenePlace(material);
 }

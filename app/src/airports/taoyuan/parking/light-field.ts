@@ -1,5 +1,10 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
-import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import {
+  addShaderPatch,
+  hasShaderPatch,
+  passScenePlace,
+  readsOnlyScenePlace,
+} from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
 /** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
@@ -82,6 +87,7 @@ export function applyParkingLightField(
 ): (level: number) => void {
   const night = { value: 0 };
   material.userData.parkingLightingField = true;
+  const wasPatched = hasShaderPatch(material);
   addShaderPatch(material, '-parking-reflected-field-v2', (shader) => {
     Object.assign(shader.uniforms, {
       parkingNight: night,
@@ -113,6 +119,7 @@ export function applyParkingLightField(
         #include <lights_fragment_end>`,
       );
   });
+  if (!wasPatched) readsOnlyScenePlace(material);
   return (level) => {
     night.value = level;
   };

@@ -17,8 +17,15 @@ export function addShaderPatch(
     patch(shader);
   };
   material.customProgramCacheKey = () => earlierKey + key;
+  placeReaders.delete(material);
   material.needsUpdate = true;
 }
+
+const placeReaders = new WeakSet<Material>();
+
+/** Says that a changed shader reads nothing of its mesh but what `passScenePlace` gives: then many meshes may share it. */
+export const readsOnlyScenePlace = (material: Material): void => void placeReaders.add(material);
+export const isScenePlaceReader = (material: Material): boolean => placeReaders.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;
@@ -46,6 +53,9 @@ export function passScenePlace(shader: WebGLProgramParametersWithUniforms): void
     '#include <project_vertex>',
     /* glsl */ `#include <project_vertex>
     mat4 sceneMatrix = modelMatrix;
+    #ifdef USE_BATCHING
+      sceneMatrix = sceneMatrix * batchingMatrix;
+    #endif
     #ifdef USE_INSTANCING
       sceneMatrix = sceneMatrix * instanceMatrix;
     #endif

@@ -1,6 +1,6 @@
 import { type Camera, Frustum, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
-import { describeMember, isDressedAlike, isSolid, type Member, revisionOf, type Share } from './members';
+import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
 import { createPool, frustumOf, type Pool } from './pool';
 import { createSceneReader } from './scene-reader';
 import { instancesOf, poolShapeOf } from './shapes';
@@ -149,7 +149,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** Its record when a pool draws the mesh in this frame. */
   function takeMesh(mesh: Mesh): Member | undefined {
     const member = memberOf(mesh);
-    if (!member || !isSolid(member)) return undefined;
+    if (!member || !isPoolable(member)) return undefined;
     if (!member.isPooled) {
       if (!hasCompany(member)) return undefined;
       if (joinMs <= 0) {

@@ -1,4 +1,5 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
+import { isScenePlaceReader } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
 import { originalMaterial } from '../shadow-bias';
 
@@ -35,12 +36,16 @@ const OTHER_MAPS = [
   'roughnessMap',
 ] as const;
 
-/** A standard material whose shader nobody has changed: such ones differ in little but their looks. */
+/** Panes hide nothing, not even one another: they may be drawn in any order. */
+export const isPane = (material: Material): boolean =>
+  material.transparent && !material.depthWrite && isScenePlaceReader(material);
+
+/** A standard material whose shader sees no mesh as such: those with the same one differ in little but their looks. */
 export function isPlain(material: Material): material is MeshStandardMaterial {
   const own = originalMaterial(material) as MeshStandardMaterial;
   return (
     own.type === 'MeshStandardMaterial' &&
-    !isShaderPatched(own) &&
+    (!isShaderPatched(own) || isScenePlaceReader(own)) &&
     !own.clippingPlanes &&
     !own.stencilWrite &&
     OTHER_MAPS.every((name) => !own[name])
@@ -53,6 +58,8 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material !== originalMaterial(material),
     material.map?.id,
     material.emissiveMap?.id,
+    isScenePlaceReader(originalMaterial(material)) && material.customProgramCacheKey(),
+    material.transparent && material.opacity,
     ...SHARED.map((name) => material[name]),
   ].join();
 
@@ -91,10 +98,12 @@ const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
   const material = new MeshStandardMaterial({ map: sample.map, emissiveMap: sample.emissiveMap });
   for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
-  const isRoofBiased = sample !== originalMaterial(sample);
-  material.customProgramCacheKey = () => `pooled-looks-${isRoofBiased}`;
+  const { transparent, opacity } = sample;
+  if (transparent) Object.assign(material, { transparent, opacity, forceSinglePass: true });
+  const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample); // for roofs, or by its maker
+  material.customProgramCacheKey = () => `pooled-looks-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
-    if (isRoofBiased) sample.onBeforeCompile(shader, renderer);
+    if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
     shader.vertexShader = `uniform highp sampler2D poolLooks;\n${VARYINGS}${shader.vertexShader}`.replace(
       '#include <batching_vertex>',
@@ -103,9 +112,8 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
       vPoolSurface = texelFetch(poolLooks, ivec2(0, poolRow), 0);
       vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);`,
     );
-    shader.fragmentShader = (VARYINGS + shader.fragmentShader)
+    shader.fragmentShader = (VARYINGS + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
       .replace('vec4( diffuse, opacity )', 'vec4( vPoolSurface.rgb, opacity )')
-      .replace('totalEmissiveRadiance = emissive;', 'totalEmissiveRadiance = vPoolGlow.rgb;')
       .replace('#include <roughnessmap_fragment>', 'float roughnessFactor = vPoolSurface.a;')
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
   };

@@ -9,7 +9,7 @@ import {
 } from 'three';
 import { isDrawnAsUsual } from '../plain-meshes';
 import { originalMaterial } from '../shadow-bias';
-import { isPlain, plainAttributes, plainLookKey } from './looks';
+import { isPane, isPlain, plainAttributes, plainLookKey } from './looks';
 import type { Drawn, Piece } from './pool';
 import { instancesOf, type Stretch } from './shapes';
 
@@ -25,6 +25,7 @@ export type Share = {
   slot: number;
   version: number;
   map: unknown;
+  opacity: number;
   ownLooks: boolean;
   poolKey: string;
   attributes: string[];
@@ -118,7 +119,8 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
   const look = ownLooks ? plainLookKey(worn) : `${worn.uuid} ${mesh.matrixWorld.elements}`;
   const poolKey = [look, layout, mesh.receiveShadow, mesh.renderOrder].join('|');
-  return { worn, material, slot, version: material.version, map: material.map, ownLooks, poolKey, attributes, stretch };
+  const { version, map, opacity } = material;
+  return { worn, material, slot, version, map, opacity, ownLooks, poolKey, attributes, stretch };
 }
 
 /** Whether the mesh still wears what it wore. Asked for every mesh of every frame. */
@@ -128,7 +130,7 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
   for (const share of shares) {
     const { material, slot } = share;
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
-    if (material.map !== share.map) return false;
+    if (material.map !== share.map || material.opacity !== share.opacity) return false;
     // Drawing a clear, two-sided material counts as a change of it.
     if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
@@ -142,8 +144,8 @@ function isStillAlike(mesh: Mesh, share: Share): boolean {
   return true;
 }
 
-/** What is clear must be drawn in order of distance, and so by itself. */
-export function isSolid({ shares }: Member): boolean {
-  for (const { material } of shares) if (material.transparent || !material.visible) return false;
+/** What is clear must be drawn in order of distance, and so by itself; panes need not. */
+export function isPoolable({ shares }: Member): boolean {
+  for (const { material } of shares) if ((material.transparent && !isPane(material)) || !material.visible) return false;
   return shares.length > 0;
 }
