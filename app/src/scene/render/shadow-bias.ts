@@ -1,13 +1,12 @@
 import { Material, MathUtils, type Mesh, ShaderChunk, type WebGLProgramParametersWithUniforms } from 'three';
 import type { SceneModel } from '../contracts/scene-model';
 import { architectureMeshes } from './shadow-casters';
+import { type AnyMaterial, originalMaterial, type StandIn, standInFor } from './stand-in';
 
 /** Kinds that are lit by the toolkit's own shaders and so take its shadow step. */
 const LIT_KINDS = ['isMeshStandardMaterial', 'isMeshPhongMaterial', 'isMeshLambertMaterial', 'isMeshToonMaterial'];
 const OPAQUE = 0.95;
 const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as const;
-/** A proxy has these for itself; all else is the wrapped material's. */
-const OWN = new Set<string>(['uuid', '_listeners', 'onBeforeCompile', 'customProgramCacheKey']);
 
 const PROGRAM_KEY = '|airport-architecture-receiver-v1';
 const SHADOW_STEP = '#include <shadowmap_vertex>';
@@ -27,28 +26,19 @@ float airportFilterReach( mat4 shadowMatrix, float mapSize, float radius, vec3 n
 `;
 const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, ROOF_BIAS);
 
-type AnyMaterial = Material & Record<string, unknown>;
-type Proxy = Material & { wrapped: AnyMaterial };
-
-const wrappedBy = new WeakMap<Material, Material>();
-const prototypes = new Map<unknown, object>();
-
-/** The material as it was made: a proxy answers with the one that it stands for. */
-export const originalMaterial = (material: Material): Material => wrappedBy.get(material) ?? material;
-
 /**
  * Keeps large flat roofs free of stripes where the shadow map is coarse. Roofs share their materials with walls and
  * with other code that changes them, so each mesh wears a proxy that differs in nothing but its shader.
  */
 export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>) {
   const bias = { value: 0 };
-  const proxies = new Map<Material, Proxy>();
+  const proxies = new Map<Material, StandIn>();
   const worn = new Set<Material>();
   let compiledVariants = 0;
   let made = 0;
   let disposed = false;
 
-  function compile(this: Proxy, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
+  function compile(this: StandIn, shader: WebGLProgramParametersWithUniforms, renderer: never): void {
     this.wrapped.onBeforeCompile(shader, renderer);
     if (disposed || !isEligible(this.wrapped) || BIASED_STEP === ShaderChunk.shadowmap_vertex) return;
     if (!shader.vertexShader.includes(SHADOW_STEP)) return;
@@ -57,7 +47,7 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     compiledVariants += 1;
   }
 
-  function programKey(this: Proxy): string {
+  function programKey(this: StandIn): string {
     return this.wrapped.customProgramCacheKey() + (disposed || !isEligible(this.wrapped) ? '' : PROGRAM_KEY);
   }
 
@@ -126,30 +116,3 @@ function isEligible(material: AnyMaterial): boolean {
     HOOKS.every((hook) => material[hook] === Material.prototype[hook])
   );
 }
-
-/** A material with an identity of its own whose every property reads and writes the wrapped one's. */
-function standInFor(wrapped: AnyMaterial): Proxy {
-  let prototype = prototypes.get(wrapped.constructor);
-  if (!prototype) {
-    // One prototype for a kind: properties of its own would make each proxy slow to read, many times a frame.
-    prototype = Object.create(Object.getPrototypeOf(wrapped)) as object;
-    for (const key of new Set([...Object.keys(wrapped), ...HOOKS])) {
-      if (!OWN.has(key)) Object.defineProperty(prototype, key, forwarded(key));
-    }
-    prototypes.set(wrapped.constructor, prototype);
-  }
-  const { id, uuid } = new Material();
-  const proxy = Object.create(prototype, { id: { value: id }, uuid: { value: uuid }, wrapped: { value: wrapped } });
-  wrappedBy.set(proxy, wrapped);
-  return proxy;
-}
-
-const forwarded = (key: string): PropertyDescriptor & ThisType<Proxy> => ({
-  enumerable: true,
-  get() {
-    return this.wrapped[key];
-  },
-  set(value) {
-    (this.wrapped as Record<string, unknown>)[key] = value;
-  },
-});

@@ -1,7 +1,7 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
 import { isScenePlaceReader } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
-import { originalMaterial } from '../shadow-bias';
+import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
 
 /** Numbers that a pool keeps for each of its pieces: colour and roughness, then glow and metalness. */
 export const LOOK_FLOATS = 8;
@@ -118,4 +118,12 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
   };
   return material;
+}
+
+/** Draws just as `sample`. A pool that wore it itself would change its program in every frame in which others do, too. */
+export function twinOf(sample: Material): Material {
+  const twin = standInFor(originalMaterial(sample) as AnyMaterial);
+  twin.onBeforeCompile = (shader, renderer) => sample.onBeforeCompile(shader, renderer);
+  twin.customProgramCacheKey = () => sample.customProgramCacheKey();
+  return twin;
 }

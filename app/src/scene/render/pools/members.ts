@@ -8,7 +8,7 @@ import {
   Sphere,
 } from 'three';
 import { isDrawnAsUsual } from '../plain-meshes';
-import { originalMaterial } from '../shadow-bias';
+import { originalMaterial } from '../stand-in';
 import { isPane, isPlain, plainAttributes, plainLookKey } from './looks';
 import type { Drawn, Piece } from './pool';
 import { instancesOf, type Stretch } from './shapes';

@@ -12,7 +12,7 @@ import {
   RGBAFormat,
   type Sphere,
 } from 'three';
-import { createPoolMaterial, LOOK_FLOATS, writeLook } from './looks';
+import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
 
 /** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
 export type Drawn = { shownIn: number; inView: boolean; casts: boolean; bounds: Sphere };
@@ -36,11 +36,11 @@ const looksFor = (rows: number) =>
 
 /**
  * Many meshes in one draw. With `ownLooks` each piece keeps its colour, glow and finish, and `sample` gives the rest;
- * without, all wear `sample` itself.
+ * without, all look as `sample` does.
  */
 export function createPool(sample: Material, ownLooks: boolean) {
   const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
-  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : sample;
+  const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
   const room = { vertices: 1, corners: 1 };
   const mesh = new BatchedMesh(FIRST_PIECES, room.vertices, room.corners, material);
   Object.assign(mesh, {
@@ -143,7 +143,7 @@ export function createPool(sample: Material, ownLooks: boolean) {
       mesh.removeFromParent();
       mesh.dispose();
       looks.value.dispose();
-      if (ownLooks) material.dispose();
+      material.dispose();
     },
   };
   return pool;
