@@ -37,6 +37,7 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
       'data/records/city/rckh/roads.pack',
       'app/src/airports/kaohsiung/scene-data.ts',
       'app/src/airports/kaohsiung/airfield/enclosed-bridge.ts',
+      'app/src/airports/kaohsiung/surroundings/surroundings-table.ts',
       'app/src/airports/kaohsiung/terminals/detail-frame.ts',
       'app/src/airports/kaohsiung/terminals/lounge-plan.ts',
       'app/src/airports/kaohsiung/terminals/parts.ts',

@@ -4,6 +4,7 @@ import {
   type Polyline,
   pointInPolygon,
   pointInPolygonSet,
+  resample,
   ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
@@ -21,9 +22,10 @@ import {
   readDoors,
 } from '../lib/city-map';
 import { roundPoint, simplifyRing } from '../lib/plan';
+import { kaohsiungTransit } from '../rail/scene/kaohsiung';
 import { heightByRule, typeByName } from '../surroundings/context-buildings';
 import { housesAtDoors } from '../surroundings/houses';
-import { createLandLookup, toLandPatch } from '../surroundings/land-use';
+import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, blocksAtDoors } from './blocks';
 import { coarse, fromAirport, ICAO, isInCity } from './extent';
@@ -31,7 +33,7 @@ import { planCityFeatures } from './features';
 import type { CityGround } from './ground';
 import { planLandmarks } from './landmarks';
 import { chooseCityRoads } from './roads';
-import { planTowers } from './towers';
+import { furtherTowerOutlines, planTowers } from './towers';
 
 const FLOOR_M = 3.3;
 const EXACT_M = 1;
@@ -40,7 +42,9 @@ const SINGLE_ROWS_M = 1300;
 const TALL_FLOORS = 10;
 /** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
 const SMALLEST_M2 = { near: 60, perMetre: 0.045 };
-const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1 };
+const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
+const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
+const PASSED_M = 12; // the map is no more exact than a track or a lane is wide
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
 const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
@@ -57,7 +61,14 @@ export function planCityBuildings(ground: CityGround): ContextBuilding[] {
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
   const mapped = mappedBuildings(landAt);
   const standing = [...mapped, ...kaohsiungSurroundingsData.buildings].map(({ points }) => area(points));
-  const obstacles = [...standing, ...reservedGround(), ...roadsAndRails(), ...shores(ground)];
+  const lamps = kaohsiungSurroundingsData.lamps.map(({ position: [x, , z] }): PlanPoint => [x, z]);
+  const obstacles = [
+    ...standing,
+    ...reservedGround(),
+    ...roadsAndRails(),
+    ...shores(ground),
+    ...lamps.map((foot) => line([foot, foot], CLEARANCE_M.lamp)),
+  ];
   const streets = readKaohsiungRoads()
     .filter(({ level, highway }) => !level && !highway.startsWith('motorway'))
     .map(({ points }) => points);
@@ -94,10 +105,12 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   const largestFirst = readCityBuildings(ICAO).sort(
     (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
+  const overWays = buildingsOverWays(largestFirst);
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = ringCentre(points);
     if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
+    if (overWays.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
     const isTall = towers.has(id) || storeysOf(building) >= TALL_FLOORS;
     const outline = simplifyRing(points, EXACT_M);
@@ -108,6 +121,29 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
     const height = building.height ?? (storeysOf(building) * FLOOR_M || heightByRule(type, size, id));
     return record(piece ? `${id}:${piece}` : id, outline, height, type);
   });
+}
+
+/** Stations and halls that tracks or streets pass under: as closed blocks they would stand in the way. */
+function buildingsOverWays(buildings: readonly CityBuilding[]): Set<CityBuilding> {
+  const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && THROUGH_ROAD.test(highway));
+  const index = indexRings(buildings.map(({ points }) => points));
+  const passedM = new Map<CityBuilding, number>();
+  for (const [x, z] of [...surfaceTracks(), ...streets].flatMap(({ points }) => resample(points, 1))) {
+    for (const found of index.search(x, z, x, z)) {
+      const building = buildings[found];
+      if (pointInPolygon(building.points, x, z)) passedM.set(building, (passedM.get(building) ?? 0) + 1);
+    }
+  }
+  return new Set(buildings.filter((building) => (passedM.get(building) ?? 0) > PASSED_M));
+}
+
+/** Where trains run: the map has no tracks yet for the youngest piece of the light rail. */
+function surfaceTracks(): { points: Polyline }[] {
+  const mapped = readCityTracks(ICAO).filter(
+    ({ kind, level, service }) => kind !== 'pier' && kind !== 'runway' && !level && !service,
+  );
+  const drawn = kaohsiungTransit().tracks.filter(({ underground }) => !underground);
+  return [...mapped, ...drawn.map(({ points }) => ({ points: points.map(([x, , z]): PlanPoint => [x, z]) }))];
 }
 
 /** An address on the first or second floor says little of a building's height. */
@@ -142,7 +178,7 @@ function reservedGround(): Obstacle[] {
   return [
     area(readGrounds(ICAO), CLEARANCE_M.fence),
     ...furtherFacilities.map(({ points }) => area(points!)),
-    ...planTowers().flatMap(({ parts }) => parts.flatMap((part) => (typeof part === 'string' ? [] : [area(part)]))),
+    ...furtherTowerOutlines().map((points) => area(points)),
     ...planLandmarks().features.flatMap((site) => [site, ...site.parts].map(({ points }) => area(points))),
     ...planCityFeatures().map(({ kind, points: given, height = 0 }) => {
       const points = given.map(roundPoint);
@@ -160,7 +196,7 @@ function roadsAndRails(): Obstacle[] {
   const rails = readCityTracks(ICAO).filter(({ kind, level }) => kind !== 'pier' && level !== 'tunnel');
   return [
     ...[...drawn, ...undrawn].map(({ points, width }) => line(points, width / 2 + CLEARANCE_M.road)),
-    ...rails.map(({ points }) => line(points, CLEARANCE_M.rail)),
+    ...[...rails, ...surfaceTracks()].map(({ points }) => line(points, CLEARANCE_M.rail)),
   ];
 }
 

@@ -1,4 +1,7 @@
 import type { KaohsiungCityData } from '../../app/src/airports/kaohsiung/city/records';
+import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
+import { PROMOTED_WAYS } from '../airports/kaohsiung/roads';
 import { cityRecord } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
@@ -9,6 +12,7 @@ import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
 import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from './ground';
 import { planCityRoads } from './roads';
+import { furtherTowerOutlines } from './towers';
 
 const CREDITED = [cityRecord(ICAO, 'buildings.pack'), cityRecord(ICAO, 'doors.pack'), 'island/land.pack'];
 
@@ -20,6 +24,7 @@ export const kaohsiungCityStep: DataStep = {
     'data/surroundings',
     'data/airports/grounds.ts',
     'data/airports/rivers.ts',
+    'data/airports/kaohsiung/extent.ts',
     'data/airports/kaohsiung/facilities.ts',
     'data/airports/kaohsiung/roads.ts',
     'data/airports/kaohsiung/water.ts',
@@ -34,11 +39,19 @@ export const kaohsiungCityStep: DataStep = {
     const elevation = planCityElevation();
     const [stationSource] = sourceLinks('rail/network.pack');
     const buildings = planCityBuildings(ground);
+    const houses = [
+      ...buildings,
+      ...kaohsiungSurroundingsData.buildings,
+      ...furtherTowerOutlines().map((points) => ({ points })),
+    ];
+    const isPromoted = ({ source_way = 0 }: RoadSegment) => PROMOTED_WAYS.includes(source_way);
+    const roads = planCityRoads();
+    const [promoted, streets] = [roads.filter(isPromoted), roads.filter((road) => !isPromoted(road))];
     const city: KaohsiungCityData = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...ground,
       buildings,
-      roads: leaveRoomForHouses(planCityRoads(), buildings),
+      roads: [...promoted, ...leaveRoomForHouses(streets, houses)],
       transit: kaohsiungTransit(),
       // The grid names its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

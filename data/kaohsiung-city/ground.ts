@@ -5,8 +5,8 @@ import type {
 } from '../../app/src/airports/kaohsiung/city/records';
 import { type PlanBounds, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
 import { readGrounds } from '../airports/grounds';
-import { readAirportWater } from '../airports/kaohsiung/water';
-import { readCityLand, readCityWaterAreas, readCityWaterLines } from '../lib/city-map';
+import { readAirportWater, readStreams } from '../airports/kaohsiung/water';
+import { readCityLand, readCityWaterAreas } from '../lib/city-map';
 import { sourceLinks } from '../lib/credits';
 import { common, merge, ribbons, without } from '../lib/offset';
 import { ringsOf, type Shape } from '../lib/packing';
@@ -23,7 +23,6 @@ const STEP_M = { city: 120, horizon: 600 };
 const EXACT_M = { coast: 3, areas: 3, yards: 15, horizon: 150 };
 /** The smallest pond or park that is drawn: so much at the airport, and so much more for each metre from it. */
 const SMALLEST_M2 = { near: 1500, perMetre: 0.7 };
-const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
 const GREEN_USES = new Set(['grass', 'wood']);
 const YARD_USES = new Set(['industrial', 'railway', 'pier']);
 
@@ -33,9 +32,7 @@ export type CityGround = Pick<KaohsiungCityData, 'landSurface' | 'waterSurface' 
 export function planCityGround(): CityGround {
   const frame = rectangle(CITY_BOUNDS);
   const land = readCoast(CITY_BOUNDS, EXACT_M.coast, ICAO);
-  const streams = readCityWaterLines(ICAO)
-    .filter(({ kind, level }) => STREAM_WIDTHS_M[kind] && !level)
-    .map(({ kind, points }) => ({ points: simplifyLine(points, EXACT_M.areas), width: STREAM_WIDTHS_M[kind] }));
+  const streams = readStreams().map(({ points, width }) => ({ points: simplifyLine(points, EXACT_M.areas), width }));
   const lakes = visibleAreas(readCityWaterAreas(ICAO).filter(({ kind }) => kind !== 'sea'));
   const inland = thin(common(merge(lakes, ribbons(streams)), frame), 1);
   const water = merge(without(frame, land), inland);

@@ -1,6 +1,6 @@
 import type { SkylineTower } from '../../app/src/airports/kaohsiung/city/records';
-import { pointInPolygon, ringCentre } from '../../app/src/core/plan';
-import { MODEL_WINDOW } from '../airports/kaohsiung/roads';
+import { type Polyline, pointInPolygon, ringCentre } from '../../app/src/core/plan';
+import { MODEL_WINDOW } from '../airports/kaohsiung/extent';
 import { readKaohsiungTowers, type Tower } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
 import { once } from '../lib/once';
@@ -63,6 +63,10 @@ export const planTowers = once((): SkylineTower[] => {
   });
   return [...KNOWN, ...dealt].sort((a, b) => b.height - a.height);
 });
+
+/** Those that the map of buildings lacks. */
+export const furtherTowerOutlines = (): Polyline[] =>
+  planTowers().flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string'));
 
 /** A mapped height may be that of the podium alone. */
 const heightOf = ({ height = 0, levels = 0, floors = 0 }: Tower): number =>

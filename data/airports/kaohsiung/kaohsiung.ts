@@ -1,12 +1,15 @@
 import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
+import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { departureRoad } from './departure-road';
 import { DOMESTIC_TERMINAL } from './domestic-terminal';
+import { MODEL_WINDOW } from './extent';
 import { detailFacility, furtherFacilities } from './facilities';
 import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-terminal';
-import { MODEL_WINDOW, readAirportRoads, toSceneRoad } from './roads';
+import { isLandside, readAirportRoads, toSceneRoad } from './roads';
 import { kaohsiungStands } from './stands';
 import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
 import { readAirportWater } from './water';
@@ -50,12 +53,17 @@ function range(first: number, last: number): string[] {
 export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData } {
   const { data, parked } = buildAirport(plan);
   const bridges = data.bridges.map(encloseBridge);
+  const landside = readAirportRoads().filter(isLandside);
+  const streets = readAirportRoads().filter((road) => !isLandside(road));
   const site: KaohsiungSceneData = {
     ...data,
     meta: { ...data.meta, bounds: MODEL_WINDOW },
     features: [...data.features, bridgesFeature(bridges)],
     bridges,
-    roads: readAirportRoads().map(toSceneRoad),
+    roads: [
+      ...landside.map(toSceneRoad),
+      ...leaveRoomForHouses(streets.map(toSceneRoad), kaohsiungSurroundingsData.buildings),
+    ],
     parking: [...kaohsiungParking],
     context: [], // the houses round the airport are a table of the page
     waterSurface: readAirportWater(),

@@ -8,6 +8,7 @@ import {
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  resample,
   ringCentre,
   signedArea,
 } from '../../../app/src/core/plan';
@@ -16,20 +17,22 @@ import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regi
 import { type CityBuilding, cityRecord, readCityBuildings } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
+import { once } from '../../lib/once';
 import { round2, roundPoint } from '../../lib/plan';
 import { sourcesOf } from '../../lib/records';
 import { typeByName } from '../../surroundings/context-buildings';
 import { createObstacles, type Lot, type Obstacle } from '../../surroundings/obstacles';
 import { departurePaths } from './departure-road';
 import { digestOf } from './digest';
-import { isLandside, MODEL_WINDOW, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
+import { MODEL_WINDOW } from './extent';
+import { isLandside, isViaduct, type NumberedRoad, readAirportRoads, readKaohsiungRoads } from './roads';
 
 type Airport = Pick<KaohsiungSceneData, 'meta' | 'features'>;
 
 const RECORD = cityRecord('RCKH', 'buildings.pack');
 const ROAD_BAND_M = 180;
 const AREA_M2 = { least: 12, most: 60_000 };
-const HEIGHT_M = { unknown: 9, level: 3.2 };
+const HEIGHT_M = { unknown: 9, underViaduct: 6, level: 3.2 };
 const LAMP = { everyM: 80, apartM: 45, fromKerbM: 0.9 };
 const DECK_HALF_WIDTH_M = 13;
 const FLATS_FROM_FLOORS = 4;
@@ -117,7 +120,7 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
     'OSM-levels-times-estimated-3.2m': levels && levels * HEIGHT_M.level,
     'OSM-height-unverified': height,
     'address-floors-times-estimated-3.2m': floors && floors >= FLATS_FROM_FLOORS && floors * HEIGHT_M.level,
-    'visual-estimate-unknown-height': HEIGHT_M.unknown,
+    'visual-estimate-unknown-height': isUnderViaduct(points) ? HEIGHT_M.underViaduct : HEIGHT_M.unknown,
   }).find(([, metres]) => metres) as [string, number];
   return {
     id: `OSM-WAY-${way}`,
@@ -132,6 +135,16 @@ function describe({ id, points, name = '', use, height, levels, floors }: CityBu
     lighting_use: WINDOW_USE[kind] ?? NEVER_LIT,
   };
 }
+
+const viaductPlaces = once(() =>
+  readKaohsiungRoads()
+    .filter(isViaduct)
+    .flatMap(({ points }) => resample(points, 2))
+    .filter((place) => isWithin(place, MODEL_WINDOW)),
+);
+
+const isUnderViaduct = (outline: Polyline): boolean =>
+  viaductPlaces().some((place) => pointInPolygon(outline, ...place));
 
 /** The map seldom says what a building is: many floors are taken for flats, a small outline for a house. */
 function homeKind(points: Polyline, floors = 0): string | undefined {

@@ -4,9 +4,8 @@ import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
 import { once } from '../../lib/once';
 import { classifyRoad } from '../../lib/road-classes';
-
-/** What the airport's own model covers. */
-export const MODEL_WINDOW: [number, number, number, number] = [-2950, 2782, -1650, 1459];
+import { MODEL_WINDOW } from './extent';
+import { metresOverWater } from './water';
 
 /** The departure road and the two pieces of its exit; they are a feature, and no roads. */
 export const ELEVATED_WAYS = { ramp: 119613284, exit: 119613275, exitFoot: 119613300 };
@@ -22,8 +21,9 @@ const TERMINAL_ENDS: Record<number, { first?: PlanPoint; last?: PlanPoint }> = {
 const CROSSWALK_WAY = 119613283;
 // Metres, from the air.
 const LANDSIDE_WIDTHS = { aisle: 6, kerbside: 10, oneWay: 7, primary: 10.5 };
-/** A shorter bridge crosses a ditch, level with its road. */
+/** A shorter bridge crosses a ditch, level with its road, unless it has more water than that under it. */
 const SHORTEST_VIADUCT_M = 70;
+const RIVER_M = 20;
 /** So far from a viaduct the city's roads still climb to it. */
 const RAMP_M = 100;
 
@@ -46,11 +46,14 @@ export const readKaohsiungRoads = once((): NumberedRoad[] =>
 
 export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values(ELEVATED_WAYS).includes(way);
 
-export function isViaduct(road: NumberedRoad): boolean {
-  if (PROMOTED_WAYS.includes(road.way)) return true;
-  const isFast = /^(motorway|trunk)/.test(road.highway);
-  return road.level === 'bridge' && !isDepartureRoad(road) && (isFast || lineLength(road.points) >= SHORTEST_VIADUCT_M);
-}
+const viaductWays = once(() => {
+  const isLong = ({ highway, points }: NumberedRoad) =>
+    /^(motorway|trunk)/.test(highway) || lineLength(points) >= SHORTEST_VIADUCT_M || metresOverWater(points) > RIVER_M;
+  const bridges = readKaohsiungRoads().filter((road) => road.level === 'bridge' && !isDepartureRoad(road));
+  return new Set([...PROMOTED_WAYS, ...bridges.filter(isLong).map(({ way }) => way)]);
+});
+
+export const isViaduct = ({ way }: NumberedRoad): boolean => viaductWays().has(way);
 
 /** Tells the roads that are off the ground somewhere: the viaducts, and all that climbs to them. */
 export function createRaisedTest(viaducts: readonly NumberedRoad[]): (road: NumberedRoad) => boolean {

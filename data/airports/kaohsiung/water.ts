@@ -1,8 +1,33 @@
+import { type Polyline, resample } from '../../../app/src/core/plan';
+import { readCityWaterAreas, readCityWaterLines } from '../../lib/city-map';
 import { common } from '../../lib/offset';
 import { once } from '../../lib/once';
 import { rectangle } from '../../surroundings/land-and-water';
+import { createObstacles, type Obstacle } from '../../surroundings/obstacles';
 import { readRivers } from '../rivers';
-import { MODEL_WINDOW } from './roads';
+import { MODEL_WINDOW } from './extent';
+
+const STREAM_WIDTHS_M: Record<string, number> = { river: 24, canal: 10 }; // estimates
 
 /** The water inside the airport's window; the city has all beyond it. */
 export const readAirportWater = once(() => common(readRivers('RCKH'), rectangle(MODEL_WINDOW)));
+
+/** The middle lines of the streams that lie open. */
+export const readStreams = once(() =>
+  readCityWaterLines('RCKH')
+    .filter(({ kind, level }) => STREAM_WIDTHS_M[kind] && !level)
+    .map(({ kind, points }) => ({ points, width: STREAM_WIDTHS_M[kind] })),
+);
+
+const mappedWater = once(() =>
+  createObstacles([
+    ...readCityWaterAreas('RCKH').map(({ points }): Obstacle => ({ points, clearance: 0, closed: true })),
+    ...readStreams().map(({ points, width }): Obstacle => ({ points, clearance: width / 2, closed: false })),
+  ]),
+);
+
+/** How many metres of a line lie over water. */
+export function metresOverWater(line: Polyline): number {
+  const isDry = (center: Polyline[number]) => mappedWater().isFree({ center, along: [1, 0], width: 0, depth: 0 });
+  return resample(line, 1).filter((place) => !isDry(place)).length;
+}

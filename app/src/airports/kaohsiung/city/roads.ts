@@ -1,4 +1,4 @@
-import type { Group, Object3D } from 'three';
+import { DoubleSide, type Group, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
@@ -49,12 +49,15 @@ export function* buildCityRoadSteps(
   parent: Object3D,
   roads: readonly RoadSegment[],
   heightAt: GroundHeight,
+  roadsBelow: readonly RoadSegment[] = [],
 ): BuildSteps<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
+  asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
   yield* buildMappedRoadSteps(group, {
     roads,
     railings: kaohsiungRoadPatch.railings,
+    roadsBelow,
     heightAt,
     drivingGroup: parent,
     look: LOOK,

@@ -5,8 +5,10 @@ import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { AirportSceneData, SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../../scene/contracts/scene-model';
+import { kaohsiungSurroundingsData } from '../surroundings/surroundings-table';
 import { workingBounds } from './bounds';
 import type { KaohsiungCityData } from './records';
+import { kaohsiungTowers } from './towers-table';
 
 const STADIUM = { id: 'KHH-WORLD-GAMES-STADIUM', reachM: 780, narrowestM: 6 };
 /** Such roads are dark, except round the stadium. */
@@ -24,7 +26,10 @@ export function* addKaohsiungCityStreetLightsSteps(
   const stadium = features.find(({ id }) => id === STADIUM.id);
   const roads = [...city.roads, ...(stadium ? furtherLitRoads(stadium.center, city, patchedRoads) : [])];
   return yield* addRegionalRoadLightSteps(model, airport, { meta: { bounds: workingBounds(city) }, roads }, height, {
-    houses: city.buildings.map(({ points }) => points),
+    houses: [
+      ...[...city.buildings, ...kaohsiungSurroundingsData.buildings].map(({ points }) => points),
+      ...kaohsiungTowers.flatMap(({ parts }) => parts.filter((part) => typeof part !== 'string')),
+    ],
     name: 'Kaohsiung city, stadium and harbour public roads',
   });
 }

@@ -1,5 +1,5 @@
 import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { distancesAlong, type PlanPoint, pointAlong, seriesBelow } from '../../../core/plan';
+import { distancesAlong, type PlanPoint, pointAlong, resample, seriesBelow } from '../../../core/plan';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
@@ -31,6 +31,8 @@ export type MappedRoadOptions = {
   railings: readonly number[];
   /** Ids of the roads that something else draws. They still carry their neighbours up to a bridge. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
+  /** Further roads on the ground, in whose lanes no pier may stand. */
+  roadsBelow?: readonly RoadSegment[];
   heightAt: GroundHeight;
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
@@ -52,7 +54,7 @@ const TILES_PER_STEP = 4;
 /** Lays mapped roads over the terrain, with ramps up to their bridges, and returns how each of them runs. */
 export function* buildMappedRoadSteps(
   group: Object3D,
-  { roads, railings, drawnElsewhere, heightAt, drivingGroup, look, pave }: MappedRoadOptions,
+  { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
   const begun = progress('建立周邊道路', 0, roads.length);
   const fromBridge = yield* reportSteps(measureFromBridgesSteps(roads), begun);
@@ -79,7 +81,12 @@ export function* buildMappedRoadSteps(
     }
   }
 
-  const index = yield* reportSteps(indexRoadSteps(linesNearBridges(lines)), begun);
+  const below = roadsBelow.map((road): RoadLine => {
+    const points = resample(road.points, look.sampleM);
+    const heights = points.map((point) => heightAt(...point));
+    return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
+  });
+  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...below])), begun);
   const railed = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];

@@ -1,0 +1,2 @@
+/** What the airport's own model covers. */
+export const MODEL_WINDOW: [number, number, number, number] = [-2950, 2782, -1650, 1459];
