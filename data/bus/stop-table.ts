@@ -59,7 +59,7 @@ export const STOP_PLANS: Record<AirportCode, StopPlan[]> = {
     {
       id: 'BUS-KHH-PARK',
       name: '高雄公園（捷運高雄國際機場站）',
-      near: [-690, 905],
+      near: [-671, 907], // its other places lie in the lane that the scene draws
       floor: '路側',
       location: '中山四路南側，高雄公園旁',
     },

@@ -9,14 +9,18 @@ import { ELEVATED_WAYS, readKaohsiungRoads, roadId } from './roads';
 // The map knows that these ways are bridges, not how high: metres, by the floors that they serve.
 const LEVELS = { ground: 0.08, domestic: 4, departures: 12, landing: 12.08 };
 
-/** The deck's height at some points of a way; between them it rises evenly. */
-type Profile = { way: number; width: number; points: number; levels: [point: number, height: number][] };
+/** The deck's height at some points of one way, or of several in a row; between them it rises evenly. */
+type Profile = {
+  ways: [number, ...number[]];
+  width: number;
+  points: number;
+  levels: [point: number, height: number][];
+};
 
-// biome-ignore format: one way a line
+// biome-ignore format: one road a line
 const PROFILES: readonly Profile[] = [
-  { way: ELEVATED_WAYS.ramp, width: 12, points: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
-  { way: ELEVATED_WAYS.exit, width: 6, points: 3, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic]] },
-  { way: ELEVATED_WAYS.exitFoot, width: 6, points: 2, levels: [[0, LEVELS.domestic], [1, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.ramp], width: 12, points: 20, levels: [[0, LEVELS.ground], [1, LEVELS.domestic], [3, LEVELS.domestic], [15, LEVELS.departures], [17, LEVELS.departures], [19, LEVELS.ground]] },
+  { ways: [ELEVATED_WAYS.exit, ELEVATED_WAYS.exitFoot], width: 6, points: 4, levels: [[0, LEVELS.domestic], [2, LEVELS.domestic], [3, LEVELS.ground]] },
 ];
 
 const LINK_WAY = 'w119613288';
@@ -36,9 +40,13 @@ export function departureRoad(): KaohsiungFeature {
   };
 }
 
-function elevate({ way, width, points: count, levels }: Profile): ElevatedRoadPath {
-  const points = readKaohsiungRoads().find((road) => road.way === way)?.points;
-  if (points?.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${way}`);
+function elevate({ ways, width, points: count, levels }: Profile): ElevatedRoadPath {
+  const [way] = ways;
+  const points = ways.flatMap((part, i) => {
+    const mapped = readKaohsiungRoads().find((road) => road.way === part)?.points ?? [];
+    return mapped.slice(Math.min(i, 1)); // each begins where the one before it ends
+  });
+  if (points.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${ways}`);
   const along = (point: number) => lineLength(points.slice(0, point + 1));
   const stations = levels.map(([point]) => along(point));
   const heights = levels.map(([, height]) => height);

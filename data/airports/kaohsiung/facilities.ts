@@ -1,6 +1,16 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import { distance, type PlanPoint, type Polyline, ringCentre } from '../../../app/src/core/plan';
+import {
+  distance,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  resample,
+  ringCentre,
+  signedArea,
+} from '../../../app/src/core/plan';
+import { once } from '../../lib/once';
 import { roundPoint } from '../../lib/plan';
+import { isLandside, readAirportRoads } from './roads';
 
 // Heights in metres; the shaft narrows below the cabin.
 const TOWER = {
@@ -22,7 +32,7 @@ const TOWER = {
 };
 
 const FOCUS = { leastM: 150, perRadius: 7 };
-const TOLL_GATE = { name: /^[出入]口\d$/, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
+const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
 /** What the page's builders look for in the buildings beside the terminals. */
 export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
@@ -35,7 +45,7 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
     ...(feature.kind === 'tower' && { tower_detail: TOWER }),
     ...(feature.id === 'PARKING-OSM-119613280' && { type: 'multi-storey' }),
     ...(feature.id === HANGAR.id && { points: HANGAR.points }),
-    ...(TOLL_GATE.name.test(feature.name ?? '') && { parts: roofOnPosts(feature.points!) }),
+    ...(isTollGate(feature) && { parts: roofOnPosts(feature.points!) }),
   };
 }
 
@@ -47,6 +57,17 @@ function focusDistanceFor(outline: Polyline): number {
 }
 
 /** The map draws the gates of the car parks as buildings, but the lanes run through them. */
+const isTollGate = ({ points = [] }: KaohsiungFeature): boolean =>
+  points.length > 2 &&
+  Math.abs(signedArea(points)) < TOLL_GATE.largestM2 &&
+  lanesBeforeTerminals().some((place) => pointInPolygon(points, ...place));
+
+const lanesBeforeTerminals = once(() =>
+  readAirportRoads()
+    .filter(isLandside)
+    .flatMap(({ points }) => resample(points, 1)),
+);
+
 function roofOnPosts(outline: Polyline): FeaturePart[] {
   const { roofY, roofM, postShare } = TOLL_GATE;
   const posts = outline.map(([x, z]) => ({

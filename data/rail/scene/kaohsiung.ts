@@ -30,7 +30,7 @@ const AIRPORT_STATION = { depth_status: 'not-surveyed', structure: { length: 130
 
 // The airport names the two exits; no open data has their places, so they stand by eye before their terminals.
 const EXITS: { id: string; place: PlanPoint; terminal: string; destination: string }[] = [
-  { id: '2', place: [-690, 722], terminal: 'DOM', destination: '國內航廈' },
+  { id: '2', place: [-654, 717], terminal: 'DOM', destination: '國內航廈' },
   { id: '6', place: [-925, 700], terminal: 'INT', destination: '國際航廈' },
 ];
 

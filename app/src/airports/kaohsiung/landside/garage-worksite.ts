@@ -15,8 +15,8 @@ const STEEL = { foot: 0.3, floors: [4.2, 8.4, 12.6, 16.8, 22.2], column: 0.4, be
 const HOARDING = { y: 1.2, height: 2.3, thickness: 0.15 };
 const CRANE: readonly (readonly [from: Point, to: Point, section: number])[] = [
   [[-329, 0.3, 772], [-329, 28, 772], 0.8], // mast
-  [[-340, 27, 780], [-286, 27, 749], 0.65], // jib
-  [[-329, 28, 772], [-308, 27, 762], 0.1], // tie
+  [[-340, 27, 778.3], [-286, 27, 747.3], 0.65], // jib
+  [[-329, 28, 772], [-308, 27, 759.9], 0.1], // tie
 ];
 
 /** The garage that is being built east of the terminals: slabs, a bare steel frame, a hoarding and a crane. */

@@ -1,11 +1,12 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
-import { edgesOf, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
+import { distance, edgesOf, type PlanPoint, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
 import { SIGNS, stepsWithin } from '../kit/profiles';
+import { placeBesideLanes } from '../landside/footings';
 import { kaohsiungLandsideLayout } from '../landside/layout-table';
 import type { KaohsiungMaterials } from '../materials';
 import { domesticGlass, doubleSidedCopy } from './materials';
@@ -15,7 +16,7 @@ const FLOOR = { width: 4.6, top: 0, thickness: 0.35 };
 const ROOF = { width: 4.9, top: 3.1, thickness: 0.16 };
 const BEYOND_WALLS_M = 0.3;
 const WALL = { outerWidth: 4.6, innerWidth: 4.35, foot: 0.02, head: 3.02 };
-const PIER = { spacing: 14, foot: 0.07, section: 0.7 };
+const PIER = { spacing: 14, apart: 4, foot: 0.07, section: 0.7 };
 const FOOTING = { foot: 0.02, head: 0.22, section: 1.3 };
 const RIB = { reach: 2.4, y: 3.12, section: 0.1 };
 const WINDOW = { fromLength: 10, size: [1.4, 0.75, 0.08], aside: 2.34, y: 2.1 } as const;
@@ -65,17 +66,21 @@ function sideWall(side: number): BufferGeometry {
 function addSupportsAndWindows(group: Object3D, materials: KaohsiungMaterials): void {
   const piers = createBeamBatch(group, materials.concrete);
   const ribs = createBeamBatch(group, materials.building);
+  const stands: PlanPoint[] = [];
   segmentsOf(linkPoints).forEach(({ length, yaw, toWorld }, i) => {
     const floorAt = (along: number) => MathUtils.lerp(linkHeights[i], linkHeights[i + 1], along / length);
     function at(along: number, across: number, y: number): Point {
       const [x, z] = toWorld(along, across);
       return [x, y, z];
     }
-    for (const along of stepsWithin(0, length, PIER.spacing)) {
-      const floor = floorAt(along);
-      piers.beam(at(along, 0, PIER.foot), at(along, 0, floor - FLOOR.thickness), PIER.section);
+    for (const due of stepsWithin(0, length, PIER.spacing)) {
+      const ribY = floorAt(due) + RIB.y;
+      ribs.beam(at(due, -RIB.reach, ribY), at(due, RIB.reach, ribY), RIB.section);
+      const along = placeBesideLanes(due, [0, length], FOOTING.section, (place) => [toWorld(place)]);
+      if (along === undefined || stands.some((other) => distance(other, toWorld(along)) < PIER.apart)) continue;
+      stands.push(toWorld(along));
+      piers.beam(at(along, 0, PIER.foot), at(along, 0, floorAt(along) - FLOOR.thickness), PIER.section);
       piers.beam(at(along, 0, FOOTING.foot), at(along, 0, FOOTING.head), FOOTING.section);
-      ribs.beam(at(along, -RIB.reach, floor + RIB.y), at(along, RIB.reach, floor + RIB.y), RIB.section);
     }
     if (length <= WINDOW.fromLength) return;
     for (const sign of SIGNS) {
