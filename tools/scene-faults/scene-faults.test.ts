@@ -12,15 +12,12 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [82, 147, 75, 3],
+  'building in a lane': [82, 147, 9, 3],
   'building in the air': [0, 0, 0, 1],
-  'building on a track': [0, 0, 4, 0],
-  'bus stop in a lane': [0, 0, 1, 0],
-  'lamp in a building': [0, 0, 14, 0],
   'lamp in a lane': [0, 6, 0, 0],
   'lamp in the air': [0, 3, 3, 1],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
-  'pier in a lane': [44, 30, 12, 2],
+  'pier in a lane': [44, 30, 0, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
   'railway in a lane': [7, 54, 0, 0],
   'road in the ground': [1, 0, 1, 3],

@@ -1,4 +1,13 @@
-import { Box3, InstancedMesh, Mesh, type MeshStandardMaterial, type Object3D, Raycaster, Vector3 } from 'three';
+import {
+  Box3,
+  InstancedMesh,
+  Matrix4,
+  Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Raycaster,
+  Vector3,
+} from 'three';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { addKaohsiungAirportLighting } from '../../../app/src/airports/kaohsiung/airport-lighting';
 import { buildKaohsiung } from '../../../app/src/airports/kaohsiung/build-kaohsiung';
@@ -10,12 +19,13 @@ import { attachKaohsiungSurroundings } from '../../../app/src/airports/kaohsiung
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import { frameToScene } from '../../../app/src/airports/kaohsiung/terminals/detail-frame';
 import { planLounges } from '../../../app/src/airports/kaohsiung/terminals/lounge-plan';
-import { mean } from '../../../app/src/core/plan';
+import { mean, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/plan';
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
 import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/drawn-together';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';
 import { isShown } from '../../../app/src/scene/selection/highlight';
+import { kaohsiungMetroNetwork } from '../../rail/scene/kaohsiung';
 import { checkGates, type ParkedGate } from '../gate-check';
 import { buildKaohsiungData } from './kaohsiung';
 import { planLandside } from './landside-layout';
@@ -65,6 +75,12 @@ const instances = (root: Object3D, name: string) =>
 const lacking = ({ root }: SceneModel) =>
   DETAILS.filter((name) => named(root, name).every((object) => new Box3().setFromObject(object).isEmpty()));
 const featureOf = (source: KaohsiungSceneData, id: string) => source.features.find((feature) => feature.id === id)!;
+
+function getMatrix(mesh: InstancedMesh, i: number): Matrix4 {
+  const matrix = new Matrix4();
+  mesh.getMatrixAt(i, matrix);
+  return matrix;
+}
 
 function changed(change: (copy: KaohsiungSceneData) => unknown): KaohsiungSceneData {
   const copy = structuredClone(data);
@@ -128,6 +144,23 @@ describe('the shipped data', () => {
       expect(Math.max(...met) - Math.min(...met), String(end)).toBeLessThan(0.02);
     }
     expect(named(model.root, 'mapped-road').length + kaohsiungLandsideLayout.roads.length).toBe(data.roads.length);
+  });
+
+  test("has neither piers nor the metro's exits in the lanes before the terminals", () => {
+    const shafts = (named(model.root, 'bridge-pier-shafts') as InstancedMesh[]).flatMap((mesh) =>
+      Array.from({ length: mesh.count }, (_, i): PlanPoint => {
+        const { elements } = getMatrix(mesh, i);
+        return [elements[12], elements[14]];
+      }),
+    );
+    const exits = kaohsiungMetroNetwork().entrances.map(({ position: [x, , z] }): PlanPoint => [x, z]);
+    const inLane = ([x, z]: PlanPoint, reach: number) =>
+      [-reach, reach].some((dx) =>
+        [-reach, reach].some((dz) => pointInPolygonSet(kaohsiungLandsideLayout.asphalt, x + dx, z + dz)),
+      );
+    expect(shafts.length).toBeGreaterThan(40);
+    expect(shafts.filter((foot) => inLane(foot, 0.65))).toEqual([]);
+    expect(exits.filter((exit) => inLane(exit, 1.7))).toEqual([]); // their canopies are 3.4 m wide
   });
 
   test('has a stand refused when its aircraft would touch a lounge', () => {
@@ -260,10 +293,12 @@ describe('the terminals', () => {
     )!.points;
     const [x, z] = mean([root, tip, otherTip, otherRoot]);
     const [{ point, object, face }] = hits(model.features.get('DOM')!, [x, 20, z], DOWN);
-    expect([point.y, face!.normal.y, object.userData.heightAt(...mean([root, tip]))]).toEqual([
+    const heightBetween = (...corners: PlanPoint[]) => object.userData.heightAt(...mean(corners));
+    expect([point.y, face!.normal.y, heightBetween(root, tip), heightBetween(tip, otherTip)]).toEqual([
       expect.closeTo(4.2, 1),
       expect.closeTo(1, 1),
       expect.closeTo(3.45, 1),
+      expect.closeTo(4.2, 1),
     ]);
     const signs = ['roof-name-bilingual', 'entrance-name-bilingual', 'domestic-terminal-sign'];
     expect(signs.flatMap((name) => named(model.root, name)).map(isShown)).toEqual([false, false]);
@@ -297,6 +332,12 @@ describe('the lights', () => {
     expect(() => attachKaohsiungSurroundings(own, other)).toThrow('KHH context scope required');
     expect(() => addKaohsiungAirportLighting(own, other)).toThrow('KHH airport lighting scope required');
 
+    const forecourts = [
+      [-1010, 675],
+      [-560, 718],
+    ];
+    const isLit = ([x, z]: number[]) => lighting.frontage.some((pool) => Math.hypot(pool.x - x, pool.z - z) < 40);
+    expect(forecourts.map(isLit)).toEqual([true, true]);
     const cells = lighting.pools.map(({ x, z }) => `${Math.floor(x / 120)},${Math.floor(z / 110)}`);
     expect(new Set(cells).size).toBe(16);
     expect(named(own.root, 'RCKH RWY 09 MALSR sequenced flashers')).toHaveLength(1);

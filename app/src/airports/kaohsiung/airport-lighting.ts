@@ -1,5 +1,5 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
-import { isPlanPoint, nearestOnLine, type PlanPoint, type Polyline, planLine } from '../../core/plan';
+import { between, isPlanPoint, nearestOnLine, type PlanPoint, type Polyline, planLine } from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -11,6 +11,8 @@ import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene
 import type { SceneModel } from '../../scene/contracts/scene-model';
 import { planNavigationLights } from './airfield/navigation-lights';
 import { addGroup } from './kit/meshes';
+import { kaohsiungLandsideRoadIds } from './landside/road-network';
+import type { KaohsiungFeature } from './scene-data';
 import { loungeOutlines } from './terminals/lounge-plan';
 
 type FrontagePool = Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>;
@@ -93,13 +95,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
 /** One mast for each cell of the apron that holds a stand, at the nearest wall of a terminal. */
 function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[]): ApronFloodlightPool[] {
   const pools = new Map<string, ApronFloodlightPool>();
-  const lounges = loungeOutlines(data).map(({ bridgeId, points }) => ({
-    id: bridgeId,
-    kind: 'concourse',
-    center: points[0],
-    points,
-  }));
-  const builtUp = { features: [...data.features, ...lounges], bridges: data.bridges };
+  const lounges = loungeOutlines(data).map(({ points }) => points);
   for (const { kind, id, center } of data.features) {
     if (kind !== 'stand' || !isPlanPoint(center)) continue;
     const [x, z] = center;
@@ -111,7 +107,7 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const wall = nearestOf(walls, center);
     if (!wall) continue;
     const { length, ux: dx, uz: dz } = planLine(wall, center);
-    const spot = length >= MASTS.leastFromWallM && freeMastSpot(builtUp, wall, dx, dz);
+    const spot = length >= MASTS.leastFromWallM && freeMastSpot(data, wall, dx, dz, lounges);
     if (!spot) continue;
     pools.set(cell, { gate: id, x, z, dx, dz, source: [spot[0], MASTS.heightM, spot[1]] });
     if (pools.size === MASTS.most) break;
@@ -127,10 +123,14 @@ function freeMastSpot(...search: Parameters<typeof findApronMastSpot>): PlanPoin
   }
 }
 
-function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly SceneFeature[]): FrontagePool[] {
-  const roadPoints = roads.flatMap(({ points }) => points.filter(isPlanPoint));
-  return terminals.flatMap(({ center }) => {
-    const nearest = nearestOf(roadPoints, center);
+/** On the road before each terminal's doors. */
+function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly KaohsiungFeature[]): FrontagePool[] {
+  const before = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
+  return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
+    const { frontage } = terminal_detail ?? domestic_detail ?? {};
+    const doors = frontage ? between(...frontage, 0.5) : center;
+    const places = before.map(({ points }) => nearestOnLine(points, doors).point);
+    const nearest = nearestOf(places, doors);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
   });
 }

@@ -14,9 +14,8 @@ const COLORS = {
   parkingAsphalt: 0x677074,
 };
 
-/** The model's shared materials; the detail builders add theirs under keys of their own. */
-export type KaohsiungMaterials = Record<keyof typeof COLORS, MeshStandardMaterial> &
-  Record<string, MeshStandardMaterial>;
+/** What every part of the model may use; `sharedMaterial` adds further ones where they are needed. */
+export type KaohsiungMaterials = Record<keyof typeof COLORS, MeshStandardMaterial>;
 
 export const plainMaterial = (color: number, roughness = ROUGHNESS) => new MeshStandardMaterial({ color, roughness });
 
@@ -33,5 +32,6 @@ export function sharedMaterial(
   key: string,
   look: MeshStandardMaterialParameters,
 ): MeshStandardMaterial {
-  return (materials[key] ??= new MeshStandardMaterial(look));
+  const made: Partial<Record<string, MeshStandardMaterial>> = materials;
+  return (made[key] ??= new MeshStandardMaterial(look));
 }

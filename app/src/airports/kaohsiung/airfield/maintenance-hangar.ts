@@ -50,9 +50,8 @@ export function buildMaintenanceHangar(
   const group = addGroup(parent, 'maintenance-hangar-exterior', {
     heightAt: (x: number, z: number) => vault.heightAlong(vault.span.toLocal([x, z])[0]),
   });
-  const roof = (materials.maintenanceRoof ??= materials.roof.clone());
-  roof.color.setHex(ROOF_COLOR);
-  roof.side = DoubleSide;
+  const { roughness } = materials.roof;
+  const roof = sharedMaterial(materials, 'maintenanceRoof', { color: ROOF_COLOR, roughness, side: DoubleSide });
 
   addSolid(group, 'maintenance-barrel-roof', roofGeometry(vault), roof);
   addSolid(group, 'maintenance-closed-walls', wallGeometry(vault), materials.building);

@@ -91,7 +91,7 @@ export function buildNascComplex(
     const position = volume.geometry.getAttribute('position');
     for (let i = 0; i < position.count; i++) {
       const [along] = toLocal([position.getX(i), position.getZ(i)]);
-      position.setY(i, Math.round(position.getY(i)) * heightAt(along)); // the top, one metre up, rises to the roof
+      if (position.getY(i) > 0) position.setY(i, heightAt(along));
     }
     volume.geometry.computeVertexNormals();
     volume.name = `nasc-${name}-closed-volume`;

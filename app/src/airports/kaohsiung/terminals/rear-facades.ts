@@ -15,7 +15,7 @@ const CONNECTOR_BANDS = [
   { bottom: 7.5, top: 9.3 },
 ];
 const PANE = { widest: 3.5, gap: 1.1, depth: 0.16 };
-const BAR = { section: 0.12, taller: 0.14, out: -0.09 };
+const BAR = { section: 0.12, taller: 0.14, out: 0.09 };
 const FLOOR_LINE = { height: 0.14, depth: 0.16, fromBand: 0.12, out: 0.08 };
 const FASCIA = { height: 0.5, depth: 0.16, belowRoof: 0.5, out: -0.09 };
 const PILASTER = { width: 0.1, depth: 0.12, out: -0.08 };

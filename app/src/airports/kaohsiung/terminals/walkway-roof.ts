@@ -62,8 +62,9 @@ function roofHeights({ name, points }: FeaturePart, frontage: DomesticDetail['fr
     : planLine(...frontage);
   const ring = points.map(toLocal);
   const edges = edgesOf(ring);
-  const alongs = ring.map(([along]) => along);
-  const [first, last] = [Math.min(...alongs) + INSIDE_ENDS_M, Math.max(...alongs) - INSIDE_ENDS_M];
+  // The ends are a little askew: only from the second corner on is there a side on both hands.
+  const alongs = ring.map(([along]) => along).sort((a, b) => a - b);
+  const [first, last] = [alongs[1] + INSIDE_ENDS_M, alongs.at(-2)! - INSIDE_ENDS_M];
   return (x: number, z: number): number => {
     const [given, across] = toLocal([x, z]);
     const along = MathUtils.clamp(given, first, last);

@@ -12,7 +12,7 @@ import {
   Vector3,
   Vector4,
 } from 'three';
-import { distanceToSegment, nearestOnLine, type PlanPoint, pointInPolygon } from '../../../core/plan';
+import { distanceToSegment, nearestOnLine, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
@@ -92,17 +92,23 @@ const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building'
 const MAST_STEPS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
 const BRIDGE_CLEARANCE_M = 3.4;
 
-/** Free ground for a mast near a building's edge, looking outward along (dx, dz); throws when there is none. */
+/**
+ * Free ground for a mast near a building's edge, looking outward along (dx, dz); throws when there is none. `annexes`
+ * are the outlines of what is built beyond the features.
+ */
 export function findApronMastSpot(
   { features, bridges }: Pick<AirportSceneData, 'features' | 'bridges'>,
   edgePoint: PlanPoint,
   dx: number,
   dz: number,
+  annexes: readonly Polyline[] = [],
 ): PlanPoint {
   const isFree = ([x, z]: PlanPoint) =>
     !bridges.some(({ points }) =>
       points.some((point, i) => i > 0 && distanceToSegment(points[i - 1], point, x, z) < BRIDGE_CLEARANCE_M),
-    ) && !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z));
+    ) &&
+    !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z)) &&
+    !annexes.some((outline) => pointInPolygon(outline, x, z));
 
   for (const outward of MAST_STEPS_M.outward) {
     for (const sideways of MAST_STEPS_M.sideways) {
