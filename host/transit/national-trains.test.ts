@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
+import { nearestTrackPoint, type TrackPath } from '../../app/src/transit/kit/track-path';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
 import { buildNationalRail } from '../../app/src/transit/national-rail/layer';
 import type { NationalRailData } from '../../app/src/transit/national-rail/rail-data';
@@ -17,8 +18,6 @@ import type { NationalTrain } from '../../app/src/transit/national-rail/trains/t
 import { answerApi } from '../world/answers/answers';
 
 const START = Date.parse('2026-12-30T07:00:00+08:00');
-/** Two trains may come in here on one of its three tracks, and one waits. */
-const SHARED_TRACK = '清水';
 const FASTEST_MS = 95;
 const CATCHING_UP_M = 100;
 const fileOf = (icao: string): NationalRailData =>
@@ -65,7 +64,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     const drawServices = vi.spyOn(layer, 'drawServices');
     const seen = new Set<string>();
     const faults = new Set<string>();
-    const last = new Map<string, Vector3>();
+    const last = new Map<string, { place: Vector3; path: TrackPath }>();
     await play(7200, 5, () => {
       const [services] = drawServices.mock.lastCall!;
       for (const { root, serviceKey } of layer.activeTrains.values()) {
@@ -77,17 +76,21 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
         if (sign !== (isNorthbound(route.stop.system, row) ? route.north : -route.north))
           faults.add(`${key} runs the wrong way`);
         const place = new Vector3(...route.path.sample(center));
-        if (place.distanceTo(last.get(key) ?? place) > FASTEST_MS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
+        const before = last.get(key) ?? { place, path: route.path };
+        if (place.distanceTo(before.place) > FASTEST_MS * 5) faults.add(`${key} leaps at ${route.stop.name}`);
+        if (nearestTrackPoint(before.path, place.toArray()).distance > 1)
+          faults.add(`${key} leaps to another track at ${route.stop.name}`);
         const { lastRoute, lastCenter } = layer.activeTrains.get(key) ?? {};
         const drawn = lastRoute && new Vector3(...lastRoute.path.sample(lastCenter!));
-        if (route.stop.name === SHARED_TRACK || (drawn && drawn.distanceTo(place) < CATCHING_UP_M)) continue;
+        if (drawn && drawn.distanceTo(place) < CATCHING_UP_M) continue;
         // Boards in whole minutes let a train catch up with the one ahead; an oncoming one must never be in its way.
         const isAhead = ({ serviceKey, serviceRow, labelPosition }: NationalTrain) =>
           serviceKey !== key && serviceRow!.direction === row.direction && labelPosition.distanceTo(place) < 600;
         if (![...layer.activeTrains.values()].some(isAhead)) faults.add(`${key} is refused at ${route.stop.name}`);
       }
       last.clear();
-      for (const { key, route, center } of services.values()) last.set(key, new Vector3(...route.path.sample(center)));
+      for (const { key, route, center } of services.values())
+        last.set(key, { place: new Vector3(...route.path.sample(center)), path: route.path });
       drawServices.mockClear();
     });
     expect([...faults]).toEqual([]);

@@ -57,11 +57,13 @@ export function moveBetweenStations(
   if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.longestS)) return false;
   const gone = easeRun((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const target = stationAlong(from, to);
-  const source = target === null || (to.isSiding && gone > 0.5) ? stationAlong(to, from) : null;
-  const start = source ?? from.center;
-  const end = source === null ? target : to.center;
+  const source = stationAlong(to, from);
+  // The routes may take different tracks through a station: it comes in on that of the second.
+  const isComingIn = source !== null && (target === null || gone > 0.5);
+  const start = isComingIn ? source : from.center;
+  const end = isComingIn ? to.center : target;
   if (end === null || Math.abs(end - start) < RUN.shortestM) return false;
-  into.route = source === null ? from : to;
+  into.route = isComingIn ? to : from;
   into.center = start + (end - start) * gone;
   into.sign = Math.sign(end - start);
   return true;

@@ -98,21 +98,24 @@ export function createNationalTrainTracker() {
     });
   }
 
-  function isUnderWay(before: Stop | undefined, stop: Stop, now: number, into: Placement): boolean {
+  /** `hasMore`: the stop after this one is known itself, with the track on which the train comes in there. */
+  function isUnderWay(before: Stop | undefined, stop: Stop, hasMore: boolean, now: number, into: Placement): boolean {
     const { route, arrives, leaves, previous, next, row } = stop;
     if (before && moveBetweenStations(before.route, route, before.leaves, arrives, now, into)) return true;
     if (previous && moveBetweenStations(previous, route, row.previous_stop!.at, arrives, now, into)) return true;
-    return next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
+    return !hasMore && next !== undefined && moveBetweenStations(route, next, leaves, row.next_stop!.at, now, into);
   }
 
   /** A run between two stops wins; else the stop whose stay is nearest in time. */
   function place(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
     let before: Stop | undefined;
     let nearest = Infinity;
-    for (const stop of stops) {
+    for (let i = 0; i < stops.length; i++) {
+      const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
       const age = Math.max(0, stop.arrives - now, now - stop.leaves);
-      const runs = isUnderWay(before, stop, now, into);
+      const hasMore = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
+      const runs = isUnderWay(before, stop, hasMore, now, into);
       if (runs || (age < nearest && placeNearStation(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;

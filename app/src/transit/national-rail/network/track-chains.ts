@@ -1,0 +1,81 @@
+import type { PlanPoint } from '../../../core/plan';
+import { headingOf, type RailPath } from './paths';
+
+/** One track of a chain. `reverse`: it is run from its last point to its first. */
+export type TrackLink = { index: number; reverse: boolean };
+/** Tracks at stations: those of trains that are bound the same way, and those of the others. */
+export type Course = { own: ReadonlySet<number>; oncoming: ReadonlySet<number> };
+
+const JOIN = { headingM: 8, leastScore: 0.45, reachM: 16_000 };
+
+export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
+
+/** Returns the tracks that lead to a track and on from it, in the order in which trains run them. */
+export function createTrackChains(paths: readonly RailPath[]) {
+  const tips = paths.map((path) => {
+    const [start, end] = [headingOf(path, 0, JOIN.headingM), headingOf(path, path.length, path.length - JOIN.headingM)];
+    return [
+      { point: path.points[0], heading: start },
+      { point: path.points.at(-1)!, heading: end },
+    ];
+  });
+
+  /** What follows a track, the straightest first. */
+  function onwardFrom(link: TrackLink): TrackLink[] {
+    const from = tips[link.index][link.reverse ? 0 : 1];
+    const found: (TrackLink & { score: number })[] = [];
+    for (const [index, ends] of tips.entries()) {
+      if (index === link.index || paths[index].system !== paths[link.index].system) continue;
+      for (const [end, { point, heading }] of ends.entries()) {
+        const score = -dot(from.heading, heading);
+        if (point[0] === from.point[0] && point[2] === from.point[2] && score > JOIN.leastScore)
+          found.push({ index, reverse: end === 1, score });
+      }
+    }
+    return found.sort((a, b) => b.score - a.score);
+  }
+
+  /** Whether the next station on this way is passed on the track of the others. */
+  function leadsAstray(link: TrackLink, { own, oncoming }: Course): boolean {
+    let next: TrackLink | undefined = link;
+    for (let covered = 0; next && covered < JOIN.reachM; covered += paths[link.index].length) {
+      link = next;
+      if (own.has(link.index)) return false;
+      if (oncoming.has(link.index)) return true;
+      const onward = onwardFrom(link);
+      next = onward.find(({ index }) => own.has(index) || oncoming.has(index)) ?? onward[0];
+    }
+    return false;
+  }
+
+  /** Always the straightest way that keeps to the own side. */
+  function walk(from: TrackLink, course: Course, used: Set<number>): TrackLink[] {
+    const chain: TrackLink[] = [];
+    let last = from;
+    for (let covered = 0; covered < JOIN.reachM; covered += paths[last.index].length) {
+      const free = onwardFrom(last).filter(({ index }) => !used.has(index));
+      const next =
+        free.length > 1
+          ? (free.find(({ index }) => course.own.has(index)) ??
+            free.find((link) => !leadsAstray(link, course)) ??
+            free[0])
+          : free[0];
+      if (!next) break;
+      chain.push(next);
+      used.add(next.index);
+      last = next;
+    }
+    return chain;
+  }
+
+  return function chainThrough(track: number, course: Course): TrackLink[] {
+    const used = new Set([track]);
+    const before = walk({ index: track, reverse: true }, course, used);
+    const after = walk({ index: track, reverse: false }, course, used);
+    return [
+      ...before.reverse().map(({ index, reverse }) => ({ index, reverse: !reverse })),
+      { index: track, reverse: false },
+      ...after,
+    ];
+  };
+}
