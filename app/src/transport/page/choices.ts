@@ -30,7 +30,7 @@ export function createPageChoices({ elements, session, parts }: PageContext, vie
   function changeAirport(icao: string): void {
     const { state } = session;
     const item = state?.homeEntry && icao !== state.item?.flight.airport ? null : (state?.item ?? null);
-    if (!state || !(guideAirport(icao) || (!icao && !item))) return;
+    if (!state || icao === state.airport || !(guideAirport(icao) || (!icao && !item))) return;
     parts.busCard?.clear();
     view.hideRoadCard();
     session.routesShown = false;

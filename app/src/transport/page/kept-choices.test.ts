@@ -76,13 +76,18 @@ test('the map shows what was asked for last: a bus, then the planned way, and no
   await showBus();
   expect(mapKind()).toBe('道路路線預覽');
   await planFrom('KRTC:R16');
-  expect([mapKind(), texts('[data-bus-status]')]).toEqual(['所選路線 · 官方座標', ['']]);
+  const busStatus = () => texts('[data-bus-status]')[0];
+  expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
+  await enter('[data-bus-preview-field] select', '0');
+  expect([mapKind(), busStatus()]).toEqual(['道路路線預覽', expect.stringContaining('已顯示官方公車路線。')]);
+  await act('select-route');
+  expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '請選擇路線與方向。']);
 
   await back();
   await showBus();
   navigation.closeContextPage();
   await openAt('RCKH', 'INT', 'from');
-  expect([mapKind(), texts('[data-bus-status]')]).toEqual(['所選路線 · 官方座標', ['']]);
+  expect([mapKind(), busStatus()]).toEqual(['所選路線 · 官方座標', '']);
 });
 
 test('who plans the way home from the airport starts there, wherever the device is', async () => {

@@ -34,8 +34,11 @@ function plannerCallbacks({ session, parts }: PageContext, view: PageView, choic
     view.rebuild(0);
   }
 
+  /** A bus route stands before it until then. */
+  const showPlanOnMap = () => parts.busCard?.deselect();
+
   function beginGuidance(start: () => void): void {
-    parts.busCard?.clear(); // its route would hide the guidance's on the map
+    showPlanOnMap();
     session.guidanceShown = true;
     session.guidanceReturn = session.state && { ...session.state };
     start();
@@ -48,11 +51,12 @@ function plannerCallbacks({ session, parts }: PageContext, view: PageView, choic
   };
 
   return {
-    onPlan() {
-      parts.busCard?.clear(); // as it would hide the plan's
+    onPlan(_answer, isAutomatic) {
+      if (!isAutomatic) showPlanOnMap();
       showRoutes(true);
       choices.saveArrangement();
     },
+    onSelect: showPlanOnMap,
     onEdit: () => showRoutes(false),
     onStart: (context) => beginGuidance(() => parts.guidance.start(context)),
     onStartMixed({ data, index }) {

@@ -256,7 +256,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     roadInfoDialog.close();
     busCard?.clear();
     hideRoadCard();
-    planner.pause();
+    planner.close();
     if (guidance.active) guidance.pause();
     flightInput.cancel();
     choiceDialog.cancel();

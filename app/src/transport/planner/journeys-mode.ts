@@ -88,7 +88,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     }
     render();
     // Also for a list that is put back: a page that was drawn without one has gone back to the inputs.
-    if (held?.data.alternatives.length) options.onPlan?.(held.data);
+    if (held?.data.alternatives.length) options.onPlan?.(held.data, isAutomatic);
   }
 
   function tick(): boolean {
@@ -122,8 +122,12 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
       host.reloadDepartures();
     } else if (held?.data.alternatives[index]) {
       held = { data: held.data, index };
-      if (action === 'start-journey') start(held);
-      else render();
+      if (action === 'start-journey') {
+        start(held);
+        return;
+      }
+      options.onSelect?.();
+      render();
     }
   }
 
@@ -158,9 +162,12 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     dropPreview(): void {
       held = null;
     },
-    reset(isSameWay): void {
+    get isRailChosen() {
+      return railChosen;
+    },
+    reset(isRailChosen = false): void {
       held = null;
-      railChosen &&= isSameWay;
+      railChosen = isRailChosen;
       approved = false;
       attempts = noAttempts();
     },

@@ -29,6 +29,8 @@ type State = {
   message: string;
 };
 
+export type ChosenOrigin = Partial<Pick<State, 'origin' | 'query'>>;
+
 const EMPTY: State = { query: '', origin: null, results: [], search: null, locating: false, message: '' };
 
 let pickersMade = 0;
@@ -167,8 +169,13 @@ export function createOriginPicker({
       if (origin) state = { ...state, origin, locating: false, message: '' };
       return origin !== null;
     },
-    reset(): void {
-      state = EMPTY;
+    /** For `reset`. A position is taken anew. */
+    get chosen(): ChosenOrigin {
+      const { origin, query } = state;
+      return origin?.kind === 'gps' ? {} : { origin, query };
+    },
+    reset(chosen: ChosenOrigin = {}): void {
+      state = { ...EMPTY, ...chosen };
     },
     pause(): void {
       const { locating, results } = state;

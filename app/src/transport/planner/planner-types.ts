@@ -91,8 +91,10 @@ export type JourneysMode = {
   /** Each second; true when the rest of the tick is to be skipped. */
   tick(): boolean;
   dropPreview(): void;
-  /** The context has changed. On the same way the chosen kind of planning stays. */
-  reset(isSameWay: boolean): void;
+  /** The user prefers rides from station to station. */
+  readonly isRailChosen: boolean;
+  /** The context has changed. */
+  reset(isRailChosen?: boolean): void;
   replanJourney(wish: JourneyWish & { signal?: AbortSignal }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
@@ -118,7 +120,10 @@ export type JourneysModeHost = {
 
 export type RailPlannerOptions = {
   onStart?(context: GuidanceContext): void;
-  onPlan?(answer: TransitPlan | JourneyPreview): void;
+  /** `isAutomatic`: nobody asked for it, it takes the place of one that has expired. */
+  onPlan?(answer: TransitPlan | JourneyPreview, isAutomatic?: boolean): void;
+  /** The user looks at another of the planned ways. */
+  onSelect?(): void;
   /** At every render. */
   onMap?(state: RouteMapState): void;
   /** The user wants other stations. */

@@ -235,7 +235,7 @@ test('the start that was chosen stays when only the terminal changes; without a 
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
 });
 
-test('the chosen stations hold for another time and terminal, but not for another flight', async () => {
+test('the chosen stations hold for another time and terminal and after a look elsewhere, but not for another flight', async () => {
   const { openAt, runtime, asked } = await startTransportPage();
   const chosen = () =>
     ['boarding', 'station'].map((name) => find<HTMLSelectElement>(`select[data-rail-${name}]`)?.value);
@@ -248,6 +248,10 @@ test('the chosen stations hold for another time and terminal, but not for anothe
   await enter('select[data-rail-boarding]', 'TYMC:A8');
   await enter('#app-transport-terminal', 'T1');
   expect([texts('.app-rail-anchor strong'), chosen()[1], asked('catalog')]).toEqual([['長庚醫院'], 'TYMC:A1', 1]);
+
+  await tap('#app-transport-tab-flight');
+  await tap('#app-transport-tab-manual');
+  expect([texts('.app-rail-anchor strong'), chosen()[1]]).toEqual([['長庚醫院'], 'TYMC:A1']);
 
   for (const code of ['BR198', 'CI100']) {
     runtime.openTransport!(flightItem({ kind: 'arrival', terminal: '2', code }));

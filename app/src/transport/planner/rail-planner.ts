@@ -8,10 +8,11 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { type BoardWish, boardCaption, createDepartureBoard, departureBoardMarkup } from './departure-board';
 import { createStationLocator } from './locating';
 import { itineraryOptionsMarkup, OFFLINE_PLAN } from './markup';
-import { createOriginPicker } from './origin-picker';
+import { type ChosenOrigin, createOriginPicker } from './origin-picker';
 import {
   freshPlannerState,
   type JourneysMode,
+  type PlannerState,
   type RailPlannerContext,
   type RailPlannerOptions,
 } from './planner-types';
@@ -23,15 +24,18 @@ import {
   contextKeyOf,
   destinationOf,
   guidanceContextOf,
-  isSameWay,
   obstacleOf,
   sentenceOf,
   stationForOrigin,
   stationOf,
+  wayOf,
   withAvailability,
 } from './trip';
 
 const TICK_MS = 1000;
+
+/** What the user has chosen for one way. It holds for any time and terminal. */
+type ChosenOnWay = { stations: Partial<PlannerState>; origin: ChosenOrigin; isRailChosen: boolean };
 
 export type RailPlanner = ReturnType<typeof createRailPlanner>;
 
@@ -39,6 +43,7 @@ export type RailPlanner = ReturnType<typeof createRailPlanner>;
 export function createRailPlanner(options: RailPlannerOptions = {}) {
   const client = createTransitClient(appFetch);
   const state = freshPlannerState();
+  const chosenBefore = new Map<string, ChosenOnWay>();
   let context: RailPlannerContext | undefined;
   let contextKey = '';
   let active = false;
@@ -298,8 +303,10 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     else if (action === 'locate') void locator.locate({ explicit: true });
     else if (action === 'change-anchor') show({ boardingExpanded: true });
     else if (state.busy) return;
-    else if (action === 'select-route' && itinerary) show({ selected: index });
-    else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
+    else if (action === 'select-route' && itinerary) {
+      options.onSelect?.();
+      show({ selected: index });
+    } else if (action === 'start' && itinerary) options.onStart?.(guidanceContextOf(context, state, itinerary));
     else if (action === 'edit-stations') options.onEdit?.();
     else if (action === 'reload') void loadCatalog(context);
     else if (action === 'plan') void (journeys?.applies ? journeys.plan() : plan(context));
@@ -349,8 +356,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       render();
       return;
     }
-    const isKnownWay = contextKey !== '' && previous !== undefined && isSameWay(previous, next);
-    startAfresh(isKnownWay ? chosenFor(previous) : null);
+    remember();
+    startAfresh(chosenBefore.get(wayOf(next)));
     context = next;
     contextKey = key;
     if (!state.catalog) return void loadCatalog(context);
@@ -358,20 +365,24 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     render();
   }
 
-  /** What holds for another time or terminal, too. A position is taken anew. */
-  function chosenFor(trip: RailPlannerContext): Partial<typeof state> {
+  function remember(): void {
+    if (!context || !contextKey) return;
     const { catalog, offline, destination, boarding, boardingByHand } = state;
-    const isSuggested = !boardingByHand && (trip.mode === 'to' || boarding === airportStationOf(trip, state));
-    return { catalog, offline, destination, ...(!isSuggested && { boarding, boardingByHand: true }) };
+    const isSuggested = !boardingByHand && (context.mode === 'to' || boarding === airportStationOf(context, state));
+    chosenBefore.set(wayOf(context), {
+      stations: { catalog, offline, destination, ...(!isSuggested && { boarding, boardingByHand: true }) },
+      origin: origin.chosen,
+      isRailChosen: journeys?.isRailChosen === true,
+    });
   }
 
-  function startAfresh(kept: Partial<typeof state> | null = null): void {
+  function startAfresh(chosen?: ChosenOnWay): void {
     stopWork();
     stopCatalog();
-    if (!kept || !origin.query) origin.reset();
+    origin.reset(chosen?.origin);
     board.clear();
-    journeys?.reset(kept !== null);
-    Object.assign(state, freshPlannerState(), kept);
+    journeys?.reset(chosen?.isRailChosen);
+    Object.assign(state, freshPlannerState(), chosen?.stations);
   }
 
   function pause(): void {
@@ -385,12 +396,14 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   function cancel(): void {
+    remember();
     pause();
     contextKey = '';
   }
 
   function clear(): void {
     cancel();
+    chosenBefore.clear();
     startAfresh();
     client.clear();
     context = undefined;
@@ -420,8 +433,13 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     adoptJourney: ((preview, index) => journeys?.adoptJourney(preview, index)) as JourneysMode['adoptJourney'],
     /** Catalogue, plan and context stay. */
     pause,
-    /** The next `configure` starts afresh. */
+    /** The next `configure` starts without a plan. */
     cancel,
+    /** As `pause`, but what was chosen for other ways is forgotten. */
+    close(): void {
+      pause();
+      chosenBefore.clear();
+    },
     clear,
     dispose(): void {
       clear();

@@ -18,8 +18,9 @@ export function contextKeyOf(context: RailPlannerContext): string {
   ]);
 }
 
-export const isSameWay = (one: RailPlannerContext, other: RailPlannerContext): boolean =>
-  (['airport', 'mode', 'simplifyStations', 'flight'] as const).every((key) => one[key] === other[key]);
+/** Contexts of one way differ only in time and terminal. */
+export const wayOf = ({ airport, mode, simplifyStations, flight }: RailPlannerContext): string =>
+  JSON.stringify([airport, mode, simplifyStations, flight]);
 
 /** Whether whole journeys can be planned: to the airport, and at once. */
 export function offersJourneys(

@@ -9,7 +9,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import type { RouteMapPreview } from '../map/map-types';
 import { elementOf, fillSelect, optionsMarkup, setHidden } from '../page/elements';
-import type { PreviewCard, PreviewCardOptions } from '../page/parts';
+import type { BusRoutePreview, PreviewCardOptions } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
 
@@ -26,7 +26,7 @@ export function createBusRoutePreview({
   map,
   fetcher,
   airport,
-}: PreviewCardOptions & { airport(): string }): PreviewCard {
+}: PreviewCardOptions & { airport(): string }): BusRoutePreview {
   const element = elementOf(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
@@ -112,6 +112,13 @@ export function createBusRoutePreview({
     render();
   }
 
+  function deselect(): void {
+    if (chosen) status = ASK;
+    chosen = '';
+    preview(null);
+    pause();
+  }
+
   loadButton.addEventListener('click', () => void load('bus-routes', { airport: airport() }, showList));
   select.addEventListener('change', () => {
     chosen = select.value;
@@ -126,12 +133,12 @@ export function createBusRoutePreview({
   return {
     element,
     pause,
+    deselect,
     clear() {
+      deselect();
       routes = [];
-      chosen = '';
       status = '';
-      preview(null);
-      pause();
+      render();
     },
     dispose() {
       cancel();
