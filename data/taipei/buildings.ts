@@ -36,6 +36,9 @@ const UNDERGROUND = /地下|^誠品站前店$/;
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** The plots of the two office towers opposite the airport, which are newer than the map. */
 const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
+/** Houses that stood where 信義路六段 has its southern carriageway now. */
+const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
+const LEFT_OUT = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
 const TOUCHING_M = 1; // neighbours share their walls
 /**
  * The smallest bulk (footprint times the root of the height) that is drawn: it grows with the distance, and steeply
@@ -72,7 +75,7 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
   const modelled = [...sites.flatMap(({ rings }) => rings), ...skyline, hotel, ...BACKDROP_PLOTS];
   const taken = createFinder([...keptFree, ...modelled.flatMap((ring) => grow([[ring]], -TOUCHING_M))]);
   const standing = [...mapped, ...unmapped].filter(
-    (building) => replaced.has(building.id) || !(taken.meets(building) || PLAZA_ROOF_IDS.includes(building.id)),
+    (building) => replaced.has(building.id) || !(taken.meets(building) || LEFT_OUT.has(building.id)),
   );
 
   const landAt = createLandLookup(readCityLand('RCSS').map(toLandPatch));

@@ -1,12 +1,24 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
-import { distance, lineLength, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  resample,
+} from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { groupBy } from '../../app/src/scene/render/plain-meshes';
 import { cutLine } from '../lib/lines';
+import { indexRings } from '../surroundings/land-use';
 
 // The scene lifts every bridge to one deck height, and every street that touches its ends climbs to it over this length.
 const RAMP_M = 100;
 const SHORTEST_FLYOVER_M = 90;
+
+/** The map knows no heights of what is built under a flyover, and its neighbours are towers. */
+const UNDER_DECK_M = 6;
 
 const endsOf = ({ points }: RoadSegment) => [points[0], points.at(-1)!];
 const onGround = ({ bridge: _, ...street }: RoadSegment): RoadSegment => street;
@@ -72,4 +84,21 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
     }
     return points.length > 0 ? [...pieces, { ...street, points }] : pieces;
   });
+}
+
+/** A house that a flyover crosses ends below its deck. */
+export function lowerUnderFlyovers<House extends { points: Polyline; height?: number }>(
+  houses: readonly House[],
+  streets: readonly RoadSegment[],
+): House[] {
+  const index = indexRings(houses.map(({ points }) => points));
+  const crossed = new Set<House>();
+  for (const [x, z] of streets.filter(({ bridge }) => bridge).flatMap(({ points }) => resample(points, 5))) {
+    for (const found of index.search(x, z, x, z)) {
+      if (pointInPolygon(houses[found].points, x, z)) crossed.add(houses[found]);
+    }
+  }
+  return houses.map((house) =>
+    crossed.has(house) ? { ...house, height: Math.min(UNDER_DECK_M, house.height ?? UNDER_DECK_M) } : house,
+  );
 }

@@ -12,6 +12,7 @@ import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroFeet } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
@@ -36,13 +37,19 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
   const citySources = sourceLinks(
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecord('RCSS', layer)),
   );
+  const streets = taipeiStreets(notForCars);
   // What stands on the airport's grounds is among its features.
-  const context = taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()]);
+  const context = lowerUnderFlyovers(
+    taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()]),
+    streets,
+  );
+  // Those with parts have passages.
+  const ownBuildings = features.flatMap(({ height, points, parts }) => (height && points && !parts ? { points } : []));
   return {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(taipeiStreets(notForCars), context, metroFeet()),
+    roads: leaveRoomForHouses(streets, [...context, ...ownBuildings], metroFeet()),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),

@@ -1,27 +1,37 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { type PlanPoint, type PolygonSet, pointInPolygon, pointInPolygonSet, seriesBelow } from '../../../core/plan';
+import {
+  boundsOf,
+  distanceToSegment,
+  edgesOf,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+  seriesBelow,
+} from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
 import type { BasinHeight } from './basin-terrain';
 import { drapePolygons } from './civic-squares';
+import { createPlanIndex } from './plan-index';
 import { buildRiversidePaths } from './riverside-paths';
 
 const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
-const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, most: 1801 };
+const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
+const HOUSE_CELL_M = 50;
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
-/** No tree grows on what is `builtOn`. */
+/** No tree grows on what is `builtOn`, nor into its walls. */
 export function buildCityParksAndPaths(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
   dress: GroundLook['dress'] = (material) => material,
-  builtOn: PolygonSet = [],
+  builtOn: readonly Polyline[] = [],
 ): CityParks {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
@@ -30,8 +40,20 @@ export function buildCityParksAndPaths(
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
   }
-  const trees = parks.flatMap(planTrees).filter(({ place }) => !pointInPolygonSet(builtOn, ...place));
-  addTrees(root, trees.slice(0, TREES.most), height);
+  const houses = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
+  for (const outline of builtOn) {
+    const [minX, maxX, minZ, maxZ] = boundsOf(outline);
+    houses.add(outline, [minX, minZ], [maxX, maxZ]);
+  }
+  const isFree = ({ place: [x, z] }: Tree) =>
+    !houses
+      .at(x, z)
+      .some(
+        (outline) =>
+          pointInPolygon(outline, x, z) ||
+          edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM),
+      );
+  addTrees(root, parks.flatMap(planTrees).filter(isFree).slice(0, TREES.most), height);
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
