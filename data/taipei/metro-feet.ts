@@ -1,13 +1,50 @@
 import { Mesh, type Object3D, Vector3 } from 'three';
-import { boundsOf, boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { boundsOf, boundsRing, type PlanPoint, type Polyline, placeFrom, stepsOf } from '../../app/src/core/plan';
 import { createNetworkMaterials } from '../../app/src/transit/kit/network/materials';
 import { orientMetroNetwork } from '../../app/src/transit/kit/network/orientation';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
-import { buildWenhuStation, piersUnder } from '../../app/src/transit/taipei-metro/wenhu-line';
+import {
+  buildWenhuStation,
+  ELEVATED_FROM_M,
+  layoutWenhuStation,
+  piersUnder,
+} from '../../app/src/transit/taipei-metro/wenhu-line';
+import { once } from '../lib/once';
 import { songshanMetroNetwork } from '../rail/scene/songshan';
 import { metroTracks } from './terrain';
 
 const ON_STREET_M = 1.5; // higher than the foot of a wall, lower than what cars pass under
+
+const COLUMN_M = 0.7;
+const WALL_M = 0.3;
+
+/** A straight piece of what stands on a median: a row of columns, or a station. */
+export type MetroBody = { from: PlanPoint; to: PlanPoint; half: number };
+
+const raisedStations = once(() => {
+  const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
+  return {
+    pair: tracks.map((track) => createTrackPath(track)),
+    stations: stations.filter((each) => !each.underground),
+  };
+});
+
+export function metroBodies(): MetroBody[] {
+  const rows = metroTracks().flatMap(({ points }) =>
+    stepsOf(points)
+      .filter((step) => step.every(([, y]) => y > ELEVATED_FROM_M))
+      .map(([from, to]): MetroBody => ({ from: [from[0], from[2]], to: [to[0], to[2]], half: COLUMN_M })),
+  );
+  const { pair, stations } = raisedStations();
+  const halls = stations.map((record): MetroBody => {
+    const { station, length, yaw, layout } = layoutWenhuStation(record, pair);
+    const [x, , z] = station.position;
+    const ahead: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
+    const end = (side: number) => placeFrom([x, z], ahead, (side * length) / 2);
+    return { from: end(-1), to: end(1), half: layout.width / 2 + WALL_M };
+  });
+  return [...rows, ...halls];
+}
 
 /** What of the metro stands on the streets: the columns of its viaducts, and its stations' columns, walls and stairs. */
 export function metroFeet(): { points: Polyline }[] {
@@ -15,15 +52,9 @@ export function metroFeet(): { points: Polyline }[] {
     .flatMap((track) => piersUnder(createTrackPath(track)))
     .filter(({ position: [, y], size: [, height] }) => y - height / 2 < ON_STREET_M)
     .map(({ size: [width], position: [x, , z] }) => ({ points: boundsRing(boundsOf([[x, z]], width / 2)) }));
-  const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());
-  const pair = tracks.map((track) => createTrackPath(track));
+  const { pair, stations } = raisedStations();
   const materials = createNetworkMaterials();
-  return [
-    ...columns,
-    ...stations
-      .filter(({ underground }) => !underground)
-      .flatMap((station) => edgesOnStreet(buildWenhuStation(station, pair, materials))),
-  ];
+  return [...columns, ...stations.flatMap((station) => edgesOnStreet(buildWenhuStation(station, pair, materials)))];
 }
 
 function edgesOnStreet(station: Object3D): { points: Polyline }[] {

@@ -11,6 +11,7 @@ import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
+import { layBesideMetro } from '../../taipei/beside-metro';
 import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroFeet } from '../../taipei/metro-feet';
@@ -49,7 +50,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(streets, [...context, ...ownBuildings], metroFeet()),
+    roads: leaveRoomForHouses(layBesideMetro(streets, context), [...context, ...ownBuildings], metroFeet()),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),

@@ -60,21 +60,28 @@ export const buildGuidewayGhost = (path: TrackPath): Object3D =>
     GHOST_ORDER.track,
   );
 
+export function layoutWenhuStation(record: MetroStation, pair: readonly TrackPath<MetroTrack>[]) {
+  const { id, structure } = record;
+  const stops = pair.map((path) => path.stations[id].distance);
+  const [south, north] = pair.map((path, i) => path.sample(stops[i]));
+  const station = { ...record, position: lerpPoint(south, north, 0.5) };
+  const length = structure?.length ?? PLATFORM.usualLength;
+  const yaw = trackYaw(pair[0], stops[0], 15);
+  const layout = layoutStationPlatforms({ ...station, structure: { ...structure, length } }, pair, yaw);
+  return { station, length, yaw, layout };
+}
+
 /** It stands between its two tracks. Its frame: x along the line, z across it, y up from the running surface. */
 export function buildWenhuStation(
   record: MetroStation,
   pair: readonly TrackPath<MetroTrack>[],
   materials: NetworkMaterials,
 ): Object3D {
-  const { id, name, underground, structure } = record;
-  const stops = pair.map((path) => path.stations[id].distance);
-  const [south, north] = pair.map((path, i) => path.sample(stops[i]));
-  const station = { ...record, position: lerpPoint(south, north, 0.5) };
-  const length = structure?.length ?? PLATFORM.usualLength;
+  const { id, name, underground } = record;
+  const { station, length, yaw, layout } = layoutWenhuStation(record, pair);
   const group = namedGroup(`${id} ${name}`, { metroStation: id });
   group.position.fromArray(station.position);
-  group.rotation.y = trackYaw(pair[0], stops[0], 15);
-  const layout = layoutStationPlatforms({ ...station, structure: { ...structure, length } }, pair, group.rotation.y);
+  group.rotation.y = yaw;
   for (const platform of layout.platforms) addPlatform(group, platform, length, underground === true, materials);
   group.add(namedBox('station-base', [length + 4, 0.45, layout.width], [0, -0.55, 0], materials.concrete));
   if (underground)
