@@ -35,7 +35,7 @@ const UNDERGROUND = /地下|^誠品站前店$/;
 /** Sites whose buildings the skyline draws, though the scene doesn't take them out of the context. */
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** The plots of the two office towers opposite the airport, which are newer than the map. */
-const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
+export const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
 /** Houses that stood where 信義路六段 has its southern carriageway now. */
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const LEFT_OUT = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);

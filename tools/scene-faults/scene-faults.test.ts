@@ -12,19 +12,18 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [82, 147, 9, 3],
+  'building in a lane': [82, 121, 9, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 6, 0, 0],
   'lamp in the air': [0, 3, 3, 1],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
-  'pier in a lane': [44, 30, 0, 2],
+  'pier in a lane': [44, 15, 0, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
-  'railway in a lane': [7, 54, 0, 0],
+  'railway in a lane': [7, 40, 0, 0],
   'road in the ground': [1, 0, 1, 3],
   // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
   'road structure in a lane': [9, 7, 13, 0],
   'track in the ground': [0, 1, 0, 0],
-  'tree in a building': [0, 24, 0, 0],
 };
 const SHOWN = 10;
 

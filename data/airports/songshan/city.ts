@@ -1,18 +1,18 @@
 import { CIVIC_SQUARE_PARK_ID, civicSquares } from '../../../app/src/airports/songshan/city/tables';
 import type { SongshanData } from '../../../app/src/airports/songshan/scene-data';
-import { openRing, type PolygonSet, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
+import { openRing, type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../../app/src/core/plan';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { projectorOf } from '../../frames';
 import { cityRecord } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { mapId } from '../../lib/map-ids';
-import { grow, ribbons, without } from '../../lib/offset';
+import { common, grow, ribbons, without } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { layBesideMetro } from '../../taipei/beside-metro';
-import { CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroFeet } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
@@ -64,23 +64,29 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
 }
 
 const SMALLEST_PARK_M2 = 1500;
+const SMALLEST_LAWN_M2 = 300; // what is left of one beside a tower
 const PARK_TOLERANCE_M = 2;
 const HIGHEST_PARK_M = 35; // above the sea
 /** The square before the city hall, which has a model of its own. */
 const CIVIC_SQUARE = { id: CIVIC_SQUARE_PARK_ID, place: projectorOf('RCSS')([121.5628, 25.0374]) };
 
-/** The parks of the plain: a lawn is flat between its corners and would float over a hill. No tree grows on paving. */
+/** The parks of the plain: a lawn is flat between its corners and would float over a hill. None lies under paving or new towers. */
 function taipeiParks(): { id: string; points: Polyline }[] {
   const heightAt = createGroundHeights('RCSS');
-  const paving = civicSquares.flatMap((square) => square.paving) as PolygonSet;
+  const taken: PolygonSet = [
+    ...civicSquares.flatMap((square) => square.paving),
+    ...BACKDROP_PLOTS.map((plot) => [plot]),
+  ];
   const parks = readLand('RCSS')
     .filter(({ detail, area }) => detail === 'park' && area > SMALLEST_PARK_M2)
     .flatMap(({ rings: [outline] }) => {
       const points = simplifyRing(openRing(outline), PARK_TOLERANCE_M)?.map(roundPoint);
       if (!points || points.some((point) => heightAt(point) > HIGHEST_PARK_M)) return [];
       const id = pointInPolygon(points, ...CIVIC_SQUARE.place) ? CIVIC_SQUARE.id : mapId(outline);
-      const isPaved = paving.some(([[corner]]) => pointInPolygon(points, ...corner));
-      return (isPaved ? withoutHoles(without([[points]], paving)) : [points]).map((lawn) => ({ id, points: lawn }));
+      const isTaken = common([[points]], taken).length > 0;
+      return (isTaken ? withoutHoles(without([[points]], taken)) : [points])
+        .filter((lawn) => Math.abs(signedArea(lawn)) > SMALLEST_LAWN_M2)
+        .map((lawn) => ({ id, points: lawn }));
     });
   if (!parks.some(({ id }) => id === CIVIC_SQUARE.id)) throw new Error('The map has lost the civic square of Taipei');
   return parks;
