@@ -265,7 +265,7 @@ function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoi
   const [dx, dz] = [(stand[0] - x) / length, (stand[1] - z) / length];
   return MAST_OUT_M.some((out) =>
     MAST_ASIDE_M.some((aside) => {
-      const place: PlanPoint = [x + dx * out - dz * aside, z + dz * out + dx * aside];
+      const place = placeFrom([x, z], [dx, dz], out, aside);
       const clearOfBridges = data.bridges.every(
         ({ points }) => nearestOnLine(points, place).distance >= MAST_FROM_BRIDGE_M,
       );

@@ -4,6 +4,7 @@ import {
   nearestOnLine,
   type PlanPoint,
   type Polyline,
+  placeFrom,
   pointAlong,
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
@@ -14,9 +15,8 @@ import { crossing, SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 export type StopPose = { stop: PlanPoint; heading: PlanPoint };
 
 /** A place in the aircraft's own plan: metres ahead of the nose wheel's stop and to its right. */
-export function besideStop({ stop, heading: [ux, uz] }: StopPose, ahead: number, right: number): PlanPoint {
-  return roundPoint([stop[0] + ux * ahead - uz * right, stop[1] + uz * ahead + ux * right]);
-}
+export const besideStop = ({ stop, heading }: StopPose, ahead: number, right: number): PlanPoint =>
+  roundPoint(placeFrom(stop, heading, ahead, right));
 
 // How far from a taxiway's centre line a lead-in line begins to bend into it.
 const BEND_M = 45;

@@ -1,4 +1,4 @@
-import type { PlanPoint } from '../../app/src/core/plan';
+import { type PlanPoint, placeFrom } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { createFrontFinder, type HousePlan } from '../surroundings/houses';
 import { indexRings } from '../surroundings/land-use';
@@ -47,11 +47,7 @@ export function blocksAtDoors(
     const along = frontAt(door);
     const lotOf = ([left, right, front, back]: Reach): Lot => {
       const [aside, behind] = [(left + right) / 2, (front + back) / 2];
-      const center: PlanPoint = [
-        door[0] + along[0] * aside - along[1] * behind,
-        door[1] + along[1] * aside + along[0] * behind,
-      ];
-      return { center, along, width: right - left, depth: back - front };
+      return { center: placeFrom(door, along, aside, behind), along, width: right - left, depth: back - front };
     };
     const seeds = SEED_SETBACKS.map((back): Reach => [-SEED / 2, SEED / 2, back - SEED / 2, back + SEED / 2]);
     const reach = seeds.find((seed) => isFree(lotOf(seed)));

@@ -18,8 +18,8 @@ const ONE_LINE = 100; // characters
 export function writeTable({ file, about, imports, declaration, content }: Table): void {
   const text = [
     '// Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.',
-    imports,
     '',
+    imports,
     `/** ${about} */`,
     '// biome-ignore format: one row a line',
     `export const ${declaration} = ${print(content, '')};`,

@@ -1,4 +1,4 @@
-import { distance, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, nearestOnLine, type PlanPoint, type Polyline, placeFrom } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { Door } from '../lib/city-map';
 import { roundPoint } from '../lib/plan';
@@ -87,15 +87,14 @@ export function housesAtDoors({ doors, streets, obstacles, landAt = () => '' }: 
     return [from, to];
   }
 
-  function findLot([x, z]: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
-    const [ux, uz] = along;
+  function findLot(door: PlanPoint, along: PlanPoint, [from, to]: number[], kind: HouseKind): Lot | undefined {
     const middle = (from + to) / 2;
     for (const share of DEPTH_SHARES) {
       const width = Math.max(to - from + 2 * kind.margin * share, kind.narrowest * share);
       const depth = kind.depth * share;
       for (const setback of SETBACKS_M) {
         const back = depth / 4 + setback; // house numbers stand in the front half
-        const lot: Lot = { center: [x + ux * middle - uz * back, z + uz * middle + ux * back], along, width, depth };
+        const lot: Lot = { center: placeFrom(door, along, middle, back), along, width, depth };
         if (taken.isFree(lot) && fixed.isFree(lot)) return lot;
       }
     }

@@ -1,20 +1,17 @@
 import type Flatbush from 'flatbush';
-import { type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
+import { type PlanPoint, type Polyline, placeFrom, pointInPolygon } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 
 /** A rectangle in the plan: `along` is the unit direction of its width. */
 export type Lot = { center: PlanPoint; along: PlanPoint; width: number; depth: number };
 
-export function lotCorners({ center: [x, z], along: [ux, uz], width, depth }: Lot): Polyline {
-  const corner = (across: number, back: number): PlanPoint => [
-    x + ux * across - uz * back,
-    z + uz * across + ux * back,
-  ];
+export function lotCorners({ center, along, width, depth }: Lot): Polyline {
+  const [aside, back] = [width / 2, depth / 2];
   return [
-    corner(-width / 2, -depth / 2),
-    corner(width / 2, -depth / 2),
-    corner(width / 2, depth / 2),
-    corner(-width / 2, depth / 2),
+    placeFrom(center, along, -aside, -back),
+    placeFrom(center, along, aside, -back),
+    placeFrom(center, along, aside, back),
+    placeFrom(center, along, -aside, back),
   ];
 }
 

@@ -5,6 +5,7 @@ import {
   nearestOnLine,
   type PlanPoint,
   type Polyline,
+  placeFrom,
   pointInPolygon,
   ringCentre,
 } from '../../../app/src/core/plan';
@@ -105,8 +106,7 @@ function lotsBeside({ from, to, halfWidth }: Row, fromKerb: number, width: numbe
   return [-1, 1].flatMap((side) =>
     Array.from({ length: Math.floor((length + gap) / (width + gap)) }, (_, i): Lot => {
       const [along, away] = [i * (width + gap) + width / 2, side * (halfWidth + fromKerb + depth / 2)];
-      const center: PlanPoint = [from[0] + ux * along - uz * away, from[1] + uz * along + ux * away];
-      return { center, along: [ux * side, uz * side], width, depth };
+      return { center: placeFrom(from, [ux, uz], along, away), along: [ux * side, uz * side], width, depth };
     }),
   );
 }

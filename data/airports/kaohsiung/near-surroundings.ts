@@ -7,10 +7,12 @@ import {
   distance,
   type PlanPoint,
   type Polyline,
+  placeFrom,
   pointInPolygon,
   resample,
   ringCentre,
   signedArea,
+  stationsAlong,
 } from '../../../app/src/core/plan';
 import { OFFICIAL_PAGES } from '../../../app/src/core/sources';
 import type { MappedLampRecord } from '../../../app/src/scene/blocks/lights/regional-road-lights';
@@ -167,12 +169,12 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
   const lit = readAirportRoads().filter((road) => isPublic(road) || isLandside(road));
   const lamps: MappedLampRecord[] = [];
   for (const road of lit.sort((a, b) => b.width - a.width || a.way - b.way)) {
-    for (const { center, direction } of sample(road.points)) {
+    for (const { point: center, direction } of stationsAlong(road.points, LAMP.everyM / 4, LAMP.everyM)) {
       if (!isLandside(road) && pointInPolygon(airport.meta.airport_boundary.points, ...center)) continue;
       if (lamps.some((lamp) => distance(lamp.road_center, center) < LAMP.apartM)) continue;
       const away = road.width / 2 + LAMP.fromKerbM;
       const foot = [away, -away]
-        .map((offset) => roundPoint([center[0] - direction[1] * offset, center[1] + direction[0] * offset]))
+        .map((offset) => roundPoint(placeFrom(center, direction, 0, offset)))
         .find((place) => blocked.isFree(spot(place)));
       if (!foot) continue;
       lamps.push({
@@ -185,16 +187,4 @@ function placeLamps(airport: Airport, buildings: readonly SurroundingBuilding[])
     }
   }
   return lamps;
-}
-
-function* sample(points: Polyline): Generator<{ center: PlanPoint; direction: PlanPoint }> {
-  let ahead = LAMP.everyM / 4;
-  for (let i = 1; i < points.length; i++) {
-    const [[x, z], length] = [points[i - 1], distance(points[i - 1], points[i])];
-    const direction: PlanPoint = [(points[i][0] - x) / length, (points[i][1] - z) / length];
-    for (; ahead < length; ahead += LAMP.everyM) {
-      yield { center: [x + direction[0] * ahead, z + direction[1] * ahead], direction };
-    }
-    ahead -= length;
-  }
 }

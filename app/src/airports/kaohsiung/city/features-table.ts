@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
 
+import type { ContextFeature } from '../../../scene/blocks/buildings/context-landmarks';
 /** Stadium, stations, museums and an airfield. Outlines © OpenStreetMap contributors, ODbL 1.0. */
 // biome-ignore format: one row a line
 export const kaohsiungCityFeatures: readonly ContextFeature[] = [

@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { KaohsiungLandmarkData } from './records';
 
+import type { KaohsiungLandmarkData } from './records';
 /** The four landmarks that have models of their own. Outlines © OpenStreetMap contributors, ODbL 1.0. */
 // biome-ignore format: one row a line
 export const kaohsiungLandmarkData: KaohsiungLandmarkData = {

@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 
+import type { RoadPatch } from '../../../scene/blocks/roads/surfaces';
 /** What the city's roads lack: further bridges, viaducts that the map takes for ordinary roads, and railings. */
 // biome-ignore format: one row a line
 export const kaohsiungRoadPatch: RoadPatch = {

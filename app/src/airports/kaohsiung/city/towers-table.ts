@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { SkylineTower } from './records';
 
+import type { SkylineTower } from './records';
 /** The buildings of 100 m and more, the tallest first. Most heights are made of floors, and most looks by rule. */
 // biome-ignore format: one row a line
 export const kaohsiungTowers: readonly SkylineTower[] = [

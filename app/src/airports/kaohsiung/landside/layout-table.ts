@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { KaohsiungLandsideLayout } from './layout';
 
+import type { KaohsiungLandsideLayout } from './layout';
 /** The roads and car parks before the terminals. Lines © OpenStreetMap contributors, ODbL 1.0. */
 // biome-ignore format: one row a line
 export const kaohsiungLandsideLayout: KaohsiungLandsideLayout = {

@@ -1,6 +1,6 @@
 // Written by data/kaohsiung-city/write-tables.ts; change that, and not this file.
-import type { KaohsiungSurroundingsData } from './record';
 
+import type { KaohsiungSurroundingsData } from './record';
 /** Buildings and lamps right round the airport. Outlines © OpenStreetMap contributors, ODbL 1.0. */
 // biome-ignore format: one row a line
 export const kaohsiungSurroundingsData: KaohsiungSurroundingsData = {
