@@ -1,13 +1,5 @@
-import { type BufferGeometry, type Group, MathUtils, type Matrix4, type Object3D } from 'three';
-import {
-  distancesAlong,
-  type PlanPoint,
-  type Polyline,
-  placeFrom,
-  planLine,
-  pointAlong,
-  seriesBelow,
-} from '../../../core/plan';
+import type { BufferGeometry, Group, Matrix4, Object3D } from 'three';
+import { type PlanPoint, type Polyline, placeFrom, planLine, seriesBelow } from '../../../core/plan';
 import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
@@ -18,8 +10,10 @@ import type { KaohsiungMaterials } from '../materials';
 import { type ElevatedRoadPath, type KaohsiungFeature, VISUAL_ESTIMATE } from '../scene-data';
 import type { KaohsiungSite } from '../site';
 import type { TerminalDetail } from '../terminals/records';
+import { type Deck, deckOf, placeOnDeck } from './deck';
+import { addDeckParapets } from './deck-parapets';
 import { placeBesideLanes } from './footings';
-import { correctRampElevations, DEPARTURE_RAMP_WAY, rampWidthAt } from './ramp-profile';
+import { correctRampElevations } from './ramp-profile';
 
 // Metres, by eye: this is no bridge design.
 const DECK = { below: 0.02, depth: 0.9 };
@@ -28,64 +22,31 @@ const PIER = { first: 15, every: 30, fromHeight: 2.5, side: 1.3, footY: 0.07 };
 const ASIDE_SHARES = [0.32, 0.2];
 const FOOTING = { y: 0.1, side: 2.3, height: 0.3 };
 const CROSSHEAD = { share: 0.85, height: 0.6, thickness: 1.8 };
-const RAMP_FOOT = { length: 15, width: 7 };
 const LANDING = { depth: 9, bottom: 11.18, top: 12.08 };
 const LANES = { lines: 4, width: 3.5, every: 9, dash: 4, y: 12.035, thickness: 0.025, dashWidth: 0.12 };
 
 /** The ramps and viaducts of a road feature; the departure road also gets the kerb before the hall. */
 export function buildElevatedRoads(group: Object3D, feature: KaohsiungFeature, site: KaohsiungSite): void {
-  for (const path of feature.paths ?? []) buildElevatedRoadPath(group, path, site);
+  const decks = (feature.paths ?? []).flatMap((path) => buildElevatedRoadPath(group, path, site) ?? []);
   if (feature.id !== 'DEPARTURE-ROAD') return;
-  const hall = site.data.features.find(({ id }) => id === 'INT')?.terminal_detail;
-  if (hall) buildUpperCurbLanding(group, hall, site.materials);
+  const [hall, domestic] = ['INT', 'DOM'].map((id) => site.data.features.find((terminal) => terminal.id === id));
+  if (hall?.terminal_detail) buildUpperCurbLanding(group, hall.terminal_detail, site.materials);
+  const frontages = [hall?.terminal_detail?.frontage, domestic?.domestic_detail?.frontage];
+  const kerbs = frontages.flatMap((frontage) => (frontage ? [upperCurb(frontage)] : []));
+  addDeckParapets(group, decks, kerbs);
 }
 
-function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: KaohsiungSite): void {
+function buildElevatedRoadPath(group: Object3D, given: ElevatedRoadPath, site: KaohsiungSite): Deck | undefined {
   const { points, elevations_m: heights, height_status: status } = given;
   const hasHeights = Array.isArray(heights) && heights.length === points.length && heights.every(Number.isFinite);
-  if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return;
+  if (status !== VISUAL_ESTIMATE || !hasHeights || points.length < 2) return undefined;
   const path = site.isIntegrated ? correctRampElevations(given) : given;
-  const deck = isDepartureRamp(path) ? departureRampDeck(path) : deckOf(path);
+  const deck = deckOf(path);
   const surface = buildRibbonGeometry(deck.points, deck.widths, deck.heights);
   addSolid(group, `elevated-road-surface-${path.id}`, surface, site.materials.asphalt);
   registerDrivingSurface(site.groups.roads, surface, path);
   buildElevatedRoadStructure(group, path.id, deck, surface, site.materials);
-}
-
-const isDepartureRamp = ({ source }: ElevatedRoadPath): boolean => source?.way === DEPARTURE_RAMP_WAY;
-
-/** A road's middle line, with height and width at each of its points. */
-type Deck = { points: Polyline; heights: readonly number[]; widths: readonly number[] };
-
-const deckOf = ({ points, elevations_m: heights, width }: ElevatedRoadPath): Deck => {
-  return { points, heights, widths: points.map(() => width) };
-};
-
-/** It begins and ends as wide as the roads on the ground. */
-function departureRampDeck(path: ElevatedRoadPath): Deck {
-  const stations = distancesAlong(path.points);
-  const length = stations.at(-1)!;
-  const all = [...stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
-  const places = all.map((along) => placeOnDeck(deckOf(path), stations, along));
-  return {
-    points: places.map(({ point }) => point),
-    heights: places.map(({ height }) => height),
-    widths: places.map(({ height }, i) => {
-      const share = Math.min(1, Math.min(all[i], length - all[i]) / RAMP_FOOT.length);
-      return MathUtils.lerp(RAMP_FOOT.width, rampWidthAt(height), share);
-    }),
-  };
-}
-
-function placeOnDeck({ points, heights, widths }: Deck, stations: readonly number[], along: number) {
-  const { point, segment: i } = pointAlong(points, along, stations);
-  const share = MathUtils.inverseLerp(stations[i], stations[i + 1], along);
-  return {
-    point,
-    height: MathUtils.lerp(heights[i], heights[i + 1], share),
-    width: MathUtils.lerp(widths[i], widths[i + 1], share),
-    line: planLine(points[i], points[i + 1]),
-  };
+  return deck;
 }
 
 /** The solid deck under a road's surface, and a pair of piers wherever the deck is high enough for them. */
@@ -102,20 +63,19 @@ function buildElevatedRoadStructure(
   addSolid(group, 'bridge-deck-solid', slabUnderRibbon(surface, DECK.below, DECK.depth), concrete);
 
   const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
-  const stations = distancesAlong(deck.points);
   function feetAt(along: number, asideShare: number): PlanPoint[] {
-    const { point, width, line } = placeOnDeck(deck, stations, along);
+    const { point, width, line } = placeOnDeck(deck, along);
     return SIGNS.map((side) => placeFrom(point, [line.ux, line.uz], 0, side * asideShare * width));
   }
   function standNear(due: number) {
     const stretch = [due - PIER.every / 2, due + PIER.every / 2] as const;
     for (const share of ASIDE_SHARES) {
       const along = placeBesideLanes(due, stretch, FOOTING.side, (place) => feetAt(place, share));
-      if (along !== undefined) return { ...placeOnDeck(deck, stations, along), feet: feetAt(along, share) };
+      if (along !== undefined) return { ...placeOnDeck(deck, along), feet: feetAt(along, share) };
     }
     return undefined;
   }
-  for (const due of seriesBelow(PIER.first, stations.at(-1)!, PIER.every)) {
+  for (const due of seriesBelow(PIER.first, deck.stations.at(-1)!, PIER.every)) {
     const place = standNear(due);
     if (!place || place.height <= PIER.fromHeight) continue;
     const { point, height, width, line, feet } = place;
@@ -133,15 +93,23 @@ function buildElevatedRoadStructure(
   return group;
 }
 
+const southOf = ([x, z]: PlanPoint, metres: number): PlanPoint => [x, z + metres];
+
+const upperCurb = ([from, to]: TerminalDetail['frontage']): Polyline => [
+  from,
+  to,
+  southOf(to, LANDING.depth),
+  southOf(from, LANDING.depth),
+];
+
 /** The pavement between the hall's doors and the departure road, and the lanes beyond it. */
 function buildUpperCurbLanding(
   group: Object3D,
-  { frontage: [west, east] }: TerminalDetail,
+  { frontage }: TerminalDetail,
   { concrete, paint }: KaohsiungMaterials,
 ): void {
-  const southOf = ([x, z]: PlanPoint, metres: number): PlanPoint => [x, z + metres];
-  const outline = [west, east, southOf(east, LANDING.depth), southOf(west, LANDING.depth)];
-  const landing = extrudeFootprint(outline, LANDING.top - LANDING.bottom, LANDING.bottom, concrete);
+  const [west, east] = frontage;
+  const landing = extrudeFootprint(upperCurb(frontage), LANDING.top - LANDING.bottom, LANDING.bottom, concrete);
   landing.name = 'upper-curb-landing';
   group.add(landing);
 

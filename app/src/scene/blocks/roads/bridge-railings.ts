@@ -7,14 +7,12 @@ import {
   Mesh,
   MeshStandardMaterial,
   type Object3D,
-  type TypedArray,
 } from 'three';
-import type { Polyline } from '../../../core/plan';
+import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../render/distance-culling';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
-import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
+import { USUAL_ROAD_WIDTH_M } from './surfaces';
 
 /** The railings of a map tile; whatever record holds the tile's other parts can take them. */
 export type BridgeRailingBatch = {
@@ -76,7 +74,7 @@ export function addBridgeRailings(
   batch: BridgeRailingBatch,
   points: Polyline,
   heights: readonly number[],
-  { width = USUAL_ROAD_WIDTH_M, kind = '' }: Pick<RoadSegment, 'width' | 'kind'>,
+  { width = USUAL_ROAD_WIDTH_M, kind = '' }: { width?: number | readonly number[]; kind?: string },
   deckEdge = false,
   isLane?: LaneTest,
 ): void {
@@ -90,11 +88,11 @@ export function addBridgeRailings(
     : FOOT_ROADS.has(kind)
       ? RAILINGS.foot
       : RAILINGS.other;
-  const ribbons = new Map<number, TypedArray>();
+  const ribbons = new Map<number, Float32Array>();
   /** The line `out` metres beside the edge, on one side of the road. */
   const lineAt = (side: Side, out: number): Line => {
-    const ribbon =
-      ribbons.get(out) ?? buildRibbonGeometry(points, width + 2 * out, heights).getAttribute('position').array;
+    const wide = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+    const ribbon = ribbons.get(out) ?? ribbonCorners(points, wide, heights);
     ribbons.set(out, ribbon);
     return { ribbon, first: side === 1 ? 0 : 3 };
   };
@@ -113,7 +111,7 @@ export function addBridgeRailings(
 
 type Side = -1 | 1;
 /** One edge of a ribbon, whose corners lie in pairs across the road. */
-type Line = { ribbon: TypedArray; first: 0 | 3 };
+type Line = { ribbon: Float32Array; first: 0 | 3 };
 /** From one corner of a line to another; places between corners are fractions. */
 type Stretch = readonly [from: number, to: number];
 

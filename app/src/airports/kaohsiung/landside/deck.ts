@@ -1,0 +1,46 @@
+import { MathUtils } from 'three';
+import { distancesAlong, type Polyline, planLine, pointAlong } from '../../../core/plan';
+import type { ElevatedRoadPath } from '../scene-data';
+import { DEPARTURE_RAMP_WAY, rampWidthAt } from './ramp-profile';
+
+/** The middle line of an elevated road. Each point has a height, a width, and the way to it along the line. */
+export type Deck = {
+  points: Polyline;
+  heights: readonly number[];
+  widths: readonly number[];
+  stations: readonly number[];
+};
+
+const RAMP_FOOT = { length: 15, width: 7 };
+
+export function deckOf({ points, elevations_m: heights, width, source }: ElevatedRoadPath): Deck {
+  const deck = { points, heights, widths: points.map(() => width), stations: distancesAlong(points) };
+  return source?.way === DEPARTURE_RAMP_WAY ? shapeDepartureRamp(deck) : deck;
+}
+
+/** It widens towards the kerb before the hall, and begins and ends as wide as the roads on the ground. */
+function shapeDepartureRamp(plain: Deck): Deck {
+  const length = plain.stations.at(-1)!;
+  const stations = [...plain.stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
+  const places = stations.map((along) => placeOnDeck(plain, along));
+  return {
+    stations,
+    points: places.map(({ point }) => point),
+    heights: places.map(({ height }) => height),
+    widths: places.map(({ height }, i) => {
+      const share = Math.min(1, Math.min(stations[i], length - stations[i]) / RAMP_FOOT.length);
+      return MathUtils.lerp(RAMP_FOOT.width, rampWidthAt(height), share);
+    }),
+  };
+}
+
+export function placeOnDeck({ points, heights, widths, stations }: Deck, along: number) {
+  const { point, segment: i } = pointAlong(points, along, stations);
+  const share = MathUtils.inverseLerp(stations[i], stations[i + 1], along);
+  return {
+    point,
+    height: MathUtils.lerp(heights[i], heights[i + 1], share),
+    width: MathUtils.lerp(widths[i], widths[i + 1], share),
+    line: planLine(points[i], points[i + 1]),
+  };
+}
