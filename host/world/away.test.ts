@@ -2,7 +2,7 @@ import type { Vector3 } from 'three';
 import { expect, test, vi } from 'vitest';
 import { openTraffic } from './scene-traffic.fixture';
 
-const START = Date.parse('2026-12-23T08:00:00+08:00') / 1000;
+const START = Date.parse('2026-12-27T17:10:00+08:00') / 1000;
 const STEP_S = 0.1;
 const SETTLED_S = 3;
 /** Seconds on the page, then seconds away. */
@@ -15,6 +15,8 @@ const VISITS = [
   [60, 120],
 ];
 const MOST_APART_M = 30;
+/** Of whoever is out of reach only the last place is known, and who was away knows an earlier one. */
+const REACH_M = 35_000;
 
 type Seen = { at: Vector3; speed: number; phase: string };
 
@@ -28,9 +30,8 @@ async function sightings(icao: string, leaves: boolean): Promise<Map<string, See
     if (leaves) await page.leave(away);
     else await page.play(away, STEP_S, () => {});
     await page.play(SETTLED_S, STEP_S, () => {});
-    // of those out of reach only the last place is known, and who was away knows an earlier one
     const drawn = [...page.layer.flights.values()].filter(
-      ({ object, visibility }) => object.visible && !visibility.lost,
+      ({ object, visibility }) => object.visible && !visibility.lost && object.position.length() < REACH_M,
     );
     seen.push(
       new Map(
@@ -46,8 +47,8 @@ async function sightings(icao: string, leaves: boolean): Promise<Map<string, See
 }
 
 test('who looks away and back finds every aircraft where a page that was never left draws it', async () => {
-  const steady = await sightings('RCSS', false);
-  const left = await sightings('RCSS', true);
+  const steady = await sightings('RCTP', false);
+  const left = await sightings('RCTP', true);
   const faults: string[] = [];
   steady.forEach((drawn, visit) => {
     for (const [id, { at, speed, phase }] of drawn) {

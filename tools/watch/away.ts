@@ -1,4 +1,5 @@
-import type { APIResponse, Page, Request, Route } from 'playwright-core';
+import type { Page, Request, Route } from 'playwright-core';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { ThingKey, ThingKind } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
@@ -46,7 +47,11 @@ type Opened = Awaited<ReturnType<Session['openBeside']>>;
 type Sight = { things: Map<string, PlacedThing>; card: string | null; lists: Record<string, number> };
 
 /** Uses an airport's page as one does on a phone, and compares it with one that is opened anew each time. */
-export async function watchAway(session: Session, path: string, { minutes, seed }: { minutes: number; seed: number }) {
+export async function watchAway(
+  session: Session,
+  icao: AirportCode,
+  { minutes, seed }: { minutes: number; seed: number },
+) {
   const { page, clock } = session;
   const faults: string[] = [];
   const asked = new Set<Request>();
@@ -58,14 +63,19 @@ export async function watchAway(session: Session, path: string, { minutes, seed 
    * Coaches drive on from their last report, and a newer one corrects them bit by bit. So that they can be compared,
    * both pages get the same reports.
    */
-  let coaches: Promise<APIResponse> | undefined;
+  let vehicles: unknown;
   const shareCoaches = (on: Page) =>
-    on.route('**/api/bus?*', async (route) => route.fulfill({ response: await (coaches ??= route.fetch()) }));
+    on.route('**/api/bus?*', async (route) => {
+      const response = await route.fetch();
+      const answer = await response.json();
+      vehicles ??= answer.realtime?.vehicles;
+      await route.fulfill({ response, json: { ...answer, realtime: { ...answer.realtime, vehicles } } });
+    });
   await shareCoaches(page);
 
   async function openFresh(attempts = 3): Promise<Opened> {
-    coaches = undefined;
-    const opened = await session.openBeside(path, shareCoaches);
+    vehicles = undefined;
+    const opened = await session.openBeside(icao, shareCoaches);
     if (!opened.ready) {
       await opened.page.waitForTimeout(FRESH_MS);
       return opened;
@@ -112,6 +122,15 @@ export async function watchAway(session: Session, path: string, { minutes, seed 
     return fresh;
   }
 
+  /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
+  async function comparable(hasStayed: boolean): Promise<(thing: ThingKey) => boolean> {
+    const heard = await page.evaluate(async (icao) => {
+      const { aircraft = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+      return aircraft.map(({ id }: { id: string }) => id);
+    }, icao);
+    return ({ kind, id }) => (kind === 'flight' ? heard.includes(id) : kind !== 'bus' || !hasStayed);
+  }
+
   for (let turn = 0, end = performance.now() + minutes * MINUTE_MS; performance.now() < end; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
@@ -131,7 +150,32 @@ export async function watchAway(session: Session, path: string, { minutes, seed 
       const steady = await see(fresh.page, known);
       const after = await see(page, known);
       compareKept(before, after, steady, note);
-      comparePlaces(after, [steady, await see(fresh.page, known)], note, spoil ? ['bus'] : []);
+      const later = await see(fresh.page, known);
+      comparePlaces(after, [steady, later], note, await comparable(spoil !== undefined));
+      const bad = [...noted].map((n) => n.split(' ')[0]);
+      for (let k = 0; bad.length && k < 6; k++) {
+        const times = await Promise.all(
+          [page, fresh.page].map((p) => p.evaluate(() => [Date.now() / 1000, performance.now() / 1000])),
+        );
+        const [a, b] = await Promise.all([see(page, known), see(fresh.page, known)]);
+        console.log(
+          'T',
+          clock.now() / 1000,
+          times
+            .flat()
+            .map((t) => t.toFixed(1))
+            .join(' '),
+        );
+        for (const key of bad)
+          console.log(
+            '   ',
+            key,
+            a.things.get(key)?.place.map(Math.round).join(','),
+            '|',
+            b.things.get(key)?.place.map(Math.round).join(','),
+          );
+        await page.waitForTimeout(3000);
+      }
       console.log(
         `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
       );
@@ -190,21 +234,22 @@ function comparePlaces(
   after: Sight,
   [earlier, later]: [Sight, Sight],
   note: (fault: string) => void,
-  inCorrection: ThingKind[],
+  isComparable: (thing: ThingKey) => boolean,
 ): void {
-  for (const [key, { kind, name, place }] of earlier.things) {
+  for (const [key, thing] of earlier.things) {
+    const { kind, name, place } = thing;
     const next = later.things.get(key);
-    if (!next) continue;
+    if (!next || !isComparable(thing)) continue;
     const found = after.things.get(key);
     if (!found) note(`${key} ${name} is missing`);
     else {
       const apart = distanceToPath(found.place, place, next.place);
-      if (apart > MOST_APART_M[kind]! && !inCorrection.includes(kind))
-        note(`${key} ${name} is ${Math.round(apart)} m from its place`);
+      if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
     }
   }
-  for (const [key, { name }] of after.things)
-    if (!earlier.things.has(key) && !later.things.has(key)) note(`${key} ${name} is only here`);
+  for (const [key, thing] of after.things)
+    if (!earlier.things.has(key) && !later.things.has(key) && isComparable(thing))
+      note(`${key} ${thing.name} is only here`);
 }
 
 type Place = PlacedThing['place'];

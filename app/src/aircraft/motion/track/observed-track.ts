@@ -452,14 +452,5 @@ export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, ti
   track.motionVelocity = [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
 }
 
-export function resetMotion(track: ObservationTrack): void {
-  track.motionOutput = undefined;
-  track.motionTime = undefined;
-  track.motionStamp = undefined;
-  track.motionJoin = undefined;
-  track.motionVelocity = undefined;
-  track.motionReacquisition = undefined;
-}
-
 export const speedReferenceLabel = ({ speed_reference }: Pick<PositionReport, 'speed_reference'>): string =>
   speed_reference === 'reported' ? '回報速度' : '地速';
