@@ -66,6 +66,27 @@ test('layers move, then the camera, then the picture is drawn, then labels find 
   expect(steps.at(-1)).toBe(0.01);
 });
 
+test('seen from so high up that nobody can tell, aircraft and trains move in turn, and none loses time', () => {
+  const moved: string[] = [];
+  const note = (name: string) => (dt: number) => void moved.push(`${name} ${Math.round(dt * 1000)}`);
+  const { camera, follow, frame } = setUp({
+    traffic: { update: note('aircraft'), updateLabels() {} },
+    coaches: { update: note('coaches') },
+  });
+  const movedBy = (...times: number[]) => {
+    moved.length = 0;
+    for (const at of times) frame(at);
+    return moved;
+  };
+  expect(movedBy(10)).toEqual(['coaches 10', 'aircraft 10']);
+  camera.position.y = 12_000;
+  expect(movedBy(20, 30, 40, 50)).toEqual(['aircraft 10', 'coaches 20', 'aircraft 20', 'coaches 20']);
+  expect(movedBy(150)).toEqual(['coaches 100', 'aircraft 110']); // slow frames leave nothing out
+  movedBy(160);
+  follow.target = { kind: 'flight', id: 'CI100' };
+  expect(movedBy(170)).toEqual(['coaches 20', 'aircraft 10']);
+});
+
 test('after a pause, or a long stall, layers are told how long it was before they go on', () => {
   const log: unknown[] = [];
   const traffic = { resume: (s: number) => log.push(`away ${s}`), update: (dt: number) => log.push(dt) };
