@@ -116,6 +116,9 @@ function createRenderer(
     logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
     powerPreference: 'default',
   });
+  // Both questions wait until the graphics process has done all that it was told before.
+  renderer.extensions.has('WEBGL_multi_draw');
+  renderer.debug.checkShaderErrors = '__THREE_DEVTOOLS__' in globalThis; // only where somebody reads the answer, as our checks do
   renderer.setPixelRatio(pixelRatio);
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();

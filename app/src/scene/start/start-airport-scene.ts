@@ -144,13 +144,16 @@ async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene)
   frameLoop.prepare();
   await yieldToMain();
   await settleDetail(context);
+  const pictures = [scene, layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
+    (part) => part !== undefined,
+  );
   if (renderer.compileAsync) {
-    await withTimeout(renderer.compileAsync(scene, camera), {
+    await withTimeout(Promise.all(pictures.map((part) => renderer.compileAsync(part, camera))), {
       timeout: COMPILE_MS,
       message: '畫面準備逾時，請重新載入。',
     });
   } else {
-    renderer.compile(scene, camera);
+    for (const part of pictures) renderer.compile(part, camera);
   }
   renderScene();
   await yieldToMain();

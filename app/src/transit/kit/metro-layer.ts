@@ -18,6 +18,8 @@ type MetroNetworkModel = {
   readonly visible: boolean;
   /** The underground view, drawn over the finished picture. */
   readonly xray: boolean;
+  /** What it draws; none where there is no metro. */
+  readonly overlay?: Scene;
   render(renderer: WebGLRenderer, camera: Camera): void;
 };
 
