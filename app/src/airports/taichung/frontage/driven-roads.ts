@@ -14,6 +14,9 @@ type DrivenRoads = {
   lineOf(road: RoadSegment): Polyline;
 };
 
+/** A side road ends at the street's kerb: so far from there to its middle line at most. */
+const MOUTH_M = 14;
+
 /** Tells coaches where to drive on the street, and how to come onto it from the roads beside it. */
 export function* registerCarriagewaySteps(
   { heightAt }: Pick<Street, 'heightAt'>,
@@ -36,8 +39,8 @@ export function* registerCarriagewaySteps(
     yield;
     const { points, width = USUAL_ROAD_WIDTH_M } = road;
     for (const end of [points[0], points.at(-1)!]) {
-      const corner = corners.find((place) => distance(place, end) < width / 2);
-      if (corner) register({ width }, [end, corner]); // a side road is drawn up to the street's pavement only
+      const corner = nearestCorner(corners, end);
+      if (distance(corner, end) < MOUTH_M) register({ width }, [end, corner]);
     }
   }
 }
