@@ -14,7 +14,8 @@ import { type MappedTrack, mappedRailOf } from './mapped-rail';
 
 export const SAMPLE_M = 5;
 
-const SEARCH_M = 55; // how far from the operator's line its mapped tracks are looked for
+// How far from the operator's line its mapped tracks are looked for, and where there are none, how far then.
+const SEARCH_M = { usual: 55, most: 80 };
 const PARALLEL = 0.8; // cosine: a track that crosses more steeply is another one
 const CELL_M = 100;
 const HALF_GAPS_M = { least: 2.1, most: 9 }; // from the middle to each track
@@ -149,8 +150,16 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
   for (const { points, level } of tracks) {
     points.slice(1).forEach((b, index) => {
       const a = points[index];
-      for (let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M); x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M); x++) {
-        for (let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M); z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M); z++) {
+      for (
+        let x = cellOf(Math.min(a[0], b[0]) - SEARCH_M.most);
+        x <= cellOf(Math.max(a[0], b[0]) + SEARCH_M.most);
+        x++
+      ) {
+        for (
+          let z = cellOf(Math.min(a[1], b[1]) - SEARCH_M.most);
+          z <= cellOf(Math.max(a[1], b[1]) + SEARCH_M.most);
+          z++
+        ) {
           const key = `${x} ${z}`;
           if (!cells.has(key)) cells.set(key, []);
           cells.get(key)?.push({ a, b, tunnel: level === 'tunnel' });
@@ -158,18 +167,21 @@ function createCrossingSearch(tracks: readonly MappedTrack[]) {
       }
     });
   }
-  return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): Crossing[] =>
-    (cells.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
+  return ([x, z]: PlanPoint, [rightX, rightZ]: PlanPoint): Crossing[] => {
+    const found = (cells.get(`${cellOf(x)} ${cellOf(z)}`) ?? [])
       .flatMap(({ a, b, tunnel }) => {
         const [dx, dz] = [b[0] - a[0], b[1] - a[1]];
         const across = rightX * dz - rightZ * dx;
         if (Math.abs(across) < PARALLEL * Math.hypot(dx, dz)) return [];
         const offset = ((a[0] - x) * dz - (a[1] - z) * dx) / across;
         const share = ((a[0] - x) * rightZ - (a[1] - z) * rightX) / across;
-        return share >= 0 && share < 1 && Math.abs(offset) < SEARCH_M ? [{ offset, tunnel }] : [];
+        return share >= 0 && share < 1 && Math.abs(offset) < SEARCH_M.most ? [{ offset, tunnel }] : [];
       })
       .sort((left, right) => Math.abs(left.offset) - Math.abs(right.offset))
       .slice(0, 2);
+    const near = found.filter(({ offset }) => Math.abs(offset) < SEARCH_M.usual);
+    return near.length > 0 ? near : found;
+  };
 }
 
 /** A gap in the map goes on as it began; a road's bridge over the line is no tunnel. */
