@@ -74,7 +74,8 @@ export function stepGuidedMotion(
   }
   if (dt <= 0) return state;
 
-  const step = Math.min(dt, LONGEST_STEP_S);
+  // Slow frames tell less than has passed: with them every vehicle would fall behind.
+  const step = Math.min(Math.max(dt, elapsed), LONGEST_STEP_S);
   const lag = (target.distance - state.distance) * sign;
   const limit = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
   const base = active && Number.isFinite(targetSpeed) ? MathUtils.clamp(targetSpeed, 0, limit) : 0;
