@@ -21,6 +21,7 @@ test('failures leave the last schedule for as long as it is usable; then it list
   const answers = [
     Response.json(LIVE),
     new Response(null, { status: 503 }),
+    Response.json({}),
     Response.json({ ...LIVE, status: 'unavailable', services: [] }),
     Response.json('no schedule'),
     Response.json(LIVE),
@@ -29,7 +30,7 @@ test('failures leave the last schedule for as long as it is usable; then it list
   const fetcher = async () => answers.shift()!;
   const schedule = startSceneSchedule({ icao: 'RCTP', capabilities: CAPABILITIES, now: () => now, onChange, fetcher });
   expect(schedule.current()).toBeUndefined();
-  for (let answer = 0; answer < 3; answer += 1) {
+  for (let answer = 0; answer < 4; answer += 1) {
     await schedule.refresh();
     expect(schedule.current()).toEqual(LIVE);
   }

@@ -63,7 +63,8 @@ export function startSceneSchedule({
 
   function read(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
-    if (!board) throw new Error('no schedule in the answer');
+    const isListed = board?.status === 'unavailable' || (board?.services ?? board?.flights ?? board?.rows);
+    if (!board || !isListed) throw new Error('no schedule in the answer');
     return { ...board, airport: board.airport ?? icao };
   }
 
