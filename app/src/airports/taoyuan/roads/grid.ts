@@ -10,7 +10,7 @@ import {
   type RoadSpan,
 } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
-import { roadElevations, roadWidth } from './lines';
+import { roadLine, roadWidth } from './lines';
 import { freeSunkenIntervals, type Interval, SUNKEN_BELOW_M } from './underpasses';
 
 const MARGIN_M = { covered: 0.25, beside: 0.3, roof: 1.5 };
@@ -33,11 +33,7 @@ export type RoadGrid = {
 };
 
 export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<RoadGrid> {
-  const index = yield* indexRoadSteps(
-    roads
-      .filter(({ pavementOnly }) => !pavementOnly)
-      .map((road) => ({ road, points: road.points, heights: roadElevations(road), width: roadWidth(road) })),
-  );
+  const index = yield* indexRoadSteps(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
 
   function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean {
     for (const span of index.at(x, z)) {

@@ -1,4 +1,5 @@
 import { distance, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import type { RoadLine } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 
 const USUAL_WIDTH_M = 8;
@@ -12,6 +13,13 @@ export function roadWidth(road: RoadSegment): number {
 export function roadElevations({ points, elevations, height = 0 }: RoadSegment): readonly number[] {
   return elevations ?? points.map(() => height);
 }
+
+export const roadLine = (road: RoadSegment): RoadLine => ({
+  road,
+  points: road.points,
+  heights: roadElevations(road),
+  width: roadWidth(road),
+});
 
 /** A road whose lines all have one point for each of its own. */
 export type RoadCourse = {

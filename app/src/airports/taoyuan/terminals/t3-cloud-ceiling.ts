@@ -22,7 +22,6 @@ const FIRST_LAMP = [columnX(GRID.lampAt), rowZ(GRID.lampAt)] as const;
 const LOWEST_DISC = 23.2;
 const LAMP_DROP = 0.8;
 const DISC = { top: 1.06, bottom: 0.97, height: 0.18, sides: 10 };
-const THIN_SEEN_M = 700;
 const SEEN_M = 700;
 const HYSTERESIS = 0.1;
 const BETWEEN_LAMPS = 0.12; // how much light is left half way between the lamps
@@ -61,11 +60,11 @@ export function buildT3CloudCeiling(hall: Object3D, roofHeight: HeightFunction, 
   const { top, bottom, height, sides } = DISC;
   const plate = new CircleGeometry(bottom, sides, Math.PI / 2).rotateX(Math.PI / 2).translate(0, -height / 2, 0);
   const rim = new CylinderGeometry(top, bottom, height, sides, 1, true); // nobody looks down on the discs
-  const thin = shownWithin(THIN_SEEN_M, [
+  const byDistance = shownWithin(SEEN_M, [
     instances('T3 cloud suspension tubes', new CylinderGeometry(0.09, 0.09, 1, 5, 1, true), tubeMaterial, tubes),
     instances('T3 cloud disc rims', rim, discMaterial, discs),
+    instances('T3 cloud reflector discs', plate, discMaterial, discs),
   ]);
-  const byDistance = shownWithin(SEEN_M, [instances('T3 cloud reflector discs', plate, discMaterial, discs), thin]);
   const halo = new RingGeometry(0.76, 1.14, 24).rotateX(Math.PI / 2);
   const haloMaterial = createInteriorLightMaterial(0xfff2da, 2.2);
   hall.add(byDistance, instances('T3 cloud ceiling halo lamps', halo, haloMaterial, lamps));

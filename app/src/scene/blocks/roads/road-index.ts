@@ -42,7 +42,8 @@ export type RoadIndex<Kind extends Road = RoadSegment> = {
 /** Roads whose heights differ less are one surface. */
 export const SAME_LEVEL_M = 0.45;
 const LOWER_M = 1;
-const MARGIN_M = 1.5; // as far beyond a road's edge as any question reaches
+const MARGIN_M = 1.5;
+const REACH_M = 2; // as far beyond a road's edge as any question reaches
 const CELL_M = 48;
 const LINES_PER_STEP = 64;
 const ENDS_PER_STEP = 512;
@@ -63,7 +64,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
       const [a, b] = [points[i - 1], points[i]];
       const span: RoadSpan<Kind> = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
       if (i === 1 || i === last) ends.push(span);
-      visitCells(a, b, width / 2 + MARGIN_M, (key) => {
+      visitCells(a, b, width / 2 + REACH_M, (key) => {
         const cell = cells.get(key);
         if (cell) cell.push(span);
         else cells.set(key, [span]);

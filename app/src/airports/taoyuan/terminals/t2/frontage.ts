@@ -1,4 +1,4 @@
-import { ExtrudeGeometry, Group, MathUtils, type Object3D, Shape, Vector2 } from 'three';
+import { ExtrudeGeometry, FrontSide, Group, MathUtils, type Object3D, Shape, Vector2 } from 'three';
 import {
   createMergedShapes,
   type FaceMapping,
@@ -6,9 +6,9 @@ import {
   type MergedShapes,
 } from '../../../../scene/blocks/geometry/merged-shapes';
 import type { DistanceFlags } from '../../../../scene/render/distance-culling';
-import { type NightTags, paletteMaterial, tagForNight } from '../../palette';
 import { p4AnnexLayout } from '../terminal-frames';
 import { SIDES, type Side } from './layout';
+import { createMaterials, type MaterialEntry } from './materials';
 
 const PALETTE = {
   wall: { color: 0xd7dbd7 },
@@ -24,9 +24,9 @@ const PALETTE = {
   upperPanels: { color: 0x78899e, name: 'P4 上層分格面板' },
   gridLines: { color: 0x515f6c },
   endTerrace: { color: 0x8e8980, name: 'P4 端部退台' },
-} satisfies Record<string, { color: number; name?: string; night?: NightTags }>;
+} satisfies Record<string, MaterialEntry>;
 
-type Materials = ReturnType<typeof createMaterials>;
+type Materials = ReturnType<typeof createMaterials<keyof typeof PALETTE>>;
 type Drawing = MergedShapes & { mats: Materials };
 
 const [CENTRE_X, CENTRE_Z] = p4AnnexLayout.frontageCenter;
@@ -63,7 +63,7 @@ export function buildT2Frontage(root: Object3D): void {
     staticGeometry: true,
   };
   root.add(group);
-  const drawing = { ...createMergedShapes(group), mats: createMaterials() };
+  const drawing = { ...createMergedShapes(group), mats: createMaterials(PALETTE, FrontSide) };
   buildBlock(drawing);
   for (const end of SIDES) {
     buildPavilion(drawing, end);
@@ -76,16 +76,6 @@ export function buildT2Frontage(root: Object3D): void {
   for (const mesh of drawing.finish()) {
     if (small.has(mesh.material)) Object.assign(mesh.userData, { seenWithin: SMALL_SEEN_M } satisfies DistanceFlags);
   }
-}
-
-function createMaterials() {
-  const entries = Object.entries<{ color: number; name?: string; night?: NightTags }>(PALETTE);
-  const materials = entries.map(([key, { color, name = '', night = {} }]) => {
-    const material = tagForNight(paletteMaterial(color), night);
-    material.name = name;
-    return [key, material] as const;
-  });
-  return Object.fromEntries(materials) as Record<keyof typeof PALETTE, (typeof materials)[number][1]>;
 }
 
 function buildBlock({ box, mats }: Drawing): void {

@@ -1,8 +1,8 @@
-import { DoubleSide, type MeshStandardMaterial, type MeshStandardMaterialParameters } from 'three';
+import { DoubleSide, type MeshStandardMaterial, type MeshStandardMaterialParameters, type Side } from 'three';
 import { type NightTags, paletteMaterial, tagForNight } from '../../palette';
 
 export type MaterialEntry = {
-  name: string;
+  name?: string;
   color: number;
   look?: MeshStandardMaterialParameters;
   night?: NightTags;
@@ -54,12 +54,13 @@ export type T2Materials = Record<keyof typeof T2_MATERIALS, MeshStandardMaterial
 
 export const createT2Materials = (): T2Materials => createMaterials(T2_MATERIALS);
 
-/** One double-sided material for each entry of a table. */
+/** One material for each entry of a table. */
 export function createMaterials<Key extends string>(
   table: Record<Key, MaterialEntry>,
+  side: Side = DoubleSide,
 ): Record<Key, MeshStandardMaterial> {
-  const entries = Object.entries<MaterialEntry>(table).map(([key, { name, color, look, night = {} }]) => {
-    const material = tagForNight(paletteMaterial(color, { side: DoubleSide, ...look }), night);
+  const entries = Object.entries<MaterialEntry>(table).map(([key, { name = '', color, look, night = {} }]) => {
+    const material = tagForNight(paletteMaterial(color, { side, ...look }), night);
     material.name = name;
     return [key, material];
   });
