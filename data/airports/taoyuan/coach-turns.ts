@@ -1,5 +1,6 @@
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { distance, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, type PolygonSet, type Polyline } from '../../../app/src/core/plan';
+import { common, grow, merge, ribbons } from '../../lib/offset';
 import { roundPoint } from '../../lib/plan';
 
 type PavedLine = { points: Polyline; width: number };
@@ -15,14 +16,23 @@ const TURN = { widthM: 8.4, reachM: 13, cutM: 6, fromRad: 0.25 };
 /** In a sharper corner it turns almost on the spot. */
 const HAIRPIN = { widthM: 14, reachM: 3, fromRad: 1.55 };
 
+const KERB_RADIUS_M = 3;
+
 const isAtKerbEnd = ([sceneX, sceneZ]: PlanPoint) =>
   KERB_ENDS.some(({ frame, minX, maxX, fromMiddle: [least, most] }) => {
     const [x, z] = sceneToTerminal(frame, sceneX, sceneZ);
     return x > minX && x < maxX && Math.abs(z) > least && Math.abs(z) < most;
   });
 
+/** The corners at the kerbs' ends as they are paved: wide enough for coaches, and with round kerbs. */
+export function paveCorners(lanes: readonly PavedLine[]): PolygonSet {
+  const turns = ribbons(coachTurns(lanes));
+  const paved = merge(turns, common(ribbons(lanes), grow(turns, KERB_RADIUS_M)));
+  return grow(grow(paved, KERB_RADIUS_M), -KERB_RADIUS_M);
+}
+
 /** The map gives a lane one width throughout; a coach needs more in its corners. */
-export function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
+function coachTurns(lanes: readonly PavedLine[]): PavedLine[] {
   const corners = new Map<string, { corner: PlanPoint; ends: Polyline }>();
   for (const { points } of lanes) {
     points.forEach((corner, i) => {

@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { between, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { between, type PlanPoint, type Polyline, planLine } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -129,6 +129,8 @@ const UNDERPASSES: readonly (Underpass & { name: string })[] = [
   { name: '航站北路', under: [[1206, -221]], halfCover: 34, ids: ['UNDERPASS-EC'] },
 ];
 
+const HAIRPIN = -0.7; // cosine of the turn
+
 // The bridges of the surroundings stand 8 m high; the airport draws its roads 0.07 m above their level.
 const SURROUNDING_BRIDGE_M = 7.93;
 
@@ -136,7 +138,8 @@ const SURROUNDING_BRIDGE_M = 7.93;
 export function taoyuanRoads(): RoadSegment[] {
   const mapped = readRoads('RCTP', TAOYUAN_CORE)
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
-    .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }));
+    .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }))
+    .flatMap(splitAtHairpins);
   let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
@@ -144,6 +147,21 @@ export function taoyuanRoads(): RoadSegment[] {
 
 /** A line of the map, moved as the scene's roads are. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(ontoKerbLine);
+
+/** The map joins the two roads before Terminal 1 to one that turns on the spot, where both meet the terminals' roads. */
+function splitAtHairpins(road: RoadSegment): RoadSegment[] {
+  const { points } = road;
+  const turns = points.flatMap((point, i) => {
+    if (i === 0 || i === points.length - 1) return [];
+    const [into, outOf] = [planLine(points[i - 1], point), planLine(point, points[i + 1])];
+    return into.ux * outOf.ux + into.uz * outOf.uz < HAIRPIN ? [i] : [];
+  });
+  return [0, ...turns].map((from, piece) => ({
+    ...road,
+    id: piece ? `${road.id}/${piece}` : road.id,
+    points: points.slice(from, (turns[piece] ?? points.length) + 1),
+  }));
+}
 
 const lanesAtKerb = ({ points }: RoadSegment) =>
   KERB_LINES.find((kerb) => points.every((point) => isInside(point, kerb)))?.road;

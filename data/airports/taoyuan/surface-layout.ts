@@ -12,7 +12,7 @@ import { findGaps, type Gaps } from '../pavements';
 import { excavate, flatRoads, paveLines } from '../surfaces';
 import type { TaxiLine } from '../taxi-network';
 import { coachLaneOpening } from './coach-lane';
-import { coachTurns } from './coach-turns';
+import { paveCorners } from './coach-turns';
 import { inScene, rectangle as localRectangle } from './structures';
 
 // The aprons of Terminal 3: the ground between its concourses and the taxiways beside them.
@@ -32,9 +32,10 @@ const PLANNED_APRONS: Polyline[] = [
 ];
 
 const PAVED_FORECOURTS: Polyline[] = [
-  // The roads that lead through the ground floors of Terminal 2's wings are paved from wall to wall.
-  inScene('T2', localRectangle(-53, 53, -146.5, -114.5)),
-  inScene('T2', localRectangle(-53, 53, 110.5, 142.5)),
+  // The roads that lead through the ground floors of Terminal 2 are paved from wall to wall.
+  inScene('T2', localRectangle(-53, 73, -146.5, -114.5)),
+  inScene('T2', localRectangle(-53, 73, 110.5, 142.5)),
+  inScene('T2', localRectangle(-62, 62, -110.3, -100.9)),
   // Terminal 1's kerbs: from below its walls to the roads before them.
   inScene('T1', localRectangle(-87, -79, -104.5, 104.5)),
   inScene('T1', localRectangle(81, 103, -104.5, 104.5)),
@@ -77,7 +78,7 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
     gaps.aprons,
   );
   const streets = flatRoads(roads, false);
-  const roadSurface = besidePit(paveLines([...streets, ...coachTurns(streets)], TAOYUAN_CORE));
+  const roadSurface = besidePit(paveLines(streets, TAOYUAN_CORE));
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
@@ -94,7 +95,16 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       ),
       ...gaps.taxiways,
     ],
-    roads: [...roadSurface, ...PAVED_FORECOURTS.flatMap((forecourt) => subtract([[forecourt]], roadSurface))],
+    roads: [
+      ...roadSurface,
+      ...without(
+        merge(
+          PAVED_FORECOURTS.map((forecourt) => [forecourt]),
+          paveCorners(streets),
+        ),
+        roadSurface,
+      ),
+    ],
     parkingAisles: besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
