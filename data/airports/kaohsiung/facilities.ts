@@ -1,5 +1,6 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import {
+  between,
   distance,
   type PlanPoint,
   type Polyline,
@@ -10,6 +11,7 @@ import {
 } from '../../../app/src/core/plan';
 import { once } from '../../lib/once';
 import { roundPoint } from '../../lib/plan';
+import { lotCorners } from '../../surroundings/obstacles';
 import { isLandside, readAirportRoads } from './roads';
 
 // Heights in metres; the shaft narrows below the cabin.
@@ -34,6 +36,9 @@ const TOWER = {
 const FOCUS = { leastM: 150, perRadius: 7 };
 const TOLL_GATE = { largestM2: 150, roofY: 4.2, roofM: 0.5, postShare: 0.08 };
 
+/** A deck's solid is its floor with the parapet. */
+const GARAGE = { id: 'PARKING-OSM-119613280', floors: 4, deckM: 1.2, columnM: 0.6, columnsEveryM: 11, fromLaneM: 4 };
+
 /** What the page's builders look for in the buildings beside the terminals. */
 export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
   const feature = { ...building, kind: building.kind === 'building' ? 'facility' : building.kind };
@@ -43,7 +48,7 @@ export function detailFacility(building: KaohsiungFeature): KaohsiungFeature {
     ...(way && { source: { type: 'OSM', way } }),
     ...(feature.kind === 'facility' && { focus_distance: focusDistanceFor(feature.points!) }),
     ...(feature.kind === 'tower' && { tower_detail: TOWER }),
-    ...(feature.id === 'PARKING-OSM-119613280' && { type: 'multi-storey' }),
+    ...(feature.id === GARAGE.id && { type: 'multi-storey', parts: openFloors(feature) }),
     ...(feature.id === HANGAR.id && { points: HANGAR.points }),
     ...(isTollGate(feature) && { parts: roofOnPosts(feature.points!) }),
   };
@@ -67,6 +72,28 @@ const lanesBeforeTerminals = once(() =>
     .filter(isLandside)
     .flatMap(({ points }) => resample(points, 1)),
 );
+
+/** Decks on columns, between which one sees through, with the lanes running in below. */
+function openFloors({ points: outline = [], height = 0 }: KaohsiungFeature): FeaturePart[] {
+  const { floors, deckM, columnM, columnsEveryM, fromLaneM } = GARAGE;
+  const decks = Array.from({ length: floors }, (_, i) => ({
+    name: 'garage-deck',
+    points: outline,
+    base_height: ((i + 1) * height) / floors - deckM,
+    height: deckM,
+  }));
+  const middle = ringCentre(outline);
+  const columns = resample([...outline, outline[0]], columnsEveryM)
+    .slice(1)
+    .map((place) => between(place, middle, columnM / distance(place, middle)))
+    .filter((place) => lanesBeforeTerminals().every((lane) => distance(lane, place) > fromLaneM))
+    .map((center) => ({
+      name: 'garage-column',
+      points: lotCorners({ center, along: [1, 0], width: columnM, depth: columnM }).map(roundPoint),
+      height: height - deckM,
+    }));
+  return [{ name: 'garage-ground', points: outline, height: 0 }, ...decks, ...columns];
+}
 
 function roofOnPosts(outline: Polyline): FeaturePart[] {
   const { roofY, roofM, postShare } = TOLL_GATE;
