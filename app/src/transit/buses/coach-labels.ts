@@ -1,28 +1,12 @@
 import type { Camera } from 'three';
-import { viewportSize } from '../../runtime/page/viewport-size';
-import { createTransitLabel, type LabelMargins, type TransitLabel } from '../kit/cards/labels';
+import { createTransitLabel, type TransitLabel, WHOLE_VIEW } from '../kit/cards/labels';
 import { endpointTexts, operatorText } from './arrivals';
 import { COACH_STATES, type PreparedCoach } from './coaches';
 
 type CoachLabel = { label: TransitLabel; frame: number; coach?: PreparedCoach; state?: string };
 
 const ABOVE_COACH_M = 6;
-const OVERHANG = -0.05; // of the view: a label leaves it bit by bit
-
-const AROUND_VIEW: LabelMargins = {
-  get left() {
-    return OVERHANG * viewportSize.width;
-  },
-  get right() {
-    return OVERHANG * viewportSize.width;
-  },
-  get top() {
-    return OVERHANG * viewportSize.height;
-  },
-  get bottom() {
-    return OVERHANG * viewportSize.height;
-  },
-};
+const OVERHANG = 0.05; // of the view: a label leaves it bit by bit
 
 /** A label for each coach that is drawn. A frame calls `show` for each of them, then `commit`. */
 export function createCoachLabels(parent: HTMLElement | null, camera: Camera, onPress: (id: string) => void) {
@@ -34,7 +18,8 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
       className: 'bus bus-vehicle',
       camera,
       parent,
-      margins: AROUND_VIEW,
+      margins: WHOLE_VIEW,
+      overhang: OVERHANG,
       onPress: () => onPress(id),
     });
     const entry = { label, frame };

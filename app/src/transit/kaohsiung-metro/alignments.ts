@@ -7,7 +7,7 @@ import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath, lerpPoint, nearestTrackPoint, type SampledPath, type TrackPath } from '../kit/track-path';
 import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
-import { readKaohsiungTimetable, type TimetablePath } from './timetable';
+import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
 /** Its `length` and what `sample` takes are source distances. */
 export type KaohsiungAlignment = SampledPath & {
@@ -182,15 +182,13 @@ function* buildKaohsiungAlignmentSteps(
   return { line, loop, points, physical, anchors, length, sample };
 }
 
-/** Null without a timetable. */
 export function* buildKaohsiungAlignmentsSteps(
-  data: KaohsiungMetroData,
+  timetable: KaohsiungTimetable,
+  { stations }: Pick<KaohsiungMetroData, 'stations'>,
   terrainHeight: GroundHeight = () => 0,
-): BuildSteps<KaohsiungAlignments | null> {
-  const timetable = readKaohsiungTimetable(data.timetable);
-  if (!timetable) return null;
+): BuildSteps<KaohsiungAlignments> {
   const { stations: corrected, paths } = kaohsiungTransitCorrections;
-  const stationPositions = Object.fromEntries(data.stations.map(({ id, position }) => [id, position]));
+  const stationPositions = Object.fromEntries(stations.map(({ id, position }) => [id, position]));
   for (const [id, { position }] of Object.entries(corrected)) stationPositions[id] = position;
   const alignments = {} as KaohsiungAlignments;
   for (const line of KAOHSIUNG_LINES) {

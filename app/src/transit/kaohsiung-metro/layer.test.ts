@@ -214,7 +214,9 @@ test('data of another airport, and stations out of order, are refused', () => {
   const stations = whole.stations.map((station) =>
     station.id === 'R7' ? { ...station, position: whole.stations[1].position } : station,
   );
-  expect(() => buildKaohsiungAlignments({ ...whole, stations })).toThrow('Non-monotone KHH rail station anchors R R7');
+  expect(() => buildKaohsiungAlignments(timetable!, { stations })).toThrow(
+    'Non-monotone KHH rail station anchors R R7',
+  );
 });
 
 test('an exit under a low road shows only its marker', () => {

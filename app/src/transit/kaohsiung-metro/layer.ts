@@ -20,7 +20,7 @@ import { buildKaohsiungMetroNetworkSteps, WHOLE_NETWORK_NAME } from './network';
 import { bindKaohsiungPanel } from './panel';
 import { type KaohsiungMetroData, type KaohsiungStation, kaohsiungLineNames, linesOf } from './rail-data';
 import { followServerClock } from './server-clock';
-import { listStationSoundRows, readKaohsiungTimetable } from './timetable';
+import { listStationSoundRows } from './timetable';
 import { createKaohsiungTimetableTrains, type KaohsiungTrain } from './timetable-trains';
 
 type KaohsiungMetroOptions = MetroLayerOptions & {
@@ -43,7 +43,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const network = await finishInSlices(buildKaohsiungMetroNetworkSteps(data, { roadObjects, terrainHeight }));
   scene.add(network.root);
   const audio = options.audio ?? createStationAudio({ config: kaohsiungStationClips });
-  const timetable = readKaohsiungTimetable(data.timetable);
+  const { timetable } = network;
   const names = Object.fromEntries(stations.map(({ id, name }) => [id, name]));
   const trains = new Map<string, KaohsiungTrain>();
   const labels = createKaohsiungLabels({ camera, network, isCrowded: data.regional !== undefined });

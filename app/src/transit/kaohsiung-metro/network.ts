@@ -11,6 +11,7 @@ import { buildAirportConcourse } from './airport-concourse';
 import { buildKaohsiungAlignmentsSteps, type KaohsiungAlignment, offsetTrackSampler, STEP_M } from './alignments';
 import { type KaohsiungLine, type KaohsiungMetroData, type KaohsiungStation, TRACK_OFFSET_M } from './rail-data';
 import { buildKaohsiungRegionalRail, SECTION_OVERRUN_M } from './regional-rail';
+import { readKaohsiungTimetable } from './timetable';
 
 type KaohsiungNetworkOptions = { roadObjects?: Object3D[]; terrainHeight?: GroundHeight };
 
@@ -28,7 +29,8 @@ export function* buildKaohsiungMetroNetworkSteps(
   const { tracks = [] } = data;
   if (data.meta?.airport !== 'RCKH' || airportStation?.depth_status !== 'not-surveyed')
     throw new Error('KHH metro geometry required');
-  const alignments = yield* buildKaohsiungAlignmentsSteps(data, terrainHeight);
+  const timetable = readKaohsiungTimetable(data.timetable);
+  const alignments = timetable && (yield* buildKaohsiungAlignmentsSteps(timetable, data, terrainHeight));
   const stations = data.regional ? data.stations.filter(({ id }) => id in tracks[0].stations) : data.stations;
   const section = alignments ? sectionOn(alignments.R, stations) : { stations, tracks };
   const built = yield* buildMetroNetworkSteps(section, () => 0, {
@@ -58,6 +60,7 @@ export function* buildKaohsiungMetroNetworkSteps(
     pickables.push(...regional.pickables);
   }
   return Object.assign(built, {
+    timetable,
     alignments,
     entrances,
     lineVisible: (line: KaohsiungLine) => regional?.lineVisible(line) ?? true,

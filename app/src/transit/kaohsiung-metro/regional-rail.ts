@@ -16,7 +16,15 @@ import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { every } from '../kit/network/station-site';
 import { batchStillMeshSteps, plainColour } from '../kit/network/still-batches';
-import { buildFarLine, instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import {
+  buildFarLine,
+  instancePiers,
+  namedBox,
+  namedGroup,
+  namedMesh,
+  type Pier,
+  pierAt,
+} from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { TrackPoint } from '../kit/network-data';
@@ -220,20 +228,14 @@ function* addTracks(
 
 /** Each reaches from the ground to the deck: on a ramp a taller one would stand in the track. */
 function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight): Pier[] {
-  return every(VIADUCT.supportEveryM, 12, path.length).flatMap((distance): Pier[] => {
+  const shape = { width: 0.8, below: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
+  const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
-    const ground = terrainHeight(x, z);
-    if (y - ground < VIADUCT.fromM) return [];
-    const yaw = trackYaw(path, distance);
-    const height = y - ground - VIADUCT.deckBelowM - VIADUCT.beamM / 2;
-    return [
-      {
-        size: [0.8, height, 0.8],
-        position: [x + offset * Math.sin(yaw), ground + height / 2, z + offset * Math.cos(yaw)],
-        yaw,
-      },
-    ];
-  });
+    return y - terrainHeight(x, z) >= VIADUCT.fromM;
+  };
+  return every(VIADUCT.supportEveryM, 12, path.length)
+    .filter(isRaised)
+    .flatMap((distance) => pierAt(path, distance, terrainHeight, shape, offset));
 }
 
 function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platform: Material): Object3D {

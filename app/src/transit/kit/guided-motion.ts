@@ -95,16 +95,17 @@ export function stepGuidedMotion(
 }
 
 /**
- * The estimate at `time`, with the speed of the next half second written into it. The sampler is asked for `time`
- * last, so it may write into one record of its own.
+ * The estimate of a train at `time`, with the speed of the next half second written into it. The sampler is asked for
+ * `time` last, so it may write into one record of its own.
  */
-export function sampleWithSpeed<Sample extends { distance: number; speed?: number }>(
-  sampler: (time: number) => Sample | null | undefined,
+export function sampleWithSpeed<Train, Sample extends { distance: number; speed?: number }>(
+  sampler: (train: Train, time: number) => Sample | null | undefined,
+  train: Train,
   time: number,
   sign = 1,
 ): (Sample & { speed: number }) | null {
-  const later = sampler(time + SPEED_PROBE_S)?.distance ?? Number.NaN;
-  const sample = sampler(time);
+  const later = sampler(train, time + SPEED_PROBE_S)?.distance ?? Number.NaN;
+  const sample = sampler(train, time);
   if (!sample || !Number.isFinite(sample.distance)) return null;
   sample.speed = Number.isFinite(later) ? Math.max(0, ((later - sample.distance) * sign) / SPEED_PROBE_S) : 0;
   return sample as Sample & { speed: number };

@@ -92,14 +92,12 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
 
   const place = { distance: 0, state: '', next: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  let moving: AirportLineTrain;
-  const placeAt = (time: number) => estimate(moving.report, time, moving.path, place);
+  const placeAt = ({ report, path }: AirportLineTrain, time: number) => estimate(report, time, path, place);
 
   /** Answers whether the train is on the drawn part of its track. */
   function move(train: AirportLineTrain, dt: number): boolean {
-    moving = train;
     target.sign = directionSign(train.direction);
-    if (!sampleWithSpeed(placeAt, target.now, target.sign)) return false;
+    if (!sampleWithSpeed(placeAt, train, target.now, target.sign)) return false;
     target.distance = place.distance;
     target.speed = place.speed;
     target.key = train.motionKey;

@@ -67,14 +67,13 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 
   const place = { distance: 0, phase: '', speed: 0 };
   const target = { distance: 0, speed: 0, sign: 1, key: '', now: 0, end: 0 };
-  let moving: EstimatedTrain;
-  const placeAt = (time: number) => interpolateArrivalEstimate(moving.entry, moving.path!, time, place);
+  const placeAt = ({ entry, path }: EstimatedTrain, time: number) =>
+    path ? interpolateArrivalEstimate(entry, path, time, place) : null;
 
   function advanceTaipeiTrain(train: EstimatedTrain, now: number, dt: number): void {
     const { entry, path, direction } = train;
-    moving = train;
     target.sign = directionSign(direction);
-    if (!path || !sampleWithSpeed(placeAt, now, target.sign)) {
+    if (!path || !sampleWithSpeed(placeAt, train, now, target.sign)) {
       entries.hide(train);
       return;
     }

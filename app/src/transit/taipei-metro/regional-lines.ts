@@ -121,7 +121,7 @@ function buildStation(station: TaipeiStation, paths: Paths, concrete: Material):
     line,
     accuracy: 'OSM horizontal position; platform and depth illustrative',
   });
-  if (id === TERMINUS && String(station.platform_layout) === 'service-twin-island') {
+  if (station.platform_services) {
     addTwinIslands(group, station, paths, concrete);
     const [x, y, z] = onTrack;
     return group.add(namedBox('A1雙島式月台層頂板', [length, 0.25, 45], [x, y + 4.7, z], concrete, yaw));

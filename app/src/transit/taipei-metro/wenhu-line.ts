@@ -6,7 +6,7 @@ import { layoutStationPlatforms, type Platform } from '../kit/network/platform-l
 import { every } from '../kit/network/station-site';
 import { buildStationStructure } from '../kit/network/station-structure';
 import { plainColour } from '../kit/network/still-batches';
-import { instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import { instancePiers, namedBox, namedGroup, namedMesh, type Pier, pierAt } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroStation, MetroTrack } from '../kit/network-data';
@@ -23,15 +23,9 @@ export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
   return every(PIER_SPACING_M, from, to)
     .filter(isRaisedOn(path))
-    .flatMap((distance): Pier[] => {
-      const [x, y, z] = path.sample(distance);
-      const yaw = trackYaw(path, distance);
-      const top = y - below;
-      return [
-        { size: [1.4, top, 1.4], position: [x, top / 2, z], yaw },
-        { size: [4, 0.45, 3.7], position: [x, top, z], yaw },
-      ];
-    });
+    .flatMap((distance) =>
+      pierAt(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
+    );
 }
 
 const isRaisedOn = (path: TrackPath) => (distance: number) =>

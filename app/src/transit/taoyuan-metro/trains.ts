@@ -129,7 +129,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     }
   }
 
-  const estimator = createEstimator();
+  const estimator = createEstimator(network.paths);
   const target = { distance: 0, speed: 0, active: true, sign: 1, key: '', now: 0, end: 0 };
   const point: TrackPoint = [0, 0, 0];
 
@@ -137,7 +137,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
   function move(train: AirportMrtTrain, { now, night }: TrainFrame): boolean {
     const { report, model } = train;
     const path = network.paths.get(report.direction);
-    const sample = path ? estimator(report, path, now) : null;
+    const sample = estimator(report, now);
     if (!path || !sample) {
       train.estimate = null;
       return false;
@@ -216,26 +216,21 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
 }
 
 /** A train's estimate with its speed. The answer is one record, written anew by each call. */
-function createEstimator() {
+function createEstimator(paths: ReadonlyMap<string, TrackPath>) {
   const scratch: TrainSegment = ['', ''];
   const progress: TrainProgress = { segment: scratch, timeline: [], observed_at: 0, direction: 'S' };
   const sample = { distance: 0, state: '', next: '', speed: 0 };
-  let train: MetroTrainReport;
-  let track: TrackPath;
 
-  function estimateAt(time: number): TrainEstimate | null {
-    const segment = segmentAt(train, time, scratch);
-    if (!segment) return null;
+  function estimateAt(report: MetroTrainReport, time: number): TrainEstimate | null {
+    const track = paths.get(report.direction);
+    const segment = segmentAt(report, time, scratch);
+    if (!track || !segment) return null;
     progress.segment = segment;
-    return estimateTrainPosition(progress, track, time, sample);
-  }
-
-  return (report: MetroTrainReport, path: TrackPath, now: number) => {
-    train = report;
-    track = path;
     progress.timeline = report.timeline;
     progress.observed_at = report.observed_at;
     progress.direction = report.direction;
-    return sampleWithSpeed(estimateAt, now, directionSign(report.direction));
-  };
+    return estimateTrainPosition(progress, track, time, sample);
+  }
+  return (report: MetroTrainReport, now: number) =>
+    sampleWithSpeed(estimateAt, report, now, directionSign(report.direction));
 }

@@ -18,6 +18,8 @@ type TransitLabelOptions = {
   /** Pixels below the anchor. */
   offsetY?: number;
   margins?: LabelMargins;
+  /** By such a share of the view a label may lie outside it. */
+  overhang?: number;
   parent?: HTMLElement | null;
   /** Asked last, with its place on the screen: no hides it. */
   fits?(x: number, y: number): boolean;
@@ -32,6 +34,7 @@ export function createTransitLabel({
   onPress,
   offsetY = 0,
   margins = CLEAR_OF_CONTROLS,
+  overhang = 0,
   parent = document.getElementById('labels'),
   fits,
 }: TransitLabelOptions) {
@@ -61,7 +64,13 @@ export function createTransitLabel({
       const { width, height } = viewportSize;
       const x = Math.round((projected.x * 0.5 + 0.5) * width);
       const y = Math.round((0.5 - projected.y * 0.5) * height + label.offsetY);
-      const isOutside = x < margins.left || x > width - margins.right || y < margins.top || y > height - margins.bottom;
+      const aside = overhang * width;
+      const above = overhang * height;
+      const isOutside =
+        x < margins.left - aside ||
+        x > width - margins.right + aside ||
+        y < margins.top - above ||
+        y > height - margins.bottom + above;
       if (isOutside || fits?.(x, y) === false) {
         label.hide();
         return false;

@@ -24,8 +24,12 @@ import { GHOST_ORDER } from './underground-view';
 
 /** A box of a viaduct's supports: its size and its middle. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
+/** A column that ends so far `below` the track, and a cap across it. */
+type PierShape = { width: number; below: number; cap?: { size: TrackPoint; below: number } };
 
 const PIER_SPACING_M = 42;
+const VIADUCT_PIER: PierShape = { width: 2.1, below: 0.65, cap: { size: [2.5, 0.7, 4.7], below: 0.55 } };
+const SIDING_PIER: PierShape = { width: 1.6, below: 0.65 };
 const VIADUCT_FROM_M = 2;
 /** Across the track, and up from it. */
 const TUNNEL_PROFILE = [
@@ -74,6 +78,19 @@ function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number
   return y - terrainHeight(x, z);
 }
 
+/** What stands from the ground up to a track, or `aside` of it to its right. None where there is no room for it. */
+export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight, shape: PierShape, aside = 0): Pier[] {
+  const { width, below, cap } = shape;
+  const [middleX, y, middleZ] = path.sample(distance);
+  const yaw = trackYaw(path, distance);
+  const [x, z] = [middleX + aside * Math.sin(yaw), middleZ + aside * Math.cos(yaw)];
+  const ground = groundAt(middleX, middleZ);
+  const height = y - below - ground;
+  if (height <= 0) return [];
+  const column: Pier = { size: [width, height, width], position: [x, ground + height / 2, z], yaw };
+  return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
+}
+
 /** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
 export function buildViaduct(
   path: TrackPath,
@@ -85,15 +102,7 @@ export function buildViaduct(
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
   const supports = pierPlaces(path)
     .filter((distance) => isRaised(distance))
-    .flatMap((distance): Pier[] => {
-      const [x, y, z] = path.sample(distance);
-      const height = y - terrainHeight(x, z) - 0.65;
-      const yaw = trackYaw(path, distance);
-      return [
-        { size: [2.1, height, 2.1], position: [x, y - 0.65 - height / 2, z], yaw },
-        { size: [2.5, 0.7, 4.7], position: [x, y - 0.55, z], yaw },
-      ];
-    });
+    .flatMap((distance) => pierAt(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
 
@@ -123,12 +132,7 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
     namedMesh('Siding deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.52), materials.concrete),
   );
   group.name = name;
-  const piers = pierPlaces(path, 10).flatMap((distance): Pier[] => {
-    const [x, y, z] = path.sample(distance);
-    const height = y - terrainHeight(x, z) - 0.65;
-    const yaw = trackYaw(path, distance);
-    return height > 0 ? [{ size: [1.6, height, 1.6], position: [x, y - 0.65 - height / 2, z], yaw }] : [];
-  });
+  const piers = pierPlaces(path, 10).flatMap((distance) => pierAt(path, distance, terrainHeight, SIDING_PIER));
   return { group, piers };
 }
 
