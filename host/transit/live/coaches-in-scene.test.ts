@@ -12,6 +12,9 @@ import { createCoachRoadRouterSteps } from '../../../app/src/transit/buses/roads
 import { readMade } from '../../../data/lib/made-files';
 import { busAnswer } from './buses';
 
+/** Most routes begin where the lane does. */
+const BEGINS_WITHIN_M = 10;
+
 const createCoachRoadRouter = atOnce(createCoachRoadRouterSteps);
 
 const data: AirportSceneData = JSON.parse(readMade('build/packages/RCTP/airport.json').toString());
@@ -41,7 +44,9 @@ test("every route has 300 m of Taoyuan's real roads past a stop, and coaches div
   const dives = matched
     .flatMap(({ pieces }) => pieces)
     .map(({ points, elevations }) =>
-      lane.map((place) => elevations[points.findIndex((point) => distance(point, place) < 1)]),
+      lane.map(
+        (place, i) => elevations[points.findIndex((point) => distance(point, place) < (i ? 1 : BEGINS_WITHIN_M))],
+      ),
     )
     .filter((heights) => heights[1] !== undefined);
   expect(dives.length).toBeGreaterThan(10);
