@@ -63,6 +63,8 @@ type TrafficFrameOptions = {
   groundTraffic: GroundTraffic;
   continuation: GroundContinuation | null;
   isNight(): boolean;
+  /** Whether an aircraft that was not heard for long may go, and its card with it. */
+  mayForget(): boolean;
   /** Once a second: everything that is read, not watched. */
   refresh(): void;
 };
@@ -85,6 +87,7 @@ export function createTrafficFrame({
   groundTraffic,
   continuation,
   isNight,
+  mayForget,
   refresh,
 }: TrafficFrameOptions): (dt: number) => void {
   const { flights } = fleet;
@@ -123,7 +126,7 @@ export function createTrafficFrame({
     aircraft.object.visible = isShown;
     if (!isShown) {
       labels.hide(aircraft.label);
-      if (frame.now - aircraft.observed_at >= forgottenS) fleet.removeFlight(aircraft);
+      if (frame.now - aircraft.observed_at >= forgottenS && mayForget()) fleet.removeFlight(aircraft);
       return;
     }
     if (!pose) return; // no usable report yet: it stays where it is

@@ -298,6 +298,8 @@ test('after ten minutes in the background the scene is at once half a minute beh
   };
   look(true);
   layer.resume();
+  layer.update(0);
+  only(); // or its open card would close, before the answer that brings it back
   await settle();
   play(0.1);
   expect(only().renderState!.time).toBeCloseTo(now + 0.1 - 30, 1);

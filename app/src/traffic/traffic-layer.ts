@@ -154,6 +154,8 @@ export function createTrafficLayer({
 
   // ── Data ──
 
+  /** After a pause, until the server has been asked: what is missing may be heard again in a moment. */
+  let isCatchingUp = false;
   const options = { icao, fetcher };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
@@ -163,10 +165,14 @@ export function createTrafficLayer({
           async merge(snapshot, isReturn) {
             await fleet.merge(snapshot);
             if (isReturn) lifecycle.resume(flights.values(), now());
+            isCatchingUp = false;
             applySchedule();
             list.refreshStatus();
           },
-          onFailure: () => list.refreshStatus(),
+          onFailure() {
+            isCatchingUp = false;
+            list.refreshStatus();
+          },
         })
       : undefined;
   const schedule = startSceneSchedule({ ...options, capabilities, now, onChange: applySchedule });
@@ -272,6 +278,7 @@ export function createTrafficLayer({
     groundTraffic,
     continuation,
     isNight,
+    mayForget: () => !isCatchingUp,
     refresh() {
       for (const aircraft of flights.values()) markers.refreshPositionMarker(aircraft);
       parking.sync(schedule.current(), [...flights.values()], now());
@@ -320,6 +327,7 @@ export function createTrafficLayer({
     search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
     update,
     resume(): void {
+      isCatchingUp = feed !== undefined;
       shownTime.reset();
       lifecycle.resume(flights.values(), now());
       services.resume();
