@@ -22,7 +22,7 @@ const LEFT: Record<string, readonly number[]> = {
   'railway in a lane': [7, 40, 0, 0],
   'road in the ground': [1, 0, 1, 3],
   // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
-  'road structure in a lane': [9, 7, 13, 0],
+  'road structure in a lane': [9, 7, 11, 0],
   'track in the ground': [0, 1, 0, 0],
 };
 const SHOWN = 10;
