@@ -1,8 +1,10 @@
-import { type PlanPoint, pointInPolygonSet, series } from '../../../core/plan';
+import { MathUtils } from 'three';
+import { edgesOf, type PlanPoint, series } from '../../../core/plan';
 import { SIGNS } from '../kit/profiles';
 import { kaohsiungLandsideLayout } from './layout-table';
 
 const STEP_M = 0.5;
+const ROW_M = 4;
 
 /**
  * The place nearest to the one where a pier is due, metres along its road, at which no foot stands in a lane below; none
@@ -20,6 +22,25 @@ export function placeBesideLanes(
 }
 
 const standsBesideLanes = ([x, z]: PlanPoint, reach: number): boolean =>
-  SIGNS.every((aside) =>
-    SIGNS.every((ahead) => !pointInPolygonSet(kaohsiungLandsideLayout.asphalt, x + aside * reach, z + ahead * reach)),
-  );
+  SIGNS.every((aside) => SIGNS.every((ahead) => !isLane(x + aside * reach, z + ahead * reach)));
+
+type Edge = readonly [from: PlanPoint, to: PlanPoint];
+let edgesByRow: Map<number, Edge[]> | undefined;
+
+/** The asphalt is one surface with thousands of corners: only the edges that pass a place's row can tell. */
+function isLane(x: number, z: number): boolean {
+  edgesByRow ??= sortIntoRows(kaohsiungLandsideLayout.asphalt.flat().flatMap(edgesOf));
+  const crossed = edgesByRow
+    .get(Math.floor(z / ROW_M))
+    ?.filter(([a, b]) => a[1] > z !== b[1] > z && x < MathUtils.mapLinear(z, a[1], b[1], a[0], b[0]));
+  return (crossed?.length ?? 0) % 2 === 1;
+}
+
+function sortIntoRows(edges: readonly Edge[]): Map<number, Edge[]> {
+  const rows = new Map<number, Edge[]>();
+  for (const edge of edges) {
+    const [low, high] = [edge[0][1], edge[1][1]].sort((a, b) => a - b).map((z) => Math.floor(z / ROW_M));
+    for (let row = low; row <= high; row++) rows.set(row, [...(rows.get(row) ?? []), edge]);
+  }
+  return rows;
+}
