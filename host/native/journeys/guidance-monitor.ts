@@ -12,6 +12,7 @@ import { type Device, isInBackground } from '../device';
 import type { LocationSource, PositionFix } from '../location/source';
 
 const ON_THE_PLATFORM = { metres: 150, mps: 2.5 };
+const UNDER_WAY = { metres: 500, mps: 3 };
 
 type Request = Partial<GuidanceMonitoringRequest>;
 
@@ -53,27 +54,37 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
     return rides[aboard ? rides.findIndex(({ key }) => key === aboard!.key) + 1 : 0];
   }
 
+  /** Some lines turn towards the next stop late, or in a tunnel. So far and so fast nobody walks. */
+  function isUnderWay({ from, to }: LaterRide, { coords, timestamp }: PositionFix): boolean {
+    if (lastOnPlatform === undefined || haversineMeters(coords, to) >= haversineMeters(from, to)) return false;
+    const metres = haversineMeters(from, coords);
+    return metres >= UNDER_WAY.metres && metres / ((timestamp - lastOnPlatform) / 1000) >= UNDER_WAY.mps;
+  }
+
   function judge(fix: PositionFix): void {
     const { owner = '', key = '', revision = 0, walk, boarding } = request;
-    const record = (action: NativeGuidanceProgress['action'], at: number) => {
-      found = { owner, progress: { key, revision, at, action } };
+    const record = (progress: Pick<NativeGuidanceProgress, 'action' | 'at' | 'ride'>) => {
+      found = { owner, progress: { key, revision, ...progress } };
     };
 
     if (walk && !aboard) {
       const mode = walk.purpose === 'walk-transfer' ? 'transfer' : 'walk';
       if (detectors.walk.observe(fix, { ...walk, mode, finalDestination: walk.purpose === 'walk-arrival' }).action) {
-        record('arrive', fix.timestamp);
+        record({ action: 'arrive', at: fix.timestamp });
         notices.emit(walk.purpose, walk.key, walkNoticeOf(walk));
       }
     }
     const next = nextRide();
     if (next) {
       const isSlow = (fix.coords.speed ?? 0) < ON_THE_PLATFORM.mps;
-      if (isSlow && haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres) lastOnPlatform = fix.timestamp;
-      if (detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action) {
+      const isNear = haversineMeters(fix.coords, next.from) < ON_THE_PLATFORM.metres;
+      if (isNear && (isSlow || lastOnPlatform === undefined)) lastOnPlatform = fix.timestamp; // it may be moving off
+      const isSeenLeaving = detectors.boarding.observe(fix, { ...next, mode: 'wait' }).action !== null;
+      if (isSeenLeaving || isUnderWay(next, fix)) {
         const at = lastOnPlatform ?? fix.timestamp; // it is noticed half a minute later
-        if (boarding && !aboard) record('board', at); // the page makes up for the later ones by itself
+        record({ action: 'board', at, ...((aboard || !boarding) && { ride: next.key }) });
         aboard = next;
+        lastOnPlatform = undefined;
         if (next.reminder) onBoarding(next.reminder, at, owner);
       }
     }

@@ -29,7 +29,7 @@ export const cardText = (): string => find('.app-guidance')?.textContent ?? '';
 
 const AT_STOP_M = 60;
 
-/** When the replayed traveller is on the train of each ride, in epoch ms. */
+/** When the train of each ride leaves its stop, and when it stands at the traveller's, in epoch ms. */
 async function trueRides(
   client: HostClient,
   variant: string,
@@ -38,17 +38,18 @@ async function trueRides(
   const { course, start } = JSON.parse(sessionStorage.getItem('host:guidance-replay')!);
   const query = new URLSearchParams({ course, start: String(start), variant });
   const points = await client.call<TrackPoint[]>(`guidance-replay?${query}`);
+  const timeOf = (index: number) => start + points[index]!.atS * 1000;
+  const isAt = (stop: GeoPoint) => (point: TrackPoint) => haversineMeters(point, stop) <= AT_STOP_M;
+  const isStanding = ({ latitude, longitude }: TrackPoint, index: number) =>
+    latitude === points[index + 1]?.latitude && longitude === points[index + 1]?.longitude;
   let at = 0;
-  const next = (stop: GeoPoint, isThere: boolean): number => {
-    const found = points.findIndex(
-      (point, index) => index >= at && haversineMeters(point, stop) <= AT_STOP_M === isThere,
-    );
-    at = found < 0 ? points.length - 1 : found;
-    return start + points[at]!.atS * 1000;
-  };
   return rides.map(({ from, to }) => {
-    next(from, true);
-    return { boarded: next(from, false), left: next(to, true) };
+    const arrival = points.findIndex((point, index) => index > at && isAt(to)(point) && isStanding(point, index));
+    const end = arrival < 0 ? points.length - 1 : arrival;
+    // The train before may have passed the stop as well, so it is the last time that counts.
+    const departure = points.slice(0, end).findLastIndex(isAt(from)) + 1;
+    at = end;
+    return { boarded: timeOf(departure), left: timeOf(end) };
   });
 }
 

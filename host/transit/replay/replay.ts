@@ -15,10 +15,11 @@ import { tunnelTestOf } from './tunnels';
 
 /** The way of somebody who travels as the host has planned it, or makes one mistake on the way. */
 
-const WALK_UP_M = 200; // a rail plan begins at its station, so the traveller is put a short walk from it
+const WALK_UP_M = 200; // a rail plan leads from station to station, so the traveller comes and goes by a short walk
 const WALK_MPS = { usual: 1.3, hurried: 1.9 };
-const SHORTEST_S = { walk: 20, stop: 20, run: 20, toTheTrain: 15 };
-const STAY_S = 110; // where one gets off; the app takes 90 s on a platform for having got off
+const SHORTEST_S = { stop: 20, run: 20, toTheTrain: 15 };
+const TO_THE_DOOR_S = 10;
+const STAY_S = 110; // at the end of it all
 const STOPS_ASTRAY = 2;
 const SIGNAL_OF_THE_STATION_S = 45; // reaches this far into a tunnel, so the boarding can still be noticed
 
@@ -53,15 +54,21 @@ function stageOf(leg: TransitLeg | JourneyLeg): Stage {
 function stagesOf(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
   if ('summary' in offer) return stages;
-  // Along the line, as the street above or below it mostly runs.
-  const [{ from: to }, line] = [stages[0], offer.legs[0].geometry?.coordinates ?? []];
-  const towards = line.find((point) => haversineMeters(point, to) > WALK_UP_M / 2) ?? stages[0].to;
-  const share = WALK_UP_M / Math.max(1, haversineMeters(towards, to));
-  const from = {
-    latitude: to.latitude + (towards.latitude - to.latitude) * share,
-    longitude: to.longitude + (towards.longitude - to.longitude) * share,
+  const aside = (station: GeoPoint, line: readonly GeoPoint[], otherwise: GeoPoint): GeoPoint => {
+    // Along the line, as the street above or below it mostly runs.
+    const towards = line.find((point) => haversineMeters(point, station) > WALK_UP_M / 2) ?? otherwise;
+    const share = WALK_UP_M / Math.max(1, haversineMeters(towards, station));
+    return {
+      latitude: station.latitude + (towards.latitude - station.latitude) * share,
+      longitude: station.longitude + (towards.longitude - station.longitude) * share,
+    };
   };
-  return [{ isRide: false, from, to, seconds: WALK_UP_M / WALK_MPS.usual }, ...stages];
+  const [first, last] = [stages[0], stages[stages.length - 1]];
+  const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
+  const home = aside(first.from, lineOf(offer.legs[0]), first.to);
+  const goal = aside(last.to, lineOf(offer.legs[offer.legs.length - 1]).toReversed(), last.from);
+  const walk = { isRide: false, seconds: WALK_UP_M / WALK_MPS.usual };
+  return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
 
 /** A train, and the index of the stop at which the traveller leaves it. */
@@ -105,15 +112,15 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 export function replayTrackOf(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = stagesOf(offer);
   const writer = createTrackWriter(stages[0].from, start);
-  let stoodS = 0;
   for (const { isRide, from, to, seconds, departure, metro } of stages) {
     if (!isRide) {
-      // A planned walk has time for stairs and gates in it, which makes up for standing on the platform.
-      const end = (departure ?? writer.time() - stoodS) + seconds - SHORTEST_S.toTheTrain;
+      // A planned walk has time for stairs and gates in it, which the traveller spends on the next platform.
+      const end = (departure ?? writer.time()) + seconds - SHORTEST_S.toTheTrain;
       writer.standUntil(departure ?? 0);
-      const leastS = Math.max(SHORTEST_S.walk, haversineMeters(writer.here(), to) / WALK_MPS.hurried);
-      writer.walkTo(to, Math.max(leastS, end - writer.time()));
-      stoodS = 0;
+      const metres = haversineMeters(writer.here(), to);
+      const speed = Math.min(WALK_MPS.hurried, Math.max(WALK_MPS.usual, metres / Math.max(1, end - writer.time())));
+      writer.walkTo(to, metres / speed);
+      writer.standUntil(end);
       continue;
     }
     const ready = Math.max(writer.time(), departure ?? writer.time() + SHORTEST_S.toTheTrain);
@@ -123,8 +130,7 @@ export function replayTrackOf(offer: Offer, start: number, variant: ReplayVarian
       writer.standUntil(ready);
       writer.run([from, to], Math.max(SHORTEST_S.run, seconds));
     }
-    stoodS = STAY_S;
-    writer.standUntil(writer.time() + STAY_S);
+    writer.standUntil(writer.time() + TO_THE_DOOR_S);
     if (ride?.isAstray) break;
   }
   writer.standUntil(writer.time() + STAY_S);

@@ -41,15 +41,17 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
   return best;
 }
 
+/** In metres. */
+export const lengthOf = (line: readonly GeoPoint[]): number =>
+  line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
+
 /** A track is long, and asked for with every fix. */
 const measured = new WeakMap<VerifiedTrack, boolean>();
 const taken = new WeakMap<TransitLeg, VerifiedTrack>();
 
 function isSoundLine({ coordinates, boardingDistanceMeters: boarding }: VerifiedTrack): boolean {
   if (!Array.isArray(coordinates) || coordinates.length < 2 || !coordinates.every(isOnGlobe)) return false;
-  const length = coordinates
-    .slice(1)
-    .reduce((sum, point, index) => sum + haversineMeters(coordinates[index]!, point), 0);
+  const length = lengthOf(coordinates);
   return length > 1 && isFiniteNumber(boarding) && boarding >= 0 && boarding < length;
 }
 

@@ -49,7 +49,14 @@ export type GuidanceSummary = {
 };
 
 /** What the native monitor noticed while the page was away. `at` is epoch ms. */
-export type NativeGuidanceProgress = { key: string; revision: number; at: number; action: 'board' | 'arrive' };
+export type NativeGuidanceProgress = {
+  key: string;
+  revision: number;
+  at: number;
+  action: 'board' | 'arrive';
+  /** The notice key of the ride that was boarded, unless that is the awaited one. */
+  ride?: string;
+};
 
 /** A walk to the boarding station, in metres and seconds. `computedAt` is epoch ms. */
 export type RoadRouteSummary = {

@@ -4,6 +4,7 @@ import { closeHost, leavePage, startPhone } from '../../../../host/native/journe
 import { chance, seedOf } from '../../../../host/world/random';
 import type { GeoPoint } from '../../core/geo-frame';
 import { taipeiTimeFormat } from '../../core/taipei-time';
+import { haversineMeters } from '../../flights/geo-helpers';
 import type { GuidanceContext } from '../../journeys/guidance/state';
 import type { JourneyLeg, JourneyPreview } from '../../journeys/routes/journey-answers';
 import type { TransitLeg } from '../../journeys/transit/answers';
@@ -26,28 +27,18 @@ afterEach(() => {
 });
 
 type Way = 'to' | 'from' | 'mixed';
-const TRIPS: [airport: string, terminal: string, way: Way, station: string][] = [
-  ['RCSS', 'T1', 'to', 'TRTC:BR19'],
-  ['RCSS', 'T1', 'to', 'TRTC:G07'],
-  ['RCSS', 'T1', 'to', 'TRTC:BL07'],
-  ['RCSS', 'T1', 'from', 'TRTC:R22'],
-  ['RCSS', 'T1', 'from', 'TRTC:BR03'],
-  ['RCSS', 'T1', 'mixed', 'TRTC:R16'],
-  ['RCSS', 'T1', 'mixed', 'TRTC:BL07'],
-  ['RCTP', 'T2', 'to', 'TRTC:BL18'],
-  ['RCTP', 'T2', 'to', 'TYMC:A18'],
-  ['RCTP', 'T2', 'to', 'TYMC:A8'],
-  ['RCTP', 'T2', 'from', 'TYMC:A2'],
-  ['RCTP', 'T2', 'from', 'TYMC:A21'],
-  ['RCTP', 'T2', 'mixed', 'TYMC:A8'],
-  ['RCTP', 'T2', 'mixed', 'TYMC:A18'],
-  ['RCKH', 'INT', 'to', 'KRTC:R11'],
-  ['RCKH', 'INT', 'to', 'KRTC:O11'],
-  ['RCKH', 'INT', 'from', 'KRTC:R17'],
-  ['RCKH', 'INT', 'from', 'KRTC:O2'],
-  ['RCKH', 'INT', 'mixed', 'KRTC:R14'],
-  ['RCKH', 'INT', 'mixed', 'KRTC:O8'],
+/** Five places of each city; the way to the airport is by rail, or by a mixed journey. */
+const PLACES: [airport: string, terminal: string, out: Way, stations: string[]][] = [
+  ['RCSS', 'T1', 'to', ['TRTC:BR19', 'TRTC:G07', 'TRTC:BR03']],
+  ['RCSS', 'T1', 'mixed', ['TRTC:BL07', 'TRTC:R22']],
+  ['RCTP', 'T2', 'to', ['TRTC:BL18', 'TYMC:A2', 'TYMC:A21']],
+  ['RCTP', 'T2', 'mixed', ['TYMC:A8', 'TYMC:A18']],
+  ['RCKH', 'INT', 'to', ['KRTC:R11', 'KRTC:O11', 'KRTC:R17']],
+  ['RCKH', 'INT', 'mixed', ['KRTC:O2', 'KRTC:O8']],
 ];
+const TRIPS = PLACES.flatMap(([airport, terminal, out, stations]) =>
+  stations.flatMap((station) => [out, 'from' as const].map((way) => [airport, terminal, way, station] as const)),
+);
 
 async function begin(airport: string, terminal: string, way: Way, station: string) {
   const page = await startPhone(transportParts, 'tunnels');
@@ -72,8 +63,9 @@ async function begin(airport: string, terminal: string, way: Way, station: strin
 }
 
 const clock = (time = Date.now()) => taipeiTimeFormat.format(time);
-const FIXES_TO_KNOW = 30; // one a second, where there is a signal
-const DWELL_MS = 95_000; // on a platform nobody can tell yet whether the traveller gets off
+/** One comes each second, where there is a signal. */
+const FIXES_TO_KNOW = { usual: 30, onePlatform: 95 };
+const ONE_PLATFORM_M = 30;
 
 /** Rides that are over count two, and the one under way one. */
 const stageAt = (rides: readonly { boarded: number; left: number }[], time: number): number =>
@@ -88,7 +80,14 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const endsOf = (leg: TransitLeg | JourneyLeg) =>
     'from' in leg ? leg : { from: leg.stops![0] as GeoPoint, to: leg.stops!.at(-1) as GeoPoint };
   await settle(1000);
-  const truth = await page.trueRides(rideIndices.map((index) => endsOf(legs[index]!)));
+  const rides = rideIndices.map((index) => endsOf(legs[index]!));
+  const truth = await page.trueRides(rides);
+  /** Who gets off and waits on the same platform stands as still as one who stays on the train. */
+  const fixesToKnow = (stageNow: number): number => {
+    const [before, next] = [rides[stageNow / 2 - 1], rides[stageNow / 2]];
+    const isOnePlatform = before && next && haversineMeters(before.to, next.from) < ONE_PLATFORM_M;
+    return isOnePlatform ? FIXES_TO_KNOW.onePlatform : FIXES_TO_KNOW.usual;
+  };
 
   const shownStage = (): number => {
     const { phase, noticeKey } = summary();
@@ -102,6 +101,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
     (least + chance(seed, turn) * (most - least)) * 1000;
   const fixes = vi.spyOn(page.device, 'send');
   let turn = 0;
+  let stage = 0;
   let changesAt = Date.now() + periodMs(turn, [0, 400]);
   const isThere = () => summary().phase === 'walking' || summary().phase === 'complete';
   while (!isThere() && Date.now() < truth.at(-1)!.left + 3_600_000) {
@@ -116,9 +116,10 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
     if (page.phone.state.background || isThere()) continue;
     const arrival = texts('.app-guidance-eta-row strong').join();
     if (!/約 \d\d:\d\d/.test(arrival)) faults.push(`${clock()} ${arrival}`);
-    const [then, now, shown] = [stageAt(truth, Date.now() - DWELL_MS), stageAt(truth, Date.now()), shownStage()];
-    if (fixes.mock.calls.length === FIXES_TO_KNOW && (shown < then || shown > now))
-      faults.push(`${clock()} stage ${shown}, not ${then} to ${now}`);
+    const [shown, is] = [shownStage(), stageAt(truth, Date.now())];
+    if (shown === is || is !== stage) fixes.mockClear();
+    stage = is;
+    if (fixes.mock.calls.length === fixesToKnow(is)) faults.push(`${clock()} stage ${shown}, not ${is}`);
   }
   if (!isThere()) faults.push(`${clock()} still ${summary().phase}`);
   const notices = page.notifications.filter(({ title }) => title.startsWith('準備下車'));

@@ -1,15 +1,19 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { haversineMeters } from '../../flights/geo-helpers';
 import { createEvidence, isGuidanceFix, progressThresholds } from '../../journeys/guidance/progress-detector';
-import { projectOntoTrack } from '../../journeys/guidance/riding-evidence';
+import { lengthOf, projectOntoTrack } from '../../journeys/guidance/riding-evidence';
 import type { PositionFix } from '../../runtime/location/device-location';
 
 /** Finds the traveller again after what nobody saw happen, in a tunnel or with the phone put away. */
 
-const ON_FOOT_MPS = 2.5;
+const ON_FOOT_MPS = { least: 0.5, most: 2.5 };
+const WALKED_M = 8; // farther than the place of a standing phone wanders
 /** So far along its line nobody is still waiting for a ride, nor, farther, standing beside the awaited one's. */
-const UNDER_WAY_M = { moving: 250, doubtful: 1000 };
+const UNDER_WAY_M = { likely: 100, moving: 250, doubtful: 1000 };
+/** One may walk off along the line. */
+export const NEAR_END_M = 250;
 const BACKWARDS_M = 25;
+const FORWARDS_M = 50;
 const GAP_MS = 30_000;
 const END_SLACK_MS = 60_000; // trains run early, and timetables count whole minutes
 
@@ -27,42 +31,44 @@ export type Belief = {
   awaitsFirst: boolean;
   /** Somebody on the way to the first station may live above the line, and only a moving one counts. */
   hasSetOut: boolean;
+  /** The traveller is also on the line of the ride before, which only moving along the next one tells apart. */
+  isOnLineBefore?: boolean;
 };
 
 const isAt = (stop: GeoPoint, { coords }: PositionFix): boolean =>
   haversineMeters(stop, coords) + coords.accuracy <= progressThresholds.arrivalRadius;
 
-export const lengthOf = (line: readonly GeoPoint[]): number =>
-  line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
+/** `isSure`: so far that several such fixes decide it. */
+type Place = Whereabouts & { metres: number; isSure: boolean };
 
 /** None where the guidance already has it right, and where nothing fits. */
-function locate(
-  { rides, awaitsFirst, hasSetOut }: Belief,
-  fix: PositionFix,
-  isOnFoot: boolean,
-): (Whereabouts & { metres: number }) | null {
+function locate({ rides, awaitsFirst, hasSetOut }: Belief, fix: PositionFix, isOnFoot: boolean): Place | null {
   for (const [index, { ride, from, to, line, besideM }] of rides.entries()) {
     const isAwaited = awaitsFirst && index === 0;
-    if (hasSetOut && isOnFoot && isAt(from, fix))
-      return isAwaited ? null : { ride, stage: 'before', share: 0, metres: 0 };
-    if (hasSetOut && isOnFoot && isAt(to, fix)) return { ride, stage: 'after', share: 1, metres: 0 };
+    const at = (stage: Whereabouts['stage'], share: number): Place => ({ ride, stage, share, metres: 0, isSure: true });
+    if (hasSetOut && isOnFoot && isAt(from, fix)) return isAwaited ? null : at('before', 0);
+    if (hasSetOut && isOnFoot && isAt(to, fix)) return at('after', 1);
     const place = projectOntoTrack(fix.coords, line);
     if (!place || place.distance > Math.max(besideM, fix.coords.accuracy)) continue;
     const { progress: metres } = place;
     const isDoubtful = isAwaited && (isOnFoot || !hasSetOut);
-    const isUnderWay = metres >= UNDER_WAY_M[isDoubtful ? 'doubtful' : 'moving'] && (hasSetOut || !isOnFoot);
-    return isUnderWay ? { ride, stage: 'on', share: metres / lengthOf(line), metres } : null;
+    const isSure = metres >= UNDER_WAY_M[isDoubtful ? 'doubtful' : 'moving'] && (hasSetOut || !isOnFoot);
+    const isLikely = isAwaited && !isDoubtful && metres >= UNDER_WAY_M.likely;
+    return isSure || isLikely ? { ride, stage: 'on', share: metres / lengthOf(line), metres, isSure } : null;
   }
   return null;
 }
 
 export function createWhereaboutsFinder() {
   const agreeing = createEvidence<{ time: number; metres: number }>(progressThresholds.walkDwell);
+  const settingOff = createEvidence<{ time: number; metres: number }>(0);
   const offTheTrain = createEvidence<{ time: number }>(progressThresholds.walkDwell);
+  const walkingOff = createEvidence<GeoPoint & { time: number }>(progressThresholds.walkDwell);
   const longOff = createEvidence<{ time: number }>(progressThresholds.platformDwell);
   let key = '';
   let last: PositionFix | undefined;
-  let isOnFoot = false;
+  let mps = 0;
+  let likely: Whereabouts | null = null;
   /** The latest time without positions, epoch ms. */
   let gap = { from: 0, to: 0 };
 
@@ -71,9 +77,13 @@ export function createWhereaboutsFinder() {
     const since = last?.timestamp ?? 0;
     const seconds = (fix.timestamp - since) / 1000;
     if (seconds * 1000 > GAP_MS) gap = { from: since, to: fix.timestamp };
-    const mps = fix.coords.speed ?? (last ? haversineMeters(last.coords, fix.coords) / Math.max(1, seconds) : 0);
-    isOnFoot = mps < ON_FOOT_MPS;
+    mps = fix.coords.speed ?? (last ? haversineMeters(last.coords, fix.coords) / Math.max(1, seconds) : 0);
     last = fix;
+  }
+
+  function clear(): void {
+    for (const row of [agreeing, settingOff, offTheTrain, walkingOff, longOff]) row.clear();
+    likely = null;
   }
 
   return {
@@ -81,33 +91,43 @@ export function createWhereaboutsFinder() {
     find(belief: Belief, fix: PositionFix): Whereabouts | null {
       if (!isGuidanceFix(fix, Date.now())) return null;
       note(fix);
-      const place = locate(belief, fix, isOnFoot);
+      const place = locate(belief, fix, mps < ON_FOOT_MPS.most);
       const next = place ? [belief.key, place.ride, place.stage].join() : '';
-      if (next !== key) agreeing.clear();
+      if (next !== key) for (const row of [agreeing, settingOff]) row.clear();
       key = next;
-      const first = agreeing.feed(place !== null, { time: fix.timestamp, metres: place?.metres ?? 0 });
-      return place && first && place.metres >= first.metres - BACKWARDS_M ? place : null;
+      const sample = { time: fix.timestamp, metres: place?.metres ?? 0 };
+      const first = agreeing.feed(place !== null, sample);
+      likely = settingOff.feed(place?.stage === 'on', sample) ? place : null;
+      const leastM = belief.isOnLineBefore ? FORWARDS_M : -BACKWARDS_M;
+      return place?.isSure && first && place.metres - first.metres >= leastM ? place : null;
+    },
+
+    /** On a ride that has most likely begun: what to believe when no more positions come. It is told once. */
+    takeLikely(): Whereabouts | null {
+      const place = likely;
+      clear();
+      return place;
     },
 
     /**
-     * Whether the ride is over: the traveller is on foot, at its end or off its line. Where the end was seen that takes
-     * longer than a train stands.
+     * Whether the ride is over: the traveller walks, or is on foot for longer than a train stands, at its end or off its
+     * line. Where nobody saw the end, to stand there is enough.
      */
     hasLeft(ride: { to: GeoPoint; endsAt: number; isOnLine: boolean }, fix: PositionFix): boolean {
       if (!isGuidanceFix(fix, Date.now())) return false;
       note(fix);
       const { to, endsAt, isOnLine } = ride;
+      const { coords, timestamp: time } = fix;
       const endedUnseen = gap.from <= endsAt + END_SLACK_MS && gap.to >= endsAt - END_SLACK_MS;
-      const isOff = isOnFoot && (isAt(to, fix) || !isOnLine) && fix.timestamp >= endsAt - END_SLACK_MS;
-      const sample = { time: fix.timestamp };
-      const isOffAfterGap = offTheTrain.feed(isOff && endedUnseen, sample) !== undefined;
-      return longOff.feed(isOff, sample) !== undefined || isOffAfterGap;
+      const isAtEnd = !isOnLine || haversineMeters(to, coords) <= NEAR_END_M;
+      const isOff = mps < ON_FOOT_MPS.most && isAtEnd && time >= endsAt - END_SLACK_MS;
+      const { latitude, longitude } = coords;
+      const start = walkingOff.feed(isOff && mps >= ON_FOOT_MPS.least, { latitude, longitude, time });
+      const hasWalked = start !== undefined && haversineMeters(start, coords) >= WALKED_M;
+      const isOffAfterGap = offTheTrain.feed(isOff && endedUnseen, { time }) !== undefined;
+      return longOff.feed(isOff, { time }) !== undefined || isOffAfterGap || hasWalked;
     },
 
-    clear(): void {
-      agreeing.clear();
-      offTheTrain.clear();
-      longOff.clear();
-    },
+    clear,
   };
 }

@@ -32,6 +32,7 @@ import { createTracking } from './tracking';
 
 const TICK_MS = 10_000;
 const MINUTE_MS = 60_000;
+const FOUND_AGAIN_MS = 30_000; // the phone was away: until then a ride only seems missed
 /** After the traveller's own step, what the native monitor noticed before it no longer counts. */
 const OWN_STEPS = ['next', 'previous', 'set-station'];
 
@@ -86,10 +87,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function refresh(): void {
     const course = active;
-    if (!course || !isSeen()) return;
-    updateReminder(course);
+    if (!course) return;
+    updateReminder(course); // also for a train that set off as the phone was put away
     announceChange();
-    if (!course.shown) return;
+    if (!course.shown || !isSeen()) return;
     onMap?.(journeyMapSections(course.journey, course.alternative, course.leg));
     onRender();
   }
@@ -173,8 +174,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     if (!active || !isCurrentProgress(progress, noticeKeyOf(active), trackingRevision)) return false;
-    const phase = phaseOf(active);
-    if (progress.action === 'board' && phase !== 'riding') board(active, progress.at);
+    const [course, phase] = [active, phaseOf(active)];
+    const later = legsOf(course).findIndex((_leg, index) => noticeKeyOf(course, index) === progress.ride);
+    if (progress.action === 'board' && later >= 0) goToLeg(course, later, { boardedAt: progress.at });
+    else if (progress.action === 'board' && phase !== 'riding') board(course, progress.at);
     else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer'))
       goToLeg(active, active.leg + 1);
     else return false;
@@ -253,9 +256,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function onVisibility(): void {
     if (!active) return;
-    if (!isSeen()) active.lastReliableFix = null;
+    if (isSeen()) active.nextReplanAt = Math.max(active.nextReplanAt, Date.now() + FOUND_AGAIN_MS);
+    else {
+      tracking.concludeBoarding(active); // the native monitor has not seen it leave the stop
+      active.lastReliableFix = null;
+    }
     sync();
-    replanning.check(active);
   }
 
   function onOwner(event: Event): void {

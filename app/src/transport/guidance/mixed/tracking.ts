@@ -4,15 +4,13 @@ import {
   isReliableObservation,
   type ProgressObservation,
 } from '../../../journeys/guidance/progress-detector';
-import { projectOntoTrack } from '../../../journeys/guidance/riding-evidence';
+import { lengthOf, projectOntoTrack } from '../../../journeys/guidance/riding-evidence';
 import type { JourneyLeg } from '../../../journeys/routes/journey-answers';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../../runtime/location/device-location';
 import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
-import { createWhereaboutsFinder, lengthOf, type Whereabouts } from '../whereabouts';
+import { createWhereaboutsFinder, NEAR_END_M, type RideAhead, type Whereabouts } from '../whereabouts';
 import { type Course, firstRideFrom, legOf, nextRideOf, noticeKeyOf, phaseOf, ridesFrom } from './course';
-
-const NEAR_END_M = 250;
 
 type Options = {
   settings: LocationSettings;
@@ -26,6 +24,11 @@ type Options = {
   onFound(course: Course, place: Whereabouts): void;
   refresh(): void;
 };
+
+function isAlong({ line, besideM }: RideAhead, { coords }: PositionFix): boolean {
+  const place = projectOntoTrack(coords, line);
+  return place !== null && place.distance <= besideM && place.progress < lengthOf(line) - NEAR_END_M;
+}
 
 /** Watches the position for the end of the current leg and, beside that, for the boarding of the next ride. */
 export function createTracking({
@@ -83,28 +86,24 @@ export function createTracking({
     const [leg, phase] = [legOf(course)!, phaseOf(course)];
     const isRiding = phase === 'riding';
     const rides = ridesFrom(course, course.leg);
-    const [first] = rides;
-    if (isRiding && first && !course.overshot) {
-      const { to, line, besideM } = first;
-      const place = projectOntoTrack(fix.coords, line);
-      const isOnLine = place !== null && place.distance <= besideM && place.progress < lengthOf(line) - NEAR_END_M;
-      if (whereabouts.hasLeft({ to, endsAt: course.boardedAt + leg.duration_seconds * 1000, isOnLine }, fix)) {
-        onArrive(course);
-        return true;
-      }
-      if (isOnLine) return false;
-    }
+    const current = isRiding ? rides.shift() : undefined;
+    const isOnLine = current !== undefined && isAlong(current, fix);
+    const endsAt = course.boardedAt + leg.duration_seconds * 1000;
     const place = whereabouts.find(
       {
         key: `${noticeKeyOf(course)}:${phase}`,
-        rides: isRiding ? rides.slice(1) : rides,
+        rides: isOnLine && Date.now() < endsAt ? [] : rides,
         awaitsFirst: !isRiding,
         hasSetOut: course.leg > 0,
+        isOnLineBefore: isOnLine,
       },
       fix,
     );
     if (place) onFound(course, place);
-    return place !== null;
+    else if (current && !course.overshot && whereabouts.hasLeft({ to: current.to, endsAt, isOnLine }, fix))
+      onArrive(course);
+    else return false;
+    return true;
   }
 
   function onFix(course: Course, fix: PositionFix): void {
@@ -187,6 +186,11 @@ export function createTracking({
     ask,
     resetLeg: () => legDetector.reset(),
     resetBoarding: () => boardingDetector.reset(),
+    /** Before the positions end: the awaited ride had most likely set off. */
+    concludeBoarding(course: Course): void {
+      const place = whereabouts.takeLikely();
+      if (place) onFound(course, place);
+    },
     dispose: unsubscribe,
   };
 }

@@ -84,17 +84,26 @@ export function createPhaseActions({
     advance(trip, 'board', at);
   }
 
-  /** Makes up for every step between the last one that was noticed and the place. */
-  function catchUp(trip: RailTrip, { ride, stage, share }: Whereabouts): void {
+  function skipTo(trip: RailTrip, ride: number): void {
     applyGuidanceAction(trip.state, 'restart');
     goToLeg(trip, ride);
     trip.overshot = false;
     trip.state.locationStatus = 'available';
+  }
+
+  /** On that train, whatever came between. */
+  function boardLater(trip: RailTrip, ride: number, at: number): void {
+    skipTo(trip, ride);
+    boardAwaited(trip, at);
+  }
+
+  /** Makes up for every step between the last one that was noticed and the place. */
+  function catchUp(trip: RailTrip, { ride, stage, share }: Whereabouts): void {
+    const rideMs = (legsOf(trip)[ride]!.travel_seconds ?? 0) * 1000;
     if (stage === 'before') {
+      skipTo(trip, ride);
       advance(trip, 'wait');
-      return;
-    }
-    boardAwaited(trip, Date.now() - share * (legOf(trip).travel_seconds ?? 0) * 1000);
+    } else boardLater(trip, ride, Date.now() - share * rideMs);
     if (stage === 'after') advance(trip, 'alight');
   }
 
@@ -111,5 +120,5 @@ export function createPhaseActions({
     refresh();
   }
 
-  return { advance, boardAwaited, catchUp, setStation };
+  return { advance, boardAwaited, boardLater, catchUp, setStation };
 }

@@ -3,7 +3,7 @@ import { fields } from '../../../core/shape';
 import { createNextStationEstimator } from '../../../journeys/guidance/next-station';
 import { createGuidanceNotices, createTransferReminder, type NoticeSinks } from '../../../journeys/guidance/notices';
 import { createProgressDetector } from '../../../journeys/guidance/progress-detector';
-import type { GuidanceContext, GuidanceState } from '../../../journeys/guidance/state';
+import type { GuidanceContext } from '../../../journeys/guidance/state';
 import {
   isCurrentProgress,
   type NativeGuidanceProgress,
@@ -27,6 +27,7 @@ import {
   createRailTrip,
   dropEvidence,
   legOf,
+  legsOf,
   nextServiceOf,
   noticeKeyOf,
   type RailTrip,
@@ -35,17 +36,8 @@ import {
 } from './trip';
 
 const TICK_MS = 15_000;
-const MOVED_OFF = { metres: 100, fixes: 3 };
 /** They only show something, so what the native monitor has noticed stays valid. */
 const LOOKING_ACTIONS = ['close-dialog', 'access-route', 'correct', 'station'];
-
-/** The last positions moved off along the awaited train's track, and none came since. */
-const hasRunIntoTunnel = ({ phase, evidence, lastPosition }: GuidanceState): boolean =>
-  phase === 'waiting' &&
-  lastPosition !== null &&
-  lastPosition.progress >= MOVED_OFF.metres &&
-  evidence.length >= MOVED_OFF.fixes &&
-  evidence.every(({ sign }) => sign > 0);
 
 /** Leads through one rail trip, from the way to the station to the last walk, by buttons or by position. */
 export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): RailGuidance {
@@ -115,11 +107,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
     if (!isPositionFixUsable(state.accessPosition)) state.accessPosition = null;
     const isLost = state.lastPosition !== null && Date.now() - state.lastPosition.stamp > FIX_AGE_MS.most;
-    if (isLost && state.automatic && hasRunIntoTunnel(state)) {
-      const share = state.lastPosition!.progress / (legOf(trip).geometry?.length_m ?? Infinity);
-      phases.catchUp(trip, { ride: trip.legIndex, stage: 'on', share });
-      return;
-    }
+    if (isLost && recognition.concludeBoarding(trip)) return;
     if (isLost && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
       dropEvidence(state);
@@ -213,10 +201,13 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   function adoptNativeProgress(progress: NativeGuidanceProgress): boolean {
     if (!trip || !isCurrentProgress(progress, noticeKeyOf(trip), trackingRevision)) return false;
     const { phase } = trip.state;
-    if (progress.action === 'board' && awaitedRideIndex(trip) >= 0) {
+    const { action, at, ride: key } = progress;
+    const later = key === undefined ? -1 : legsOf(trip).findIndex((_leg, index) => noticeKeyOf(trip!, index) === key);
+    if (action === 'board' && (later >= 0 || awaitedRideIndex(trip) >= 0)) {
       trackingRevision += 1;
-      phases.boardAwaited(trip, progress.at);
-    } else if (progress.action === 'arrive' && (phase === 'approach' || phase === 'transfer')) perform('wait');
+      if (later >= 0) phases.boardLater(trip, later, at);
+      else phases.boardAwaited(trip, at);
+    } else if (action === 'arrive' && (phase === 'approach' || phase === 'transfer')) perform('wait');
     else return false;
     return true;
   }
@@ -232,6 +223,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   function onVisibility(): void {
     if (isSeen()) resume();
     else if (trip) {
+      recognition.concludeBoarding(trip); // the native monitor has not seen it leave the stop
       trip.resumeIntent ||= trip.state.automatic;
       recognition.stop(trip, 'paused');
       dialog.close();

@@ -145,23 +145,23 @@ export function createRecognition(options: RecognitionOptions) {
   function makeUpFor(trip: RailTrip, fix: PositionFix): boolean {
     const [{ state, legIndex }, { boardedAt = 0, travel_seconds = 0 }] = [trip, legOf(trip)];
     const { to } = endsOf(trip);
-    const isOnLine = state.locationStatus !== 'off-route';
-    if (state.phase === 'riding' && to && !trip.overshot) {
-      if (whereabouts.hasLeft({ to, endsAt: (boardedAt + travel_seconds) * 1000, isOnLine }, fix)) {
-        perform('alight');
-        return true;
-      }
-      if (isOnLine) return false;
-    }
-    const belief = {
-      key: `${legIndex}:${state.phase}`,
-      rides: ridesAhead(trip),
-      awaitsFirst: state.phase !== 'riding',
-      hasSetOut: state.phase !== 'approach',
-    };
-    const place = whereabouts.find(belief, fix);
+    const isRiding = state.phase === 'riding';
+    const isOnLine = isRiding && state.locationStatus !== 'off-route';
+    const endsAt = (boardedAt + travel_seconds) * 1000;
+    const place = whereabouts.find(
+      {
+        key: `${legIndex}:${state.phase}`,
+        rides: isOnLine && Date.now() < endsAt ? [] : ridesAhead(trip),
+        awaitsFirst: !isRiding,
+        hasSetOut: state.phase !== 'approach',
+        isOnLineBefore: isOnLine,
+      },
+      fix,
+    );
     if (place) onFound(trip, place);
-    return place !== null;
+    else if (isRiding && to && !trip.overshot && whereabouts.hasLeft({ to, endsAt, isOnLine }, fix)) perform('alight');
+    else return false;
+    return true;
   }
 
   function onFix(trip: RailTrip, fix: PositionFix): void {
@@ -261,5 +261,18 @@ export function createRecognition(options: RecognitionOptions) {
     if (!enabled && trip?.state.automatic) switchOff(trip);
   });
 
-  return { interrupt, stop, restart, ask, resume, dispose: unsubscribe };
+  return {
+    interrupt,
+    stop,
+    restart,
+    ask,
+    resume,
+    /** Before the positions end, or when none has come for a while: the awaited train had most likely set off. */
+    concludeBoarding(trip: RailTrip): boolean {
+      const place = trip.state.automatic ? whereabouts.takeLikely() : null;
+      if (place) onFound(trip, place);
+      return place !== null;
+    },
+    dispose: unsubscribe,
+  };
 }
