@@ -10,6 +10,7 @@ import {
   find,
   flightItem,
   isShown,
+  setForeground,
   settle,
   startTransportPage,
   stopTransportPage,
@@ -70,6 +71,18 @@ test('a flight without a time keeps its plan from one minute to the next', async
   expect(title()).toBe('乘車路線');
 });
 
+test('who leaves at once keeps the plan after midnight', async () => {
+  const { openAt, runtime } = await startTransportPage();
+  setForeground(false);
+  await settle(Date.parse('2026-12-30T23:59:00+08:00') - Date.now());
+  setForeground(true);
+  await openAt('RCTP', 'T2', 'from');
+  await planFrom('TYMC:A8');
+  await settle(120_000);
+  runtime.transportGuidance!.end(); // draws the page anew
+  expect(title()).toBe('乘車路線');
+});
+
 test('the map shows what was asked for last: a bus, then the planned way, and nothing of a closed page', async () => {
   const { openAt, navigation } = await startTransportPage(transportParts);
   await openAt('RCKH', 'INT', 'from');
@@ -103,7 +116,8 @@ test('who plans the way home from the airport starts there, wherever the device 
 });
 
 test('another flight brings its own time', async () => {
-  const { runtime } = await startTransportPage();
+  const { runtime, server } = await startTransportPage();
+  server.findsEveryFlight = true;
   runtime.openTransport!(null);
   const choose = async (code: string, date: string) => {
     await enter('#app-transport-flight-code', code);
@@ -116,7 +130,7 @@ test('another flight brings its own time', async () => {
   await enter('[data-trip-time]', '06:30');
   await tap('[data-transport-action="reselect-flight"]');
   await choose('CI108', '2026-12-31');
-  expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '05:20']);
+  expect(['date', 'time'].map((name) => value(`[data-trip-${name}]`))).toEqual(['2026-12-31', '11:00']);
 });
 
 test('a trip keeps to the terminal that the user chose, but follows the schedule where it was only announced', async () => {

@@ -226,6 +226,7 @@ test('each press of back takes one thing away, and the focus returns to the butt
     createRoadRoutePreview: ({ onShow }): RoadRoutePreview => ({
       element: card,
       open: () => onShow(card),
+      deselect: idle,
       clear: idle,
       pause: idle,
       dispose: idle,

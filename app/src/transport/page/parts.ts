@@ -58,9 +58,14 @@ export type MixedGuidanceOptions = {
   onRender(): void;
 };
 
-type PreviewCard = { element: HTMLElement; clear(): void; pause(): void; dispose(): void };
-/** `deselect` takes its route off the map, and leaves the list to choose from. */
-export type BusRoutePreview = PreviewCard & { deselect(): void };
+export type PreviewCard = {
+  element: HTMLElement;
+  /** Takes its route off the map; the list or the points that it was made from stay. */
+  deselect(): void;
+  clear(): void;
+  pause(): void;
+  dispose(): void;
+};
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
@@ -72,7 +77,7 @@ export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createJourneysMode?(host: JourneysModeHost): JourneysMode;
-  createBusRoutePreview?(options: PreviewCardOptions & { airport(): string }): BusRoutePreview;
+  createBusRoutePreview?(options: PreviewCardOptions & { airport(): string }): PreviewCard;
   createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
   /** Takes the place of the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;

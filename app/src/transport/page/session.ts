@@ -7,7 +7,7 @@ import type { TransportRouteMap } from '../map/map-types';
 import type { RailPlanner } from '../planner/rail-planner';
 import type { PageElements } from './elements';
 import type { TransportLayout } from './layout';
-import type { BusRoutePreview, GuidanceFacade, MixedGuidanceSession, RailGuidance, RoadRoutePreview } from './parts';
+import type { GuidanceFacade, MixedGuidanceSession, PreviewCard, RailGuidance, RoadRoutePreview } from './parts';
 import type { InputMode, TabState, TransportState } from './state';
 
 export const PAGE_NAME = 'transport';
@@ -50,7 +50,7 @@ export type PageParts = {
   guidance: GuidanceFacade;
   railGuidance: RailGuidance | undefined;
   mixedGuidance: MixedGuidanceSession | undefined;
-  busCard: BusRoutePreview | undefined;
+  busCard: PreviewCard | undefined;
   roadCard: RoadRoutePreview | undefined;
 };
 

@@ -8,6 +8,7 @@ import { guideAirport } from '../guide/access-guide';
 import { ROAD_INFO_DIALOG_ID } from '../guide/road-markup';
 import { createTransportChoiceDialog } from '../inputs/choice-dialog';
 import { createFlightInput } from '../inputs/flight-input';
+import { createPreviewTurns } from '../map/preview-turns';
 import { createTransportRouteMap } from '../map/route-map';
 import { confirmJourneyPlanning, searchTransportPlaces } from '../planner/place-search';
 import type { RailPlannerOptions } from '../planner/planner-types';
@@ -34,8 +35,10 @@ function plannerCallbacks({ session, parts }: PageContext, view: PageView, choic
     view.rebuild(0);
   }
 
-  /** A bus route stands before it until then. */
-  const showPlanOnMap = () => parts.busCard?.deselect();
+  /** The route of a card stands before it until then. */
+  function showPlanOnMap(): void {
+    for (const card of [parts.busCard, parts.roadCard]) card?.deselect();
+  }
 
   function beginGuidance(start: () => void): void {
     showPlanOnMap();
@@ -144,10 +147,15 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   parts.map =
     (nativePlatform() === 'android' && options.createNativeTransportMap?.(page, { onBack, getTitle: view.title })) ||
     createTransportRouteMap(parts.layout.map, { tiles: options.streetMapTiles });
-  const card = { map: parts.map, fetcher: appFetch };
-  parts.busCard = options.createBusRoutePreview?.({ ...card, airport: () => session.state?.airport ?? '' });
+  const mapFor = createPreviewTurns(parts.map);
+  parts.busCard = options.createBusRoutePreview?.({
+    map: mapFor(() => parts.busCard?.deselect()),
+    fetcher: appFetch,
+    airport: () => session.state?.airport ?? '',
+  });
   parts.roadCard = options.createRoadRoutePreview?.({
-    ...card,
+    map: mapFor(() => parts.roadCard?.deselect()),
+    fetcher: appFetch,
     onExternal: openExternal,
     onShow(element) {
       body.prepend(element);

@@ -42,8 +42,7 @@ function planningContextOf(state: TransportState): RailPlannerContext {
     simplifyStations: state.homeEntry && state.inputMode === 'manual',
     mapFirst: true,
     flight: item ? [item.flight.code, item.flight.scheduled?.slice(0, 10)].join(' ') : '',
-    travelDate: date,
-    travelTime: isNow ? '' : clock, // a clock that runs would begin a new context each minute
+    ...(!isNow && { travelDate: date, travelTime: clock }), // a clock that runs would begin a new context each minute
     timeMode,
     referenceOnly,
     terminalName: guideTerminal(airport, terminal)?.name,

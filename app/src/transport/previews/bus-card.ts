@@ -9,7 +9,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import type { RouteMapPreview } from '../map/map-types';
 import { elementOf, fillSelect, optionsMarkup, setHidden } from '../page/elements';
-import type { BusRoutePreview, PreviewCardOptions } from '../page/parts';
+import type { PreviewCard, PreviewCardOptions } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
 
@@ -26,7 +26,7 @@ export function createBusRoutePreview({
   map,
   fetcher,
   airport,
-}: PreviewCardOptions & { airport(): string }): BusRoutePreview {
+}: PreviewCardOptions & { airport(): string }): PreviewCard {
   const element = elementOf(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;

@@ -4,6 +4,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { readBusRouteList, validateBusRoute } from '../../journeys/routes/bus-answers';
 import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
 import type { RouteMapPreview, TransportRouteMap } from '../map/map-types';
+import { createPreviewTurns } from '../map/preview-turns';
 import {
   enter,
   find,
@@ -222,4 +223,20 @@ test('neither card is taken out while a guidance redraws, nor after it has ended
   document.dispatchEvent(new Event('airport-place-search-availability')); // draws the page anew
   expect(find('.app-road-preview')?.isConnected).toBe(true);
   watcher.disconnect();
+});
+
+test('two cards share one map: the newer route shows, and only who drew it takes it away', () => {
+  const shown: string[] = [];
+  const mapFor = createPreviewTurns({
+    preview: (route) => void shown.push(route?.source ?? ''),
+  } as TransportRouteMap);
+  const [bus, road] = ['bus', 'road'].map((name) => mapFor(() => shown.push(`${name} lost`)));
+  const route = (source: string): RouteMapPreview => ({ sections: [], stops: [], source });
+  bus!.preview(route('12A'));
+  road!.preview(null);
+  road!.preview(route('walk'));
+  bus!.preview(null);
+  road!.preview(route('ride'));
+  road!.preview(null);
+  expect(shown).toEqual(['12A', 'bus lost', 'walk', 'ride', '']);
 });

@@ -13,6 +13,7 @@ import { skeleton } from '../planner/markup';
 import './previews.css';
 
 const MODES = { walking: '步行', taxi: '計程車' };
+const CONFIRM = '請確認起訖點，再按預覽路線。';
 const ENDS = { origin: '起點', destination: '終點' };
 
 type End = keyof typeof ENDS;
@@ -82,6 +83,12 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
     cancel();
     card.hasRoute = false;
     map.preview(null);
+  }
+
+  function deselect(): void {
+    if (!card.hasRoute) return;
+    reset();
+    show({ status: CONFIRM });
   }
 
   function pause(): void {
@@ -177,6 +184,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   return {
     element,
     pause,
+    deselect,
     open({ station = null, travelMode = 'walking', url = null }) {
       reset();
       const fix = map.currentPosition();
@@ -185,7 +193,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
         mode: travelMode === 'driving' ? 'taxi' : 'walking',
         origin: fix && pointOf(fix.coords),
         destination: station && pointOf(station),
-        status: '請確認起訖點，再按預覽路線。',
+        status: CONFIRM,
       });
       onShow(element);
     },

@@ -1,0 +1,167 @@
+import type { NativeTransportPage } from '../native/records';
+import { find, texts } from './page-fixture.node';
+
+/** What somebody who uses the transport page sees there, and remembers to have chosen. */
+
+/** What the style sheets hide, which no test loads. */
+export const UNDRAWN =
+  '[data-rail-view="input"] > .app-rail-routes, [data-rail-view="routes"] > :is(.app-rail-station-card, .app-rail-next)';
+const UNSEEN = `[hidden], [inert], details:not([open]) > :not(summary), ${UNDRAWN}`;
+
+export const seen = (selector: string, within: ParentNode = find('#app-transport-page')) =>
+  [...within.querySelectorAll<HTMLInputElement>(selector)].filter((one) => !one.closest(UNSEEN));
+
+const railActions = (...names: string[]) => names.map((name) => `[data-rail-action="${name}"]`).join();
+
+// ── Map and sheet ──
+
+/** What the map should show, by the sheet: a preview, a guidance, a planned way with its ends, or nothing of these. */
+function wordOfSheet(): string {
+  const says = (selector: string, text: RegExp) => seen(selector).some((one) => text.test(one.textContent));
+  if (says('[data-road-action="query"]', /更新路線/)) return 'road';
+  if (says('[data-bus-status]', /^目前未提供完整官方線形/)) return 'stops';
+  if (seen('[data-bus-preview-field] select')[0]?.value) return 'bus';
+  if (seen('.app-guidance').length) return 'guidance';
+  const rides = seen('[data-route-segment]').map(({ dataset }) => JSON.parse(dataset.routeSegment!));
+  if (rides.length && seen(railActions('select-route')).length)
+    return ['rail', rides[0].from, rides.at(-1).to].join(' ');
+  return seen(railActions('select-journey')).length ? 'journey' : 'inputs';
+}
+
+function wordOfMap(): string {
+  const [kind, source] = [find('[data-map-kind]').textContent, find('[data-map-source]').textContent];
+  if (kind === '道路路線預覽') return source.includes('官方站點') ? 'stops' : source.includes('公車') ? 'bus' : 'road';
+  if (kind === '混乘方案地點') return 'journey';
+  return kind === '所選路線 · 官方座標' ? ['rail', ...texts('[data-map-drawing] .is-endpoint title')].join(' ') : '';
+}
+
+function wordOfNativeMap({ map: { sections } }: NativeTransportPage): string {
+  if (!sections.length) return '';
+  if (sections.some(({ id }) => id.startsWith('preview-'))) return 'preview';
+  if (sections.every(({ points }) => !points.length)) return 'journey';
+  return ['rail', sections[0]!.stops[0]?.name, sections.at(-1)!.stops.at(-1)?.name].join(' ');
+}
+
+function agree(sheet: string, map: string): boolean {
+  const isPreview = ['bus', 'stops', 'road', 'preview'].includes(map);
+  if (sheet === 'stops') return map === sheet || map === ''; // the native map draws lines only
+  if (sheet === 'road' || sheet === 'bus') return map === sheet || map === 'preview';
+  if (sheet === 'inputs') return !isPreview;
+  if (sheet === 'guidance') return !isPreview && map !== '';
+  if (!sheet.startsWith('rail ')) return sheet === map;
+  // A way that begins with a walk has no mark at its start.
+  return map.startsWith('rail ') && map.split(' ').every((name) => sheet.split(' ').includes(name));
+}
+
+/** Empty while the map shows what the sheet speaks of. */
+export function contradiction(native: NativeTransportPage | undefined): string {
+  const [sheet, map] = [wordOfSheet(), native ? wordOfNativeMap(native) : wordOfMap()];
+  return agree(sheet, map) ? '' : `the sheet speaks of "${sheet}", the map shows "${map}"`;
+}
+
+// ── Choices ──
+
+type Choice = { selector: string; read(): string | undefined; valueOf(control: HTMLInputElement): string };
+
+const field = (selector: string): Choice => ({
+  selector,
+  read: () => seen(selector)[0]?.value,
+  valueOf: ({ value }) => value,
+});
+const pressed = (selector: string, attribute: string): Choice => ({
+  selector,
+  read: () =>
+    seen(selector).length ? (seen(`${selector}[aria-pressed="true"]`)[0]?.getAttribute(attribute) ?? '') : undefined,
+  valueOf: (control) => control.getAttribute(attribute)!,
+});
+const CHOICES = {
+  terminal: field('#app-transport-terminal'),
+  mode: field('#app-transport-mode'),
+  date: field('[data-trip-date]'),
+  time: field('[data-trip-time]'),
+  buffer: field('[data-trip-buffer]'),
+  boarding: field('select[data-rail-boarding], details select[data-rail-station]'),
+  destination: field('.app-rail-fields > label select[data-rail-station]'),
+  origin: field('[data-rail-origin-query]'),
+  route: pressed(railActions('select-route'), 'data-index'),
+  journey: pressed(railActions('select-journey'), 'data-index'),
+  bus: field('[data-bus-preview-field] select'),
+  purpose: pressed('[data-purpose]', 'data-purpose'),
+  place: pressed('[data-place]', 'data-place'),
+  address: field('#app-transport-destination'),
+  code: field('#app-transport-flight-code'),
+};
+type Key = keyof typeof CHOICES;
+const KEYS = Object.keys(CHOICES) as Key[];
+
+const TAB = '[data-transport-input-mode]';
+/** The tabs share one plan and one map. */
+const NOT_OF_A_TAB: readonly Key[] = ['route', 'journey', 'bus', 'address', 'code'];
+const TO_PLANS = railActions('plan', 'select-route', 'select-journey', 'start', 'start-journey');
+
+/** Whoever uses one of these wants something else than was chosen there before. */
+const OVERTAKES: readonly (readonly [selector: string, keys: readonly Key[]])[] = [
+  [
+    `${TAB}, [data-map-airport], [data-transport-choice], .app-transport-flight-result, #app-transport-flight-code, #app-transport-flight-date, [data-transport-action="reselect-flight"]`,
+    KEYS.filter((key) => key !== 'code'),
+  ],
+  ['#app-transport-mode', ['boarding', 'destination', 'origin', 'route', 'journey', 'bus', 'address']],
+  ['#app-transport-terminal', ['route', 'journey', 'bus', 'place', 'address']],
+  ['[data-trip-date], [data-trip-time]', ['route', 'journey']],
+  ['[data-trip-buffer]', ['route', 'journey', 'date', 'time']],
+  [
+    `details select[data-rail-station], [data-rail-origin-query], ${railActions('choose-origin', 'locate')}`,
+    ['boarding', 'origin'],
+  ],
+  ['[data-rail-station], [data-rail-boarding], [data-rail-origin-query], [data-rail-action]', ['route', 'journey']],
+  [`${TO_PLANS}, [data-item], [data-bus-preview]`, ['bus']],
+  ['[data-purpose]', ['place']],
+  ['[data-item]', ['address']],
+];
+
+export type Memory = ReturnType<typeof createMemory>;
+
+/** Remembers each choice until it is overtaken. */
+export function createMemory() {
+  let chosen = new Map<Key, string>();
+  let ofOtherTab = new Map<Key, string>();
+
+  return {
+    forget(): void {
+      chosen = new Map();
+      ofOtherTab = new Map();
+    },
+    /** The user has just used this control. */
+    note(control: HTMLInputElement, wasChosen: boolean): void {
+      if (wasChosen && !control.matches(TO_PLANS)) return;
+      const before = new Map(chosen);
+      for (const [selector, keys] of OVERTAKES)
+        if (control.matches(selector)) for (const key of keys) chosen.delete(key);
+      if (control.matches(TAB)) {
+        for (const [key, value] of ofOtherTab) if (!NOT_OF_A_TAB.includes(key)) chosen.set(key, value);
+        ofOtherTab = before;
+      }
+      const key = KEYS.find((one) => control.matches(CHOICES[one].selector));
+      if (!key) return;
+      const value = CHOICES[key].valueOf(control);
+      if (value) chosen.set(key, value);
+      else chosen.delete(key);
+      if (key === 'boarding' && value === chosen.get('destination')) chosen.delete('destination');
+    },
+    /** What the page shows otherwise than it was chosen; each is told once. */
+    lost(): string[] {
+      return [...chosen].flatMap(([key, wanted]) => {
+        const now = CHOICES[key].read();
+        if (now === undefined || now === wanted) return [];
+        chosen.delete(key);
+        return [`${key} was "${wanted}" and is "${now}"`];
+      });
+    },
+  };
+}
+
+/** A plan was asked for or picked, and the route of a card stands before it. */
+export const isPlanHidden = (control: Element | undefined): boolean =>
+  control?.matches(TO_PLANS) === true &&
+  ['bus', 'stops', 'road'].includes(wordOfSheet()) &&
+  seen(railActions('select-route', 'select-journey')).length > 0;
