@@ -1,4 +1,4 @@
-import { type CheckTools, expectThat } from './check';
+import { type CheckTools, expectThat, untilRight } from './check';
 
 export const name = 'At nine in the evening the airport is lit, and the day can be previewed';
 
@@ -15,7 +15,11 @@ export async function run({ open, draw }: CheckTools): Promise<void> {
 
   await page.click('#day-night');
   await page.click('#night-preview');
-  expectThat((await light()) === 'day, lamps off', `the preview shows the day, not ${await light()}`);
+  // It comes when its programs are made, or the picture would halt.
+  await untilRight(async () => {
+    const shown = await light();
+    return shown === 'day, lamps off' ? undefined : `the preview shows the day, not ${shown}`;
+  });
   const phase = await page.textContent('#environment-phase');
   expectThat(phase === '白天場景預覽（非目前日照）', `the panel says that it is a preview, not ${phase}`);
 }
