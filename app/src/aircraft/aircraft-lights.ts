@@ -5,6 +5,7 @@ import {
   type SoftLightSource,
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
+import { restWhileHidden } from '../scene/render/resting-matrices';
 import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';
@@ -150,6 +151,7 @@ export function buildAircraftLights(
   const addSprites = (name: string, sources: SoftLightSource[], options: SoftLightOptions) => {
     const lights = createSoftLights(sources, options);
     lights.name = name;
+    restWhileHidden(lights);
     root.add(lights);
     return lights;
   };

@@ -14,6 +14,7 @@ import {
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { restWhileHidden } from '../../scene/render/resting-matrices';
 import type { Triple } from '../airframe/build';
 import { animationStep, holdStill, rigStore } from '../animation-rigs';
 
@@ -88,6 +89,7 @@ export function addJetFanRotor(
 function createFanRig(model: Group): FanRig {
   const root = new Group();
   root.name = 'Operating jet engine fans';
+  restWhileHidden(root);
   root.userData.runtimeEngineFans = true;
   model.add(root);
   return fanRigs.attach(model, { root, rotors: [], speed: 0, stoppedFor: 0 });
