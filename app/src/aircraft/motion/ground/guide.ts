@@ -155,6 +155,57 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return guided;
   }
 
+  function taxiOffLines(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): AircraftPose {
+    if (!leavesLines(aircraft, between)) return wait(aircraft, pose);
+    const { from, to } = between;
+    const { groundGuide } = aircraft;
+    const isKnown = groundGuide?.isOffLines && groundGuide.from === from && groundGuide.to === to;
+    const stamp = isKnown ? '' : stampOf(between);
+    const state = isKnown ? groundGuide : offLinesState(aircraft, pose, { from, to, stamp, time, dt });
+    aircraft.groundGuide = state;
+    return taxi(state, pose, advance(state, pose, time, dt, true, Infinity));
+  }
+
+  /** None where no way was found, which is tried again a little later. */
+  function beginWay(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    stamp: string,
+    time: number,
+    dt: number,
+  ): GroundGuideState | null {
+    const { from, to } = between;
+    const failed = refused.get(aircraft);
+    if (failed?.from === from && failed.to === to && time < failed.until) return null;
+    const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
+    const mayBeginAfresh = () => time - since > GIVE_UP_S || (from !== to && !isAheadOfReports(aircraft));
+    const state =
+      createState(aircraft, pose, { from, to, stamp, time, dt, afresh: false }) ??
+      (mayBeginAfresh() ? createState(aircraft, pose, { from, to, stamp, time, dt, afresh: true }) : null);
+    if (state) refused.delete(aircraft);
+    else refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
+    return state;
+  }
+
+  /** The way from the one report to the other, which stays the same from frame to frame. */
+  function wayBetween(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    time: number,
+    dt: number,
+  ): GroundGuideState | null {
+    const { from, to } = between;
+    const known = aircraft.groundGuide;
+    if (known?.from === from && known.to === to) return known;
+    const stamp = stampOf(between);
+    const state = known?.stamp === stamp ? known : beginWay(aircraft, pose, stamp, time, dt);
+    if (!state) return null;
+    state.from = from;
+    state.to = to;
+    aircraft.groundGuide = state;
+    return state;
+  }
+
   return {
     update(aircraft, pose, { time, dt = 0, lost = false, others = NOBODY }) {
       if (!lines.segments.length || !pose) return pose;
@@ -165,25 +216,15 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const modelled = (pose.inferredArrival || pose.modelTakeoff) && !pose.pacedByReports;
       const elsewhere = pose.lastObserved || pose.reanchored || pose.inferredGround;
       if (!pose.ground || lost || elsewhere || modelled) return letGo(aircraft, pose);
-      const reported = aircraft.speed_kmh ?? pose.speed;
-      const { renderState: drawn, groundGuide } = aircraft;
-      const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
-      if (reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace) return pose;
+      if (standsAtItsPlace(aircraft, pose)) return pose;
       if (!findReports(filteredTrack(aircraft, data.meta.bearing).samples, time))
         return pose.runwayControlled ? letGo(aircraft, pose) : pose;
       const { from, to } = between;
-      if (!groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
+      if (!aircraft.groundGuide && !lines.contains(to.position[0], to.position[2])) return pose;
 
       const fromSnap = lines.snap(from.position[0], from.position[2], pose.yaw, from);
       const toSnap = lines.snap(to.position[0], to.position[2], pose.yaw, to);
-      if (!fromSnap || !toSnap) {
-        if (!leavesLines(aircraft, between)) return wait(aircraft, pose);
-        const isKnown = groundGuide?.isOffLines && groundGuide.from === from && groundGuide.to === to;
-        const stamp = isKnown ? '' : stampOf(between);
-        const state = isKnown ? groundGuide : offLinesState(aircraft, pose, { from, to, stamp, time, dt });
-        aircraft.groundGuide = state;
-        return taxi(state, pose, advance(state, pose, time, dt, true, Infinity));
-      }
+      if (!fromSnap || !toSnap) return taxiOffLines(aircraft, pose, time, dt);
       const onRunway = toSnap.segment.kind === 'runway';
       const runway =
         runwayUnder(pose, between) ?? (fromSnap.segment === toSnap.segment && onRunway ? toSnap.segment : undefined);
@@ -196,32 +237,21 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
           : roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at, isAfterPause });
       }
 
-      let state = aircraft.groundGuide;
-      if (state?.from !== from || state.to !== to) {
-        const stamp = stampOf(between);
-        if (state?.stamp !== stamp) {
-          const failed = refused.get(aircraft);
-          if (failed?.from === from && failed.to === to && time < failed.until) return wait(aircraft, pose);
-          const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
-          state = createState(aircraft, pose, { from, to, stamp, time, dt, afresh: false });
-          if (!state && (time - since > GIVE_UP_S || (from !== to && !isAheadOfReports(aircraft)))) {
-            state = createState(aircraft, pose, { from, to, stamp, time, dt, afresh: true });
-          }
-          if (!state) {
-            refused.set(aircraft, { from, to, since, until: time + TRY_AGAIN_S });
-            return wait(aircraft, pose);
-          }
-          refused.delete(aircraft);
-          aircraft.groundGuide = state;
-        }
-        state.from = from;
-        state.to = to;
-      }
+      const way = wayBetween(aircraft, pose, time, dt);
+      if (!way) return wait(aircraft, pose);
       const isFast = onRunway && !taxiesTo(toSnap.segment, aircraft);
-      const mostTurn = advance(state, pose, time, dt, isFast, roomAhead(aircraft, state, others, time));
-      return taxi(state, pose, mostTurn);
+      return taxi(way, pose, advance(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)));
     },
   };
+}
+
+function standsAtItsPlace(
+  { speed_kmh, renderState: drawn, groundGuide }: ObservedAircraft,
+  pose: AircraftPose,
+): boolean {
+  const reported = speed_kmh ?? pose.speed;
+  const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
+  return reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace;
 }
 
 function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
