@@ -3,7 +3,7 @@ import {
   type TerminalFrameName,
   terminalToScene,
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { between, type PlanPoint, type Polyline, planLine } from '../../../app/src/core/plan';
+import { between, type PlanPoint, type Polyline, planLine, stepsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
@@ -28,9 +28,25 @@ const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<Ro
   { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
 ];
 
+const T3_ROADS_MIDDLE: Polyline = [
+  [-274, 148],
+  [-243, 160],
+  [-196, 188],
+  [-155, 207],
+  [-103, 219],
+  [152, 215],
+  [207, 205],
+  [293, 173],
+];
+function middleOfT3Roads(x: number): number {
+  const steps = stepsOf(T3_ROADS_MIDDLE);
+  const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
+  return between(from, to, (x - from[0]) / (to[0] - from[0]))[1];
+}
+
 const SHIFTED: readonly (Place & { to: (x: number, z: number) => PlanPoint })[] = [
-  // The road south of Terminal 3 runs where its concourse will stand; it moves to the terminal's side.
-  { frame: 'T3', zone: [-335, 345, 160, 240], to: (x) => [x, 156] },
+  // The two roads south of Terminal 3 run where its concourse will stand; they move to the terminal's side.
+  { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - middleOfT3Roads(x))] },
   // The drive round car park 1 keeps its distance from the road beside it, which has moved towards it.
   { frame: 'T1', zone: [112, 130, -110, 112], to: (x, z) => [x + 8, z] },
   // From the south passage of Terminal 2 to its arrivals road, round the corner of the podium.
