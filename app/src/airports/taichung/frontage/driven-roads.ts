@@ -1,5 +1,5 @@
 import type { BufferGeometry, Object3D } from 'three';
-import { distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
+import { boundsOf, distance, mean, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
@@ -34,11 +34,13 @@ export function* registerCarriagewaySteps(
     corners.push(...line);
     register(road, line);
   }
+  const [minX, maxX, minZ, maxZ] = boundsOf(corners, MOUTH_M);
+  const mayMeet = ([x, z]: PlanPoint) => x > minX && x < maxX && z > minZ && z < maxZ;
   for (const road of roads) {
     if (detailRoads.includes(road)) continue;
     yield;
     const { points, width = USUAL_ROAD_WIDTH_M } = road;
-    for (const end of [points[0], points.at(-1)!]) {
+    for (const end of [points[0], points.at(-1)!].filter(mayMeet)) {
       const corner = nearestCorner(corners, end);
       if (distance(corner, end) < MOUTH_M) register({ width }, [end, corner]);
     }
