@@ -92,8 +92,15 @@ export function* buildSongshanSteps(
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
-  const builtOn = [...landmarkSites.flatMap(({ rings }) => rings), ...houses];
-  const parks = buildCityParksAndPaths(groups.terrain, { ...data, city_parks: lawns }, height, look.dress, builtOn);
+  const landmarkRings = landmarkSites.flatMap(({ rings }) => rings);
+  const parks = buildCityParksAndPaths(
+    groups.terrain,
+    { ...data, city_parks: lawns },
+    height,
+    look.dress,
+    landmarkRings,
+    data.context,
+  );
 
   const skyline = yield* buildTaipeiSkylineSteps(groups.buildings, skylineRecords(data), height);
   const landmarks = yield* buildTaipeiLandmarkSteps(groups.buildings, landmarkSites, height);

@@ -1,6 +1,5 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import {
-  boundsOf,
   distanceToSegment,
   edgesOf,
   type PlanPoint,
@@ -21,17 +20,18 @@ const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
 const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
-const HOUSE_CELL_M = 50;
+const HOUSE_REACH_M = 60; // from the middle of a house to its walls
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
-/** No tree grows on what is `builtOn`, nor into its walls. */
+/** No tree grows in a landmark or a house, nor into its walls. */
 export function buildCityParksAndPaths(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
   dress: GroundLook['dress'] = (material) => material,
-  builtOn: readonly Polyline[] = [],
+  landmarks: readonly Polyline[] = [],
+  houses: readonly House[] = [],
 ): CityParks {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
@@ -40,23 +40,14 @@ export function buildCityParksAndPaths(
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
   }
-  const houses = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
-  for (const outline of builtOn) {
-    const [minX, maxX, minZ, maxZ] = boundsOf(outline);
-    houses.add(outline, [minX, minZ], [maxX, maxZ]);
-  }
-  const isFree = ({ place: [x, z] }: Tree) =>
-    !houses
-      .at(x, z)
-      .some(
-        (outline) =>
-          pointInPolygon(outline, x, z) ||
-          edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM),
-      );
-  addTrees(root, parks.flatMap(planTrees).filter(isFree).slice(0, TREES.most), height);
+  const planted = parks
+    .flatMap(planTrees)
+    .filter(({ place }) => !landmarks.some((ring) => pointInPolygon(ring, ...place)));
+  addTrees(root, besideHouses(planted, houses).slice(0, TREES.most), height);
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
+type House = { center: PlanPoint; points: Polyline };
 type Tree = { place: PlanPoint; size: number };
 
 function planTrees({ points }: CityPark): Tree[] {
@@ -77,6 +68,20 @@ function planTrees({ points }: CityPark): Tree[] {
     }),
   );
 }
+
+function besideHouses(trees: readonly Tree[], houses: readonly House[]): Tree[] {
+  const index = createPlanIndex<Tree>(HOUSE_REACH_M, HOUSE_REACH_M);
+  for (const tree of trees) index.add(tree, tree.place);
+  const taken = new Set<Tree>();
+  for (const { center, points } of houses) {
+    for (const tree of index.at(...center)) if (!taken.has(tree) && isAt(points, tree.place)) taken.add(tree);
+  }
+  return trees.filter((tree) => !taken.has(tree));
+}
+
+const isAt = (outline: Polyline, [x, z]: PlanPoint): boolean =>
+  pointInPolygon(outline, x, z) ||
+  edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM);
 
 function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): void {
   if (trees.length === 0) return;

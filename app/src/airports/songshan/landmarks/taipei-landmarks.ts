@@ -25,6 +25,8 @@ export type TaipeiLandmarkGroup = {
   lighting: LandmarkLighting;
 };
 
+const HILL_LOWER_M = 0.04; // so much lower than measured hills are drawn; one would see through the gap
+
 /** The larger a building, the farther its detail is seen. */
 const detailDistance = ({ width, depth }: FootprintFrame) => Math.min(2200, 11 * Math.max(width, depth) + 380);
 
@@ -47,7 +49,7 @@ export function* buildTaipeiLandmarkSteps(
     for (const [index, ring] of rings.entries()) {
       const frame = fitFootprintFrame(ring, site.facing);
       if (index === 0) frame.holes = holes.map((hole) => carryInto(frame, hole));
-      const ringGroup = addFrameGroup(group, frame, terrainHeight(...frame.center));
+      const ringGroup = addFrameGroup(group, frame, Math.max(0, terrainHeight(...frame.center) - HILL_LOWER_M));
       const builder = kit.start(ringGroup);
       if (isBackground) buildBackgroundTower(builder, frame, site);
       else buildTaipeiLandmarkModel(builder, frame, id, index, ringGroup);
