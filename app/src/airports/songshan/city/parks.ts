@@ -20,7 +20,7 @@ const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
 const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
-const HOUSE_REACH_M = 60; // from the middle of a house to its walls
+const HOUSE_REACH_M = 100; // from the middle of a house to its walls
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
