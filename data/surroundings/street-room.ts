@@ -21,6 +21,10 @@ const ALLEY_M = 8; // up to this width a street ends where houses leave no lane
 const NO_LANE_M = 1.2;
 const SHORTEST_REST_M = 12;
 
+const leastWidth = (width: number): number => Math.max(LANE_M, KEPT_SHARE * width);
+/** What a street has to have on each side of its middle, so that it need not reach into a house. */
+export const leastHalfWidth = (width: number): number => leastWidth(width) / 2 - GUTTER_M;
+
 /**
  * Narrows each street to what the houses beside it leave, in whole metres, so that pieces that meet stay of one width.
  * An alley ends where they leave no lane. Roads on bridges pass over houses. What stands on a street under a viaduct narrows it, too.
@@ -53,11 +57,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
       for (const { street, line } of near) {
         const [along, across] = line.toLocal(corner);
         const room = Math.floor(2 * (Math.abs(across) + GUTTER_M));
-        if (
-          along > 0 &&
-          along < line.length &&
-          room >= Math.max(LANE_M, KEPT_SHARE * (street.road.width ?? USUAL_ROAD_WIDTH_M))
-        ) {
+        if (along > 0 && along < line.length && room >= leastWidth(street.road.width ?? USUAL_ROAD_WIDTH_M)) {
           if (i >= houses.length && room < street.width) street.usualWidth ??= street.width;
           street.width = Math.min(street.width, room);
         }

@@ -8,12 +8,15 @@ import {
   pointInPolygon,
   pointInPolygonSet,
   ringCentre,
+  stepsOf,
 } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
+import { withoutHoles } from '../airports/pavements';
 import { type CityBuilding, readCityBuildings, readCityLand, readTaipeiSurveyedBuildings } from '../lib/city-map';
 import { isWithin } from '../lib/core-bounds';
-import { grow } from '../lib/offset';
+import { grow, ribbons, without } from '../lib/offset';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { wenhuTracks } from '../rail/scene/songshan';
 import { taipeiRegionalRail } from '../rail/scene/taipei-lines';
@@ -39,6 +42,8 @@ export const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-1
 /** Houses that stood where 信義路六段 has its southern carriageway now. */
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const LEFT_OUT = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);
+const PAVEMENT_M = 1;
+const NARROWEST_M = 5; // house
 const TOUCHING_M = 1; // neighbours share their walls
 /**
  * The smallest bulk (footprint times the root of the height) that is drawn: it grows with the distance, and steeply
@@ -48,7 +53,7 @@ const THINNING = { wholeM: 1300, nearBulk: 120, bulkPerKm: 400, edgeM: 900, edge
 const OUTLINES = { nearM: 0.7, perKm: 0.5 };
 
 /** The blocks of the city. None stands on `keptFree`, on a metro's viaduct or in a landmark, but for those that a landmark replaces. */
-export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
+export function taipeiBuildings(keptFree: PolygonSet, streets: readonly RoadSegment[]): ContextBuilding[] {
   const inCity = ({ points }: { points: Polyline }) => isWithin(points[0], CITY_BOUNDS);
   const surveyed = measureBuildings(
     readTaipeiSurveyedBuildings()
@@ -66,7 +71,10 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
       })),
   );
   const onMap = createFinder(mapped.map(({ points }) => [points]));
-  const unmapped = surveyed.filter((block) => !onMap.meets(block));
+  const unmapped = besideStreets(
+    surveyed.filter((block) => !onMap.meets(block)),
+    streets,
+  );
 
   const sites = taipeiLandmarkSites();
   const replaced = new Set(sites.flatMap(({ sourceIds }) => sourceIds));
@@ -88,6 +96,24 @@ export function taipeiBuildings(keptFree: PolygonSet): ContextBuilding[] {
     ...blocks,
     { id: GRAND_HOTEL_ID, points: hotel, center: roundPoint(ringCentre(hotel)), height: GRAND_HOTEL_M },
   ];
+}
+
+/** The survey knows only boxes along its grid, some as large as a block of the city: the streets cut them apart. */
+function besideStreets(boxes: readonly MappedBuilding[], streets: readonly RoadSegment[]): MappedBuilding[] {
+  const paved = streets
+    .filter(({ bridge, tunnel }) => !bridge && !tunnel)
+    .map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width: width + 2 * PAVEMENT_M }));
+  const pieces = paved.flatMap((street) => stepsOf(street.points).map((step) => ({ street, step })));
+  const index = indexRings(pieces.map(({ street, step }) => boundsRing(boundsOf(step, street.width / 2))));
+  return measureBuildings(
+    boxes.flatMap(({ id, height, points }) => {
+      const [minX, maxX, minZ, maxZ] = boundsOf(points);
+      const near = new Set(index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found].street));
+      return withoutHoles(without([[points]], ribbons([...near])))
+        .filter((ring) => grow([[ring]], -NARROWEST_M / 2).length > 0)
+        .map((ring, piece) => ({ id: piece ? `${id}-${piece}` : id, points: ring, ...(height && { height }) }));
+    }),
+  );
 }
 
 function heightOf({ height, levels, floors }: CityBuilding, surveyed: MappedBuilding | undefined): number | undefined {

@@ -96,11 +96,11 @@ function onPiece({ from, to, length, ux, uz }: Piece, x: number, z: number) {
   return { along, right, road: from[1] + ((to[1] - from[1]) * along) / length };
 }
 
-/** The lane of this piece at a place, if it has one there. */
-function laneAt(piece: Piece, x: number, z: number): [number, number] | undefined {
+/** The lane of this piece at a place, if it has one there or so many metres `beyond`. */
+function laneAt(piece: Piece, x: number, z: number, beyond = 0): [number, number] | undefined {
   const { along, right } = onPiece(piece, x, z);
-  if (along < 0 || along > piece.length) return undefined;
-  return piece.lanes.find(([from, to]) => right > from && right < to);
+  if (along < -beyond || along > piece.length + beyond) return undefined;
+  return piece.lanes.find(([from, to]) => right > from - beyond && right < to + beyond);
 }
 
 /** Cuts through everything a little above the roads. */
@@ -215,15 +215,17 @@ function withoutHeld(hanging: Fault[], solids: Solid[]): Fault[] {
 
 /** Where two carriageways overlap, a post may stand on the middle between them. */
 function depthInLanes({ foot: [x, y, z], top }: Post, pieces: Pieces, column: Surface[]): number {
-  const found: { depth: number; road: number; aside: [number, number] }[] = [];
-  pieces.visit([x, x, z, z], (piece) => {
-    const lane = laneAt(piece, x, z);
+  const found: { depth: number; road: number; aside: [number, number]; isBeside: boolean }[] = [];
+  pieces.visit(boxAround([x, y, z], INSIDE_M.others), (piece) => {
+    const lane = laneAt(piece, x, z, INSIDE_M.others);
     const { right, road } = onPiece(piece, x, z);
     if (!lane || road < y - 1 || road + BUMPER_M > top || hasIsland(column, road)) return;
     const depth = INSIDE_M.others + Math.min(right - lane[0], lane[1] - right);
-    found.push({ depth, road, aside: [-piece.uz * right, piece.ux * right] });
+    const isBeside = laneAt(piece, x, z) !== undefined;
+    found.push({ depth, road, aside: [-piece.uz * right, piece.ux * right], isBeside });
   });
-  const depths = found.map(({ depth, road, aside: [dx, dz] }) => {
+  const lanes = found.filter(({ isBeside }) => isBeside);
+  const depths = lanes.map(({ depth, road, aside: [dx, dz] }) => {
     const opposite = found.filter(
       (other) => Math.abs(other.road - road) < 1 && other.aside[0] * dx + other.aside[1] * dz < 0,
     );

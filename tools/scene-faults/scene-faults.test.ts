@@ -12,9 +12,9 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [82, 121, 9, 3],
+  'building in a lane': [82, 19, 9, 3],
   'building in the air': [0, 0, 0, 1],
-  'lamp in a lane': [0, 6, 0, 0],
+  'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 3, 3, 1],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
   'pier in a lane': [44, 15, 0, 2],

@@ -177,7 +177,9 @@ export function* buildMedianLampsSteps(
   const stands = yield* standLampsSteps(places, { roads: group, houses });
   const lamps = sites.flatMap((site, i) => {
     const stand = stands[i];
-    return stand ? lampOf({ ...site, x: stand.foot[0], z: stand.foot[1] }) : [];
+    if (!stand) return [];
+    const [x, z] = stand.foot;
+    return lampOf({ ...site, x, y: height(x, z) + MEDIAN_LIFT_M, z });
   });
   const network = yield* buildRoadLampSteps(group, lamps);
   network.root.name = 'City arterial median curved LED lamps';

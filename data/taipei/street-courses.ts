@@ -1,0 +1,162 @@
+import Flatbush from 'flatbush';
+import {
+  boundsOf,
+  boundsRing,
+  distance,
+  edgesOf,
+  type PlanLine,
+  type PlanPoint,
+  type Polyline,
+  placeFrom,
+  planLine,
+  resample,
+} from '../../app/src/core/plan';
+import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { roundPoint } from '../lib/plan';
+import { indexRings } from '../surroundings/land-use';
+import { createJunctionTest, thinBetween } from '../surroundings/roads';
+import { leastHalfWidth } from '../surroundings/street-room';
+import { type MetroBody, metroBodies } from './metro-feet';
+
+/** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
+const HALF_CARRIAGEWAY_M = 3.3;
+/** What lies farther to the right than the middle of a street has it on its other side. */
+const MOST_RIGHT_M = 4;
+const METRO_REACH_M = 14;
+const PARALLEL_COS = 0.94;
+const WALL_STEP_M = 1.5;
+const SPARE_M = 0.3;
+const SAMPLE_M = 8;
+const EASED = 0.1; // metres aside on each metre ahead
+const STEEPEST = 0.25; // where houses leave no room for that
+const LEAST_M = 0.2;
+const TOLERANCE_M = 0.2;
+const PASSES = 3; // pieces of a street that hand on how far they move
+
+/** Metres to the right; between `least` and `most` houses and the metro leave the street its room. */
+type Sample = { point: PlanPoint; direction: PlanPoint; least: number; most: number; aside: number };
+
+/**
+ * Moves the middle of a street aside where the map has it too near to a house for even half the street, and beside the
+ * metro, whose columns and stations stand on medians that the map draws narrower. Streets that meet it follow.
+ */
+export function bendStreets(streets: readonly RoadSegment[], houses: readonly { points: Polyline }[]): RoadSegment[] {
+  const needOf = createMetroNeed();
+  const limit = createHouseLimits(houses);
+  const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
+  const bent = new Map<RoadSegment, Sample[]>();
+  for (const street of streets) {
+    if (street.bridge || street.tunnel) continue;
+    const half = leastHalfWidth(street.width ?? USUAL_ROAD_WIDTH_M) + SPARE_M;
+    const samples = samplesOf(street.points);
+    for (const sample of samples) {
+      const beside = street.oneway ? needOf(sample) : 0;
+      limit(sample, half, beside);
+      if (beside > 0) sample.least = Math.max(sample.least, beside);
+      sample.aside = within(sample, 0);
+      if (onBridges.has(String(sample.point))) sample.least = sample.most = sample.aside = 0;
+    }
+    bent.set(street, samples);
+  }
+  for (let pass = 0; pass < PASSES; pass++) handOn([...bent.values()]);
+
+  const moved = new Map<string, PlanPoint>();
+  for (const [street, samples] of bent) {
+    for (const sample of samples) sample.aside = within(sample, sample.aside);
+    ease(samples, (own, next, metres) => Math.min(own, next + STEEPEST * metres));
+    if (samples.every(({ aside }) => Math.abs(aside) < LEAST_M)) bent.delete(street);
+    for (const { point, direction, aside } of samples) {
+      if (Math.abs(aside) >= LEAST_M && !moved.has(String(point)))
+        moved.set(String(point), roundPoint(placeFrom(point, direction, 0, aside)));
+    }
+  }
+  const follow = (point: PlanPoint) => moved.get(String(point)) ?? point;
+  const laid = streets.map((street) => {
+    const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
+    return street.bridge ? street : { ...street, points: points.map(follow) };
+  });
+  const isJunction = createJunctionTest(laid);
+  return laid.map((street, i) =>
+    bent.has(streets[i]) ? { ...street, points: thinBetween(street.points, isJunction, TOLERANCE_M) } : street,
+  );
+}
+
+function samplesOf(line: Polyline): Sample[] {
+  const points = resample(line, SAMPLE_M).map(roundPoint);
+  return points.map((point, i) => {
+    const { ux, uz } = planLine(points[Math.max(0, i - 1)], points[Math.min(points.length - 1, i + 1)]);
+    return { point, direction: [ux, uz], least: -Infinity, most: Infinity, aside: 0 };
+  });
+}
+
+/** Where there is no room for all, the street lies in the middle of what there is. */
+const within = ({ least, most }: Sample, aside: number): number =>
+  least > most ? (least + most) / 2 : Math.min(most, Math.max(least, aside));
+
+/** How far a carriageway has to move to its right, until the metro stands on its left. */
+function createMetroNeed(): (sample: Sample) => number {
+  const bodies = metroBodies().map((body) => ({ ...body, line: planLine(body.from, body.to) }));
+  const near = indexRings(bodies.map(({ from, to, half }) => boundsRing(boundsOf([from, to], half + METRO_REACH_M))));
+  function asideOf({ point, direction }: Sample, { line, half }: MetroBody & { line: PlanLine }): number {
+    const cos = direction[0] * line.ux + direction[1] * line.uz;
+    const [along, across] = line.toLocal(point);
+    if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
+    const toRight = -Math.sign(cos) * across;
+    return toRight > MOST_RIGHT_M ? 0 : toRight + half + HALF_CARRIAGEWAY_M;
+  }
+  return (sample) =>
+    near
+      .search(...sample.point, ...sample.point)
+      .reduce((most, found) => Math.max(most, asideOf(sample, bodies[found])), 0);
+}
+
+/** Sets how far a street may move between the walls on its left and on its right. */
+function createHouseLimits(houses: readonly { points: Polyline }[]) {
+  const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
+  const index = new Flatbush(walls.length);
+  for (const [x, z] of walls) index.add(x, z);
+  index.finish();
+  return (sample: Sample, half: number, beside: number): void => {
+    const { point, direction } = sample;
+    const reach = half + beside + SAMPLE_M / 2;
+    const [x, z] = point;
+    for (const found of index.search(x - reach, z - reach, x + reach, z + reach)) {
+      const [dx, dz] = [walls[found][0] - x, walls[found][1] - z];
+      const right = dz * direction[0] - dx * direction[1];
+      if (Math.abs(dx * direction[0] + dz * direction[1]) > SAMPLE_M / 2) continue;
+      if (right > 0) sample.most = Math.min(sample.most, right - half);
+      else sample.least = Math.max(sample.least, right + half);
+    }
+  };
+}
+
+/** Nowhere does a street move aside faster than cars could follow, nor where one piece of it goes on as the next. */
+function handOn(streets: readonly Sample[][]): void {
+  const ends = new Map<string, PlanPoint>();
+  for (const samples of streets) {
+    ease(samples, (own, next, metres) => Math.max(own, next - EASED * metres));
+    for (const { point, direction, aside } of [samples[0], samples.at(-1)!]) {
+      const known = ends.get(String(point));
+      if (!known || Math.hypot(...known) < Math.abs(aside))
+        ends.set(String(point), placeFrom([0, 0], direction, 0, aside));
+    }
+  }
+  for (const samples of streets) {
+    for (const end of [samples[0], samples.at(-1)!]) {
+      const [dx, dz] = ends.get(String(end.point))!;
+      const handed = dz * end.direction[0] - dx * end.direction[1];
+      if (Math.abs(handed) > Math.abs(end.aside)) end.aside = handed;
+    }
+  }
+}
+
+/** To the right and to the left each for itself. */
+function ease(samples: Sample[], limit: (own: number, next: number, metres: number) => number): void {
+  const sides = [1, -1].map((side) => samples.map(({ aside }) => Math.max(0, side * aside)));
+  const metres = samples.slice(1).map(({ point }, i) => distance(samples[i].point, point));
+  for (const asides of sides) {
+    for (let i = 1; i < asides.length; i++) asides[i] = limit(asides[i], asides[i - 1], metres[i - 1]);
+    for (let i = asides.length - 2; i >= 0; i--) asides[i] = limit(asides[i], asides[i + 1], metres[i]);
+  }
+  for (const [i, sample] of samples.entries()) sample.aside = sides[0][i] - sides[1][i];
+}
