@@ -36,6 +36,12 @@ test.each([
   expect(stand(roadsAt({ z: 0 }, { z: 7, from }))).toMatchObject({ foot });
 });
 
+test('a lamp of a raised road stands on a deck or fixed to its side, and not in the air beyond', () => {
+  const feet: PlanPoint[] = [[50, 30], [50, 4.7]]; // biome-ignore format: short
+  const standAt = (from: number) => stand(roadsAt({ z: 0, from }), { ...beside, feet }, { groundAt: () => 0 })?.foot;
+  expect([0, 8].map(standAt)).toEqual(feet);
+});
+
 test('a median is free where carriageways overlap on it, but not under a deck that the arms would touch', () => {
   const median: LampPlace = { feet: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
   expect(stand(roadsAt({ z: 3 }, { z: -3 }), median)).toMatchObject({ foot: [50, 0] });

@@ -8,6 +8,7 @@ import {
   type Polyline,
   pointInPolygon,
 } from '../../../core/plan';
+import type { GroundHeight } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
 import { ARM_REACH_M } from './road-lamp-parts';
@@ -32,11 +33,14 @@ export type LampSurroundings = {
   /** The group that remembers where coaches can drive. */
   roads: Object3D;
   houses?: readonly Polyline[];
+  /** With it, a lamp of a raised road stands on a deck or fixed to its side, and not in the air beyond. */
+  groundAt?: GroundHeight;
 };
 
 const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
 const ON_MIDDLE_M = 0.5; // the drawn line is as good as the mapped one
 const MEDIAN_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
+const BRACKET_M = 1.2;
 const APART_M = 1; // a road that lies so much lower passes under the lamp's foot
 const CELL_M = 32;
 const CELL_ROW = 2 ** 20; // more cells than any map is wide
@@ -60,7 +64,7 @@ export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
  */
 export function* standLampsSteps(
   places: readonly LampPlace[],
-  { roads, houses = [] }: LampSurroundings,
+  { roads, houses = [], groundAt }: LampSurroundings,
 ): BuildSteps<(LampStand | undefined)[]> {
   const cells = new Map<number, Spot[]>();
   const addSpot = (at: PlanPoint, road?: RoadSegment['id']): Spot => {
@@ -94,13 +98,17 @@ export function* standLampsSteps(
     const { feet, middle } = spots[i];
     const own = middle && ownRoad(middle.crossings, place.y);
     const y = own?.y ?? place.y;
-    const free = feet.findIndex(({ crossings, isInHouse }, rank) => {
-      return !isInHouse && !isBlocked(crossings, y, place.height, rank === 0 && place.onMedian);
+    const free = feet.findIndex(({ at, crossings, isInHouse }, rank) => {
+      if (isInHouse || isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
+      return !groundAt || !own || y - groundAt(...at) < APART_M || isHeld(crossings, y);
     });
     stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
   }
   return stands;
 }
+
+const isHeld = (crossings: readonly Crossing[], foot: number): boolean =>
+  crossings.some(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > -BRACKET_M);
 
 function isBlocked(crossings: readonly Crossing[], foot: number, height: number, onMedian = false): boolean {
   const aboveM = onMedian ? -ARM_REACH_M : BESIDE_LANES_M;

@@ -11,7 +11,7 @@ import {
 } from 'three';
 import { type PlanPoint, type Polyline, series } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
-import type { RoadSurface, SceneModel } from '../../contracts/scene-model';
+import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { surfaceLayerHeights } from '../geometry/surface-geometry';
@@ -139,16 +139,14 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
 }
 
 /** On their roads as these are drawn, and in no lane. */
-function* standLampsOnRoadsSteps(
-  lamps: readonly MotorwayLamp[],
-  { groups: { roads } }: SceneModel,
-): BuildSteps<MotorwayLamp[]> {
+function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneModel): BuildSteps<MotorwayLamp[]> {
   const places = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampPlace => {
     const middle: PlanPoint = [cx, cz];
     const beyond = BEYOND_NEIGHBOURS_M.map((out): PlanPoint => [x - out * dx, z - out * dz]);
     return { feet: [...bothKerbs([x, z], middle), ...beyond], middle, y, height, road };
   });
-  const stands = yield* standLampsSteps(places, { roads });
+  const groundAt = (x: number, z: number) => terrainHeightAt(model, x, z);
+  const stands = yield* standLampsSteps(places, { roads: model.groups.roads, groundAt });
   return lamps.flatMap((lamp, i) => {
     const stand = stands[i];
     if (!stand) return [];
