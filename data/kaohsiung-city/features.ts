@@ -10,7 +10,7 @@ import {
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
 import { cityRecord, readCityLand, readCityTracks } from '../lib/city-map';
-import { common } from '../lib/offset';
+import { common, ribbons, without } from '../lib/offset';
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
@@ -26,6 +26,7 @@ const STADIUM = {
   groundsM: 520,
   roadsM: 780,
   narrowestRoadM: 6,
+  vergeM: 1,
 };
 const GANGSHAN = { airfield: [-9000, -22_800] as PlanPoint, reachM: 600, runwayWidthM: 45, mainRunway: 'w31963542' };
 /** The tracks pass Zuoying's halls from south-west to north-east; the angle is the direction across them. */
@@ -75,10 +76,22 @@ export const planCityFeatures = once((): ContextFeature[] => {
       name,
       height: 0,
       surface: 'grass',
-      points,
+      points: besideStreets(points),
     }));
   return [...places, ...fields, ...gangshanRunways(), ...stadiumRoads(middle)];
 });
+
+/** What the streets, which are drawn wider than they are mapped, leave of a field. */
+function besideStreets(field: Polyline): Polyline {
+  const near = readKaohsiungRoads().filter(
+    ({ points, level }) => !level && points.some((point) => distance(point, field[0]) < STADIUM.roadsM),
+  );
+  const streets = ribbons(
+    near.map(({ points, width }) => ({ points, width: Math.max(width, STADIUM.narrowestRoadM) + STADIUM.vergeM })),
+  );
+  const left = without([[field]], streets).map(([outline]) => outline);
+  return left.sort((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0];
+}
 
 /** Open where the tracks pass through, under a roof in strips that lie along them. */
 function hallOverTracks(points: Polyline): Pick<ContextFeature, 'crossAxis' | 'portals' | 'strips'> {

@@ -20,7 +20,7 @@ const LEFT: Record<string, readonly number[]> = {
   'pier in a lane': [44, 15, 0, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
   'railway in a lane': [7, 40, 0, 0],
-  'road in the ground': [0, 0, 1, 3],
+  'road in the ground': [0, 0, 0, 3],
   // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
   'road structure in a lane': [9, 7, 11, 0],
   'track in the ground': [0, 1, 0, 0],
