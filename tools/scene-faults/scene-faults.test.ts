@@ -15,7 +15,7 @@ const LEFT: Record<string, readonly number[]> = {
   'building in a lane': [82, 19, 9, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
-  'lamp in the air': [0, 3, 0, 0],
+  'lamp in the air': [0, 2, 0, 0],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
   'pier in a lane': [44, 15, 0, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
