@@ -7,7 +7,7 @@ import type { PositionFix } from '../../runtime/location/device-location';
 /** Finds the traveller again after what nobody saw happen, in a tunnel or with the phone put away. */
 
 const ON_FOOT_MPS = { least: 0.5, most: 2.5 };
-const WALKED_M = 8; // farther than the place of a standing phone wanders
+const WALKED_M = 15; // farther than the place of a standing phone wanders
 /** So far along its line nobody is still waiting for a ride, nor, farther, standing beside the awaited one's. */
 const UNDER_WAY_M = { likely: 100, moving: 250, doubtful: 1000 };
 /** One may walk off along the line. */
