@@ -3,7 +3,7 @@ import { isMover, partChangesOf } from '../resting-matrices';
 import type { Member } from './members';
 
 /** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */
-const FRAMES = { mesh: 16, part: 120 };
+const FRAMES = { mesh: 8, part: 120 };
 
 /** A part of the scene that stands still, as it was last read. */
 type Reading = {
@@ -140,18 +140,19 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
   }
 
   /** False when the part has changed and must be read. */
-  function repeat({ seen, shown, pooled, lights, levels, ...found }: Reading): boolean {
-    for (const level of levels) level.update(eye);
+  function repeat(known: Reading): boolean {
+    const { seen, shown, pooled } = known;
+    for (const level of known.levels) level.update(eye);
     for (let at = 0; at < seen.length; at++) if (seen[at].visible !== shown[at]) return false;
     for (let at = 0; at < pooled.length; at++) {
       const member = pooled[at];
       const isLookedAt = (at + frame) % FRAMES.mesh === 0;
       if (isLookedAt ? takeMesh(member.mesh) !== member : !repeatMesh(member)) return false;
     }
-    for (const lamps of lights) takeLights(lamps);
-    for (const object of found.left) left.add(object);
-    for (const object of found.done) done.add(object);
-    for (const object of found.covered) covered.add(object);
+    for (const lamps of known.lights) takeLights(lamps);
+    for (const object of known.left) left.add(object);
+    for (const object of known.done) done.add(object);
+    for (const object of known.covered) covered.add(object);
     return true;
   }
 
