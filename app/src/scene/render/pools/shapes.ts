@@ -1,4 +1,13 @@
-import { BufferAttribute, BufferGeometry, type InstancedMesh, Matrix3, Matrix4, type Mesh, Sphere } from 'three';
+import {
+  BufferAttribute,
+  BufferGeometry,
+  type InstancedMesh,
+  MathUtils,
+  Matrix3,
+  Matrix4,
+  type Mesh,
+  Sphere,
+} from 'three';
 
 /** The stretch of a mesh's geometry that one material draws: corners of its index, or vertices where it has none. */
 export type Stretch = { start: number; count: number };
@@ -23,20 +32,24 @@ export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count
     const source = attributes[name];
     const { itemSize } = source;
     const values = new Float32Array(vertices * copies * itemSize);
-    if ('data' in source || source.normalized) {
+    if ('data' in source) {
       for (let vertex = 0; vertex < vertices; vertex++)
         for (let part = 0; part < itemSize; part++)
           values[vertex * itemSize + part] = source.getComponent(first + vertex, part);
     } else {
       values.set(source.array.subarray(first * itemSize, (first + vertices) * itemSize));
+      if (source.normalized) {
+        const unit = MathUtils.denormalize(1, source.array as Float32Array);
+        for (let at = 0; at < vertices * itemSize; at++) values[at] = Math.max(values[at] * unit, -1);
+      }
     }
     for (let copy = 1; copy < copies; copy++) values.copyWithin(copy * vertices * itemSize, 0, vertices * itemSize);
     shape.setAttribute(name, new BufferAttribute(values, itemSize));
   }
   const order = new Uint32Array(count * copies);
-  for (let copy = 0; copy < copies; copy++)
-    for (let corner = 0; corner < count; corner++)
-      order[copy * count + corner] = copy * vertices + (corners ? corners[corner] : corner);
+  if (corners) order.set(corners);
+  else for (let corner = 0; corner < count; corner++) order[corner] = corner;
+  for (let at = count; at < order.length; at++) order[at] = order[at - count] + vertices;
   shape.setIndex(new BufferAttribute(order, 1));
   if (instances) placeCopies(shape, instances, vertices);
   shape.boundingSphere = new Sphere(); // the pool's own culling is not used
