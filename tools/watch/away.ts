@@ -152,30 +152,6 @@ export async function watchAway(
       compareKept(before, after, steady, note);
       const later = await see(fresh.page, known);
       comparePlaces(after, [steady, later], note, await comparable(spoil !== undefined));
-      const bad = [...noted].map((n) => n.split(' ')[0]);
-      for (let k = 0; bad.length && k < 6; k++) {
-        const times = await Promise.all(
-          [page, fresh.page].map((p) => p.evaluate(() => [Date.now() / 1000, performance.now() / 1000])),
-        );
-        const [a, b] = await Promise.all([see(page, known), see(fresh.page, known)]);
-        console.log(
-          'T',
-          clock.now() / 1000,
-          times
-            .flat()
-            .map((t) => t.toFixed(1))
-            .join(' '),
-        );
-        for (const key of bad)
-          console.log(
-            '   ',
-            key,
-            a.things.get(key)?.place.map(Math.round).join(','),
-            '|',
-            b.things.get(key)?.place.map(Math.round).join(','),
-          );
-        await page.waitForTimeout(3000);
-      }
       console.log(
         `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
       );
