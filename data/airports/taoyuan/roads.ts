@@ -28,6 +28,7 @@ const KERB_LINES: readonly (Place & { toX: (z: number) => number; road?: Pick<Ro
   { frame: 'T2', zone: [86, 102, -116, 126], toX: (z) => 91.24 + 0.00624 * z, road: { width: 7.3, lanes: 2 } },
 ];
 
+// Half way between the two roads south of Terminal 3, as mapped, in the terminal's frame.
 const T3_ROADS_MIDDLE: Polyline = [
   [-274, 148],
   [-243, 160],
@@ -38,12 +39,14 @@ const T3_ROADS_MIDDLE: Polyline = [
   [207, 205],
   [293, 173],
 ];
+
 function middleOfT3Roads(x: number): number {
   const steps = stepsOf(T3_ROADS_MIDDLE);
   const [from, to] = steps.find(([, end]) => x < end[0]) ?? steps[steps.length - 1];
   return between(from, to, (x - from[0]) / (to[0] - from[0]))[1];
 }
 
+// Other road points that make room for what the scene builds.
 const SHIFTED: readonly (Place & { to: (x: number, z: number) => PlanPoint })[] = [
   // The two roads south of Terminal 3 run where its concourse will stand; they move to the terminal's side.
   { frame: 'T3', zone: [-290, 345, 150, 240], to: (x, z) => [x, 156 + 0.6 * (z - middleOfT3Roads(x))] },
@@ -162,7 +165,7 @@ export function taoyuanRoads(): RoadSegment[] {
 }
 
 /** A line of the map, moved as the scene's roads are. */
-export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(ontoKerbLine);
+export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);
 
 /** The map joins the two roads before Terminal 1 to one that turns on the spot, where both meet the terminals' roads. */
 function splitAtHairpins(road: RoadSegment): RoadSegment[] {
@@ -230,7 +233,7 @@ function splitAtKerbZones(points: Polyline): Polyline {
   });
 }
 
-function ontoKerbLine(point: PlanPoint): PlanPoint {
+function toBuiltPlace(point: PlanPoint): PlanPoint {
   const move = (frame: TerminalFrameName, to: (x: number, z: number) => PlanPoint) =>
     roundPoint(terminalToScene(frame, ...to(...sceneToTerminal(frame, ...point))));
   const kerb = KERB_LINES.find((line) => isInside(point, line));
