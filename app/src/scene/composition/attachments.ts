@@ -20,7 +20,7 @@ export async function attachToModel(scene: Attaching): Promise<{ standLayout: Ka
   applyFacilityFacades(model, data);
   if (!scene.kaohsiung) return { standLayout: null };
   // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
-  const standLayout = await finishInSlices(scene.kaohsiung.apron.createKaohsiungStandLayoutSteps(data, model));
+  const standLayout = await finishInSlices(scene.kaohsiung.createKaohsiungStandLayoutSteps(data, model));
   await finishInSlices(attachKaohsiungSteps(scene, scene.kaohsiung));
   return { standLayout };
 }

@@ -1,6 +1,7 @@
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
+import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
@@ -26,10 +27,11 @@ import { bindSceneSearch, createFeatureSearchItems } from '../selection/search-i
 import { bindPageLifecycle } from '../start/page-lifecycle';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
-import { addAircraft, addApronEstimates, addBoardingBridges } from './aircraft-layers';
+import { addAircraft, addBoardingBridges } from './aircraft-layers';
 import { addLandside, addPerimeterWall, attachToModel } from './attachments';
 import { createSceneContext } from './create-context';
 import { addDetailLevels } from './detail-levels';
+import type { KaohsiungPreview } from './kaohsiung-preview';
 import { addNationalRail } from './national-rail';
 import { buildTaoyuanSurroundings } from './surroundings-stage';
 import { addTaichungActivity } from './taichung-activity';
@@ -119,7 +121,8 @@ export async function composeScene({
 
   await yieldToMain();
   const governor = addDetailLevels(context);
-  addAircraft(context, standLayout);
+  const preview = await openKaohsiungPreview(context, standLayout);
+  addAircraft(context, standLayout, preview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -142,7 +145,7 @@ export async function composeScene({
   restoreLayerSettings(context);
   await bindTransportPanels(context);
   await addTaichungActivity(context);
-  addApronEstimates(context, standLayout);
+  preview?.addApronEstimates();
   context.searchItems.push(...createFeatureSearchItems(context));
   layers.searchDialog = bindSceneSearch(context);
   addAircraftTour(context);
@@ -183,6 +186,16 @@ export async function composeScene({
   await addNationalRail(context, await arriving.nationalRail);
   layers.coaches?.openRoads(); // only now has the scene all its roads; nobody waits for the coaches
   return { context, frameLoop, renderScene, scheduler };
+}
+
+/** Only a preview page has no ground services, and only it loads what moves there instead. */
+async function openKaohsiungPreview(
+  context: SceneContext,
+  layout: KaohsiungStandLayout | null,
+): Promise<KaohsiungPreview | undefined> {
+  if (!context.kaohsiung || context.capabilities.ready.includes('ground')) return undefined;
+  const { addKaohsiungPreview } = await import('./kaohsiung-preview');
+  return addKaohsiungPreview(context, layout);
 }
 
 /** The official board of Taichung's flights, and the panels for buses. */

@@ -4,7 +4,7 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
 // Translating so many modules must not count against the page's time limits.
-beforeAll(() => import('../../ground/kaohsiung').then(() => {}));
+beforeAll(() => import('../../ground/kaohsiung/layout/stand-layout').then(() => {}));
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });

@@ -191,15 +191,15 @@ async function loadTaoyuanSurroundings(load: SceneDataLoader) {
 }
 
 async function loadKaohsiungModules() {
-  const [together, surroundings, lighting, city, { expandKaohsiungMetroData }, apron] = await Promise.all([
+  const [together, surroundings, lighting, city, { expandKaohsiungMetroData }, stands] = await Promise.all([
     import('../../airports/kaohsiung/draw-together'),
     import('../../airports/kaohsiung/surroundings/surroundings'),
     import('../../airports/kaohsiung/airport-lighting'),
     import('../../airports/kaohsiung/city/city'),
     import('../../transit/kaohsiung-metro/rail-data'),
-    import('../../ground/kaohsiung'),
+    import('../../ground/kaohsiung/layout/stand-layout'),
   ]);
-  return { ...together, ...surroundings, ...lighting, ...city, expandKaohsiungMetroData, apron };
+  return { ...together, ...surroundings, ...lighting, ...city, ...stands, expandKaohsiungMetroData };
 }
 
 /** City, elevation and horizon belong together: without one of them there is none of the city. */

@@ -1,0 +1,92 @@
+import { createKaohsiungApronContext } from '../../ground/kaohsiung/context/apron-context';
+import { createGroundContinuation } from '../../ground/kaohsiung/hand-over/ground-continuation';
+import { isKaohsiungObservedGroundEnabled } from '../../ground/kaohsiung/hand-over/observed-ground';
+import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
+import { createKaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
+import { createKaohsiungArrivalRoutes } from '../../ground/kaohsiung/routes/arrival-routes';
+import { createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes/departure-routes';
+import { createScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
+import type { SceneContext } from '../start/scene-context';
+import { lighting } from './aircraft-layers';
+import { contextFootprints, previewFootprints, trafficFootprints } from './ground-footprints';
+import { releaseOnLeave } from './leaving';
+
+export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
+
+/**
+ * The models' own movements on Kaohsiung's apron, in place of ground services. The shipped page has those and loads
+ * nothing of this.
+ */
+export function addKaohsiungPreview(context: SceneContext, layout: KaohsiungStandLayout | null) {
+  const { capabilities, data, model, camera, layers, things, kaohsiung, aircraftGroup: group } = context;
+  const { moveCamera } = context.motion;
+  const { choose } = context.chosen;
+  const { preview } = capabilities;
+  const approaches =
+    layout && isKaohsiungObservedGroundEnabled(data, preview)
+      ? createKaohsiungArrivalRoutes({ data, layout, model })
+      : null;
+  const departures = approaches && layout && createKaohsiungDepartureRoutes({ data, layout, approaches });
+  const planned = { data, layout, approaches, departures };
+  const getSchedule = () => layers.traffic?.getSchedule();
+
+  layers.parkingPreview = createKaohsiungParkingPreview({
+    ...planned,
+    group,
+    camera,
+    moveCamera,
+    container: document.getElementById('environment-panel'),
+    getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers)],
+  });
+
+  /** Once the traffic is there: aircraft for the next departures, and those of the endless turnaround. */
+  function addApronContext(): void {
+    const apron = createKaohsiungApronContext({
+      ...planned,
+      groundCycle: kaohsiung?.files?.groundCycle,
+      group,
+      camera,
+      choose,
+      ...lighting(context),
+      container: document.getElementById('flight-list'),
+      getSchedule,
+      getObserved: () => [...(layers.traffic?.flights.values() ?? [])],
+      getOccupied: () => [...trafficFootprints(layers), ...previewFootprints(layers)],
+    });
+    layers.apronContext = apron;
+    things.unshift(...apron.things);
+    releaseOnLeave({ dispose: apron.destroy });
+  }
+
+  /** Aircraft at the stands that the timetable suggests. */
+  function addApronEstimates(): void {
+    const estimates = createScheduleApronEstimates({
+      data,
+      group,
+      camera,
+      layout,
+      getSchedule,
+      getObserved: () => [
+        ...(layers.traffic?.flights.values() ?? []),
+        ...[...(layers.apronContext?.aircraft.values() ?? [])].filter(({ row }) => row),
+      ],
+      getOccupied: () => [...trafficFootprints(layers), ...contextFootprints(layers), ...previewFootprints(layers)],
+      choose,
+    });
+    layers.apronEstimates = estimates;
+    things.unshift(...estimates.things);
+    releaseOnLeave(estimates);
+  }
+
+  return {
+    groundContinuation: createGroundContinuation({ ...planned, preview }),
+    operationsSimulation: data.capabilities.observed_only
+      ? null
+      : {
+          snapshot: () => layers.apronContext?.operationsSnapshot?.(),
+          select: (key: string) => choose('context-aircraft', key),
+        },
+    addApronContext,
+    addApronEstimates,
+  };
+}
