@@ -138,7 +138,7 @@ const WORLDS: Record<string, World> = {
       url.startsWith('/api/flights')
         ? { server_time: isoNow(), aircraft: [{ ...flying, observed_at: seconds() }] }
         : undefined,
-    add: (context) => addAircraft(context, null),
+    add: (context) => addAircraft(context),
     id: () => flying.id,
   },
   'an aircraft that receivers hear': {

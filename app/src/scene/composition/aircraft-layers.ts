@@ -1,4 +1,3 @@
-import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
@@ -20,11 +19,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
 }
 
 /** Live and parked aircraft; on a preview page of Kaohsiung also those that the models add between observations. */
-export function addAircraft(
-  context: SceneContext,
-  standLayout: KaohsiungStandLayout | null,
-  preview?: KaohsiungPreview,
-): void {
+export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): void {
   const { data, camera, layers, things, aircraftGroup: group } = context;
   layers.traffic = createTrafficLayer({
     data,
@@ -34,7 +29,7 @@ export function addAircraft(
     moveCamera: context.motion.moveCamera,
     choose: context.chosen.choose,
     ...lighting(context),
-    standLayout,
+    standLayout: context.kaohsiung?.standLayout,
     groundContinuation: preview?.groundContinuation,
     operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),
     onGate: (gate) => selectGate(context, gate),

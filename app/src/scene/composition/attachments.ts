@@ -1,8 +1,7 @@
 import type { PlanPoint } from '../../core/plan';
-import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
-import { type BuildSteps, finishInSlices } from '../blocks/geometry/build-steps';
+import { finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
 import type { SceneFeature } from '../contracts/scene-data';
@@ -13,61 +12,26 @@ import { releaseOnLeave } from './leaving';
 
 type Attaching = LastingInputs & { model: SceneModel; featureIndex: Map<string, SceneFeature> };
 
-/** What the airport itself gets besides its builder's work: facades, its city, its lamps. */
-export async function attachToModel(scene: Attaching): Promise<{ standLayout: KaohsiungStandLayout | null }> {
-  const { data, model, featureIndex } = scene;
+/** What the airport itself gets besides its builder's work: facades, its city, and the features that came with it. */
+export async function attachToModel(scene: Attaching): Promise<void> {
+  const { traits, data, model, featureIndex } = scene;
   for (const feature of model.cityLandmarkFeatures ?? []) featureIndex.set(feature.id, feature);
   applyFacilityFacades(model, data);
-  if (!scene.kaohsiung) return { standLayout: null };
-  // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
-  const standLayout = await finishInSlices(scene.kaohsiung.createKaohsiungStandLayoutSteps(data, model));
-  await finishInSlices(attachKaohsiungSteps(scene, scene.kaohsiung));
-  return { standLayout };
-}
-
-function* attachKaohsiungSteps(
-  { data, model, featureIndex }: Attaching,
-  kaohsiung: NonNullable<Attaching['kaohsiung']>,
-): BuildSteps<void> {
-  yield* kaohsiung.drawKaohsiungTogetherSteps(model);
-  yield* kaohsiung.attachKaohsiungSurroundingSteps(model, data);
-  if (!kaohsiung.files) return;
-  const { city, elevation, horizon } = kaohsiung.files;
-  const attached = yield* kaohsiung.attachKaohsiungCitySteps(model, data, city, elevation, horizon);
+  if (traits.attachSteps) await finishInSlices(traits.attachSteps(model, scene));
   const known = new Set(data.features.map(({ id }) => id));
-  for (const feature of attached.landmarks.features) {
+  for (const feature of [...(model.surroundings?.features ?? []), ...(model.city?.landmarks?.features ?? [])]) {
     featureIndex.set(feature.id, feature);
     if (!known.has(feature.id)) data.features.push(feature);
   }
 }
 
 /** Lamps, the heights of the roads and the bus stops, once the model stands in the scene. */
-export async function addLandside({
-  airport,
-  data,
-  model,
-  featureIndex,
-  busStops,
-  kaohsiung,
-}: Attaching): Promise<void> {
-  if (airport === 'RCMQ') {
-    for (const feature of model.surroundings?.features ?? []) {
-      featureIndex.set(feature.id, feature);
-      data.features.push(feature);
-    }
-  }
-  if (airport === 'RCTP') {
-    const { addTaoyuanParkingLighting } = await import('../../airports/taoyuan/parking/lighting');
-    addTaoyuanParkingLighting(model, data);
-  }
-  kaohsiung?.addKaohsiungAirportLighting(model, data);
-
+export async function addLandside(scene: Attaching): Promise<void> {
+  const { traits, data, model, busStops } = scene;
+  await traits.addLamps?.(model, scene);
   const roads = { centers: roadCenters(busStops) };
-  if (airport === 'RCTP') {
-    model.roadSurface = createRoadSurfaceSampler(model, data, roads); // its motorways come with the surroundings
-  } else {
-    await finishInSlices(addMotorwayLightingSteps(model, data, roads));
-  }
+  if (traits.hasLateSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
+  else await finishInSlices(addMotorwayLightingSteps(model, data, roads));
   addBusWaitingAreas(model, busStops);
   data.features.push(...busStops);
 }
@@ -76,9 +40,9 @@ export async function addLandside({
 export const roadCenters = (busStops: readonly SceneFeature[]): PlanPoint[] =>
   busStops.length > 0 ? busStops.map(({ center }) => center) : [[0, 0]];
 
-/** Taichung's builder makes its own wall; every other airport has a plan that its page cannot do without. */
+/** A builder may have made the wall; every other airport has a plan that its page cannot do without. */
 export async function addPerimeterWall({ airport, model }: Attaching): Promise<void> {
-  if (airport === 'RCMQ') return;
+  if (model.perimeterWall) return;
   const { perimeterPlan } = await import(/* @vite-ignore */ `/static/data/perimeter-${airport}.js`);
   const heightAt = model.city?.terrain?.height ?? model.terrainHeight;
   const wall = buildPerimeterWall(model, perimeterPlan, heightAt);

@@ -1,14 +1,14 @@
+import type { AmbienceController } from '../../audio/ambience/player';
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
-import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
 import { bindCameraButtons, bindEscapeKey } from '../camera/controls';
 import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
 import { selectSceneAudio } from '../contracts/providers';
-import type { SceneFeature } from '../contracts/scene-data';
+import type { AirportSceneData, SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
 import { createEnvironmentController } from '../environment/environment-controller';
 import { createFrameLoop, type FrameLoop } from '../frame/loop';
@@ -74,22 +74,22 @@ export async function composeScene({
   towerPreparation,
 }: ComposeOptions): Promise<ComposedScene> {
   const { arriving, ...lasting } = inputs;
-  const { airport, capabilities, data } = inputs;
+  const { capabilities, data } = inputs;
   const { scene, camera, controls, renderer, viewport } = stage;
   const runtime = currentRuntime();
-  const hasAmbience = airport === 'RCTP' && AMBIENCE_TRACK.playbackEnabled;
-  const ambience = hasAmbience ? (await import('../../audio/ambience/player')).createTerminalAmbience : () => undefined;
-  const { terminalAmbience } = selectSceneAudio(capabilities, { ambience, livePOV: createPovLiveAudio }, data, {
+  const sounds = { ambience: createAmbience, livePOV: createPovLiveAudio };
+  const { terminalAmbience } = selectSceneAudio(capabilities, sounds, data, {
     enabled: runtime?.mediaEnabled !== false,
     liveEnabled: (runtime?.povMediaEnabled ?? runtime?.liveMediaEnabled) !== false,
   });
+  const ambience = await terminalAmbience;
 
   const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
-  const { standLayout } = await attachToModel(foundation);
+  await attachToModel(foundation);
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
-  if (terminalAmbience) layers.ambience = terminalAmbience;
+  if (ambience) layers.ambience = ambience;
   await addLandside(context);
   await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
   addCoaches(context);
@@ -110,6 +110,7 @@ export async function composeScene({
     nightLights: context.nightLights,
     airport: model,
     data,
+    fogRange: inputs.traits.fog,
     focus: controls.target,
     onOpen: selection.closeDetail,
     prepareForPreview: (half) => prepareForPreview(half, stage),
@@ -121,8 +122,8 @@ export async function composeScene({
 
   await yieldToMain();
   const governor = addDetailLevels(context);
-  const preview = await openKaohsiungPreview(context, standLayout);
-  addAircraft(context, standLayout, preview);
+  const preview = await openKaohsiungPreview(context);
+  addAircraft(context, preview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
   const terrainPair = taoyuanSurroundings?.taoyuanTerrainPair(taoyuanSurroundings.data);
@@ -138,7 +139,7 @@ export async function composeScene({
   bindCameraButtons(context);
   bindSceneToolbar(context);
   bindSavedViews(context);
-  if (airport === 'RCMQ' && capabilities.preview) {
+  if (inputs.taichung && capabilities.preview) {
     const { bindTerminalReview } = await import('../../airports/taichung/terminal-review');
     bindTerminalReview({ model, apply: motion.applyCameraView, aspect: camera.aspect });
   }
@@ -179,7 +180,7 @@ export async function composeScene({
   if (prepared) {
     inputs.towerSound?.waitForATCPreparation(prepared).catch((cause) => console.warn('No live tower sound', cause));
   }
-  if (airport === 'RCTP') {
+  if (inputs.traits.hasLateSurroundings) {
     const arrived = taoyuanSurroundings && terrainPair && { inputs: taoyuanSurroundings, terrainPair };
     await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
@@ -188,20 +189,23 @@ export async function composeScene({
   return { context, frameLoop, renderScene, scheduler };
 }
 
+async function createAmbience(options: { data: AirportSceneData }): Promise<AmbienceController | undefined> {
+  if (!AMBIENCE_TRACK.playbackEnabled) return undefined;
+  const { createTerminalAmbience } = await import('../../audio/ambience/player');
+  return createTerminalAmbience(options);
+}
+
 /** Only a preview page has no ground services, and only it loads what moves there instead. */
-async function openKaohsiungPreview(
-  context: SceneContext,
-  layout: KaohsiungStandLayout | null,
-): Promise<KaohsiungPreview | undefined> {
+async function openKaohsiungPreview(context: SceneContext): Promise<KaohsiungPreview | undefined> {
   if (!context.kaohsiung || context.capabilities.ready.includes('ground')) return undefined;
   const { addKaohsiungPreview } = await import('./kaohsiung-preview');
-  return addKaohsiungPreview(context, layout);
+  return addKaohsiungPreview(context);
 }
 
 /** The official board of Taichung's flights, and the panels for buses. */
 async function bindTransportPanels(context: SceneContext): Promise<void> {
   const { airport, capabilities, busNetwork, busStops, taichung, layers, selection } = context;
-  if (airport === 'RCMQ' && capabilities.ready.includes('flight-board')) {
+  if (capabilities.ready.includes('flight-board')) {
     const { bindFlightBoard } = await import('../../traffic/panels/official-board');
     layers.flightBoard = bindFlightBoard({ panel: document.getElementById('flight-list')! });
   }

@@ -13,7 +13,7 @@ import { releaseOnLeave } from './leaving';
 
 /** The governor of the picture's quality, and what it lets far things be drawn with. */
 export function addDetailLevels(context: SceneContext): QualityGovernor {
-  const { airport, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
+  const { traits, data, model, renderer, scene, camera, controls, viewport, layers, aircraftGroup } = context;
   const governor = createQualityGovernor({
     renderer,
     scene,
@@ -33,7 +33,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const profile = () => governor.profile;
   const height = () => viewport.height;
   const focus = controls.target;
-  const isTaoyuan = airport === 'RCTP';
+  const surroundings = traits.hasLateSurroundings ?? false;
   const isFocused = (id: unknown) => isInFocus(context, id);
 
   layers.culling = createDistanceCulling({
@@ -41,8 +41,8 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     focus,
     profile,
-    surroundings: isTaoyuan,
-    trimCloseContext: () => isTaoyuan,
+    surroundings,
+    trimCloseContext: () => surroundings,
     terrainHeight: (x, z) => model.surroundings?.terrain?.height(x, z) ?? 0,
   });
   layers.distantBlocks = createDistantBlockLod({

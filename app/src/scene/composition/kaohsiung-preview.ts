@@ -1,7 +1,6 @@
 import { createKaohsiungApronContext } from '../../ground/kaohsiung/context/apron-context';
 import { createGroundContinuation } from '../../ground/kaohsiung/hand-over/ground-continuation';
 import { isKaohsiungObservedGroundEnabled } from '../../ground/kaohsiung/hand-over/observed-ground';
-import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import { createKaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
 import { createKaohsiungArrivalRoutes } from '../../ground/kaohsiung/routes/arrival-routes';
 import { createKaohsiungDepartureRoutes } from '../../ground/kaohsiung/routes/departure-routes';
@@ -17,11 +16,12 @@ export type KaohsiungPreview = ReturnType<typeof addKaohsiungPreview>;
  * The models' own movements on Kaohsiung's apron, in place of ground services. The shipped page has those and loads
  * nothing of this.
  */
-export function addKaohsiungPreview(context: SceneContext, layout: KaohsiungStandLayout | null) {
+export function addKaohsiungPreview(context: SceneContext) {
   const { capabilities, data, model, camera, layers, things, kaohsiung, aircraftGroup: group } = context;
   const { moveCamera } = context.motion;
   const { choose } = context.chosen;
   const { preview } = capabilities;
+  const layout = kaohsiung?.standLayout ?? null;
   const approaches =
     layout && isKaohsiungObservedGroundEnabled(data, preview)
       ? createKaohsiungArrivalRoutes({ data, layout, model })

@@ -1,5 +1,4 @@
 import { Vector3 } from 'three';
-import type { AirportCode } from '../../core/capabilities';
 import { escapeHtml } from '../../core/text';
 import type { NationalRailModel } from '../../transit/national-rail/layer';
 import type { NationalRailStation } from '../../transit/national-rail/rail-data';
@@ -13,13 +12,6 @@ import { terrainOf } from './attachments';
 
 const LABEL_ABOVE_M = 22;
 const STATION_VIEW_M = 520;
-/** The page's metro has its own station labels; a railway station joins them in their look. */
-const STATION_CLASSES: Record<AirportCode, string> = {
-  RCTP: 'metro-station',
-  RCSS: 'metro-train',
-  RCKH: 'metro-train metro-station',
-  RCMQ: 'metro-station',
-};
 
 /** Railways, their stations and trains, where the airport's data have them. */
 export async function addNationalRail(context: SceneContext, inputs: NationalRailInputs | undefined): Promise<void> {
@@ -80,7 +72,7 @@ function bindSwitch({ selection, cameraChange }: SceneContext, rail: NationalRai
 }
 
 function addStation(context: SceneContext, rail: NationalRailModel, station: NationalRailStation): void {
-  const { model, featureIndex, searchItems, selection, airport } = context;
+  const { model, featureIndex, searchItems, selection, traits } = context;
   const { id, system, point } = station;
   const object = rail.stations.get(id);
   if (!object) return;
@@ -109,7 +101,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     type: 'feature',
   });
   const place = new Vector3(x, height + LABEL_ABOVE_M, z);
-  selection.addMapLabel(id, escapeHtml(name), system, place, STATION_CLASSES[airport]);
+  selection.addMapLabel(id, escapeHtml(name), system, place, traits.labels.railStationClass);
 }
 
 const trainSystem = ({ model }: NationalTrain) => (model === '700T' ? 'THSR' : 'TRA');

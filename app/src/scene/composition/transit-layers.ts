@@ -1,16 +1,27 @@
 import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
+import type { SceneCapabilities } from '../../core/capabilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { createCoachLayer } from '../../transit/buses/coach-layer';
+import type { MetroProvider } from '../../transit/kit/metro-layer';
 import { createTrainOverlapCuller } from '../../transit/kit/train-overlaps';
 import { selectMetroLayer } from '../contracts/providers';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
 
 /** A page loads only its own metro's code. */
-const METRO_PROVIDERS = {
-  taoyuan: async () => (await import('../../transit/taoyuan-metro/layer')).createTaoyuanMetroLayer,
-  wenhu: async () => (await import('../../transit/taipei-metro/layer')).createWenhuMetroLayer,
-  kaohsiung: async () => (await import('../../transit/kaohsiung-metro/layer')).createKaohsiungMetroLayer,
+const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, MetroProvider> = {
+  async taoyuan(options) {
+    const { createTaoyuanMetroLayer } = await import('../../transit/taoyuan-metro/layer');
+    return createTaoyuanMetroLayer(options);
+  },
+  async wenhu(options) {
+    const { createWenhuMetroLayer } = await import('../../transit/taipei-metro/layer');
+    return createWenhuMetroLayer(options);
+  },
+  async kaohsiung(options) {
+    const { createKaohsiungMetroLayer } = await import('../../transit/kaohsiung-metro/layer');
+    return createKaohsiungMetroLayer(options);
+  },
 };
 
 export function addCoaches(context: SceneContext): void {
@@ -28,11 +39,9 @@ export function addCoaches(context: SceneContext): void {
 }
 
 export async function addMetro(context: SceneContext, terrain: TaoyuanTerrainPair | undefined): Promise<void> {
-  const { airport, capabilities, metroData, model, scene, camera, layers, motion, selection, things, chosen } = context;
-  const departureRoad = airport === 'RCKH' ? model.features.get('DEPARTURE-ROAD') : undefined;
-  const name = capabilities.ready.includes('metro') ? capabilities.metro_provider : null;
-  const providers = name ? { [name]: await METRO_PROVIDERS[name]?.() } : {};
-  layers.metro = await selectMetroLayer(capabilities, providers, {
+  const { capabilities, metroData, model, scene, camera, layers, motion, selection, things, chosen } = context;
+  const departureRoad = model.features.get('DEPARTURE-ROAD');
+  layers.metro = await selectMetroLayer(capabilities, METRO_PROVIDERS, {
     data: metroData,
     scene,
     camera,

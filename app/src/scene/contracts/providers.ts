@@ -40,7 +40,7 @@ export function createNullMetroLayer(): MetroLayer {
 }
 
 export type SceneAudioFactories = {
-  ambience(options: { data: AirportSceneData }): AmbienceController | undefined;
+  ambience(options: { data: AirportSceneData }): Promise<AmbienceController | undefined>;
   livePOV(options: { airport: AirportCode }): unknown;
 };
 
@@ -49,7 +49,7 @@ export function selectSceneAudio(
   { ambience, livePOV }: SceneAudioFactories,
   data: AirportSceneData,
   { enabled = true, liveEnabled = true }: { enabled?: boolean; liveEnabled?: boolean } = {},
-): { terminalAmbience?: AmbienceController | undefined; livePOV?: unknown } {
+): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
   if (!enabled) return {};
   return {
     terminalAmbience: airport === 'RCTP' ? ambience({ data }) : undefined,

@@ -11,6 +11,8 @@ import {
   Vector3,
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { airport as songshan } from '../../airports/songshan/airport';
+import type { FogRange } from '../contracts/airport';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { createSceneLights } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
@@ -48,7 +50,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = async () => {}) {
+async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = async () => {}, fogRange?: FogRange) {
   const scene = new Scene();
   const [buildings, gates] = [new Group(), new Group()];
   const taxi = new MeshStandardMaterial();
@@ -68,6 +70,7 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
       meta: { icao, origin: { lat: 25.077, lon: 121.232 }, bearing: 90 },
       capabilities: { ready },
     } as unknown as AirportSceneData,
+    fogRange,
     focus: new Vector3(),
     onOpen: () => undefined,
     prepareForPreview,
@@ -78,13 +81,13 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
 }
 
 test.each([
-  ['RCTP', 800, [400, 1800]],
-  ['RCTP', 20_000, [10_000, 32_000]],
-  ['RCTP', null, [8000, 25_600]],
-  ['RCSS', 800, [2500, 12_000]],
-])('fog at %s follows a visibility of %s m', async (icao, visibility, range) => {
+  [800, undefined, [400, 1800]],
+  [20_000, undefined, [10_000, 32_000]],
+  [null, undefined, [8000, 25_600]],
+  [800, songshan.fog, [2500, 12_000]],
+])('fog follows a visibility of %s m, within %o', async (visibility, fogRange, range) => {
   report['visibility_m'] = visibility;
-  const { fog } = await open(icao);
+  const { fog } = await open('RCTP', ['weather'], undefined, fogRange);
   expect([fog.near, fog.far]).toEqual(range);
 });
 

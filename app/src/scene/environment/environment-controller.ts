@@ -15,6 +15,7 @@ import { togglePanel } from '../../runtime/page/panel-registry';
 import { createForegroundInterval, isAppForeground, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { readStored, writeStored } from '../../runtime/settings/storage';
+import type { FogRange } from '../contracts/airport';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { PREVIEW_ALTITUDE_DEG } from '../contracts/scene-lights';
 import type { SceneModel } from '../contracts/scene-model';
@@ -47,8 +48,6 @@ const LIGHT = {
 /** While a low sun only grazes the ground, the bright sky goes on lighting it: without this, dusk would be night. */
 const AFTERGLOW = { sky: 0xd4d0e2, ground: 0x77747c, intensity: 1 }; // by eye
 const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, least: 200 }, far: { share: 1.6, least: 1800 } };
-/** Round Songshan the city stands close: it must neither vanish nor end in a visible edge. */
-const SONGSHAN_FOG = { near: [2500, 6000], far: [12_000, 20_000] } as const;
 const PAVEMENT = { materials: ['asphalt', 'taxi', 'concrete', 'parkingAsphalt'], wet: 0.4, dry: 0.85 };
 const THEME_COLOUR = { night: '#0a1420', day: '#e7eef4' };
 
@@ -63,6 +62,7 @@ export type EnvironmentOptions = {
   nightLights: Object3D;
   airport: SceneModel;
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
+  fogRange?: FogRange | undefined;
   /** What the camera turns round. */
   focus: Vector3;
   /** The panel was opened. */
@@ -85,6 +85,7 @@ export function createEnvironmentController({
   nightLights,
   airport: model,
   data,
+  fogRange,
   focus,
   onOpen,
   prepareForPreview = async () => undefined,
@@ -204,9 +205,9 @@ export function createEnvironmentController({
     const visibility = Math.min(reportedM ?? FOG.usualVisibilityM, CLEAR_SKY.visibility_m);
     fog.near = Math.max(FOG.near.least, visibility * FOG.near.share);
     fog.far = Math.max(FOG.far.least, visibility * FOG.far.share);
-    if (icao !== 'RCSS' || sunny) return;
-    fog.near = MathUtils.clamp(fog.near, ...SONGSHAN_FOG.near);
-    fog.far = MathUtils.clamp(fog.far, ...SONGSHAN_FOG.far);
+    if (!fogRange || sunny) return;
+    fog.near = MathUtils.clamp(fog.near, ...fogRange.near);
+    fog.far = MathUtils.clamp(fog.far, ...fogRange.far);
   }
 
   function markPage(night: boolean): void {

@@ -21,7 +21,8 @@ export type SceneLightLevels = LightingState & {
 
 const USUAL_CLOUD = 0.45;
 /** The sky's light that is left at night; Songshan lies amid a city that shines back from the sky. */
-const NIGHT_AMBIENT = { RCSS: 0.45, elsewhere: 0.23 };
+const NIGHT_AMBIENT: Partial<Record<string, number>> = { RCSS: 0.45 };
+const USUAL_NIGHT_AMBIENT = 0.23;
 
 /** How bright a scene is when the sun stands `altitude` degrees high. */
 export function sceneLightLevels(
@@ -37,7 +38,7 @@ export function sceneLightLevels(
   const lit = 1 - state.weatherDimming;
   const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
   const sun = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
-  const night = airport === 'RCSS' ? NIGHT_AMBIENT.RCSS : NIGHT_AMBIENT.elsewhere;
+  const night = NIGHT_AMBIENT[airport] ?? USUAL_NIGHT_AMBIENT;
   return {
     ...state,
     day,

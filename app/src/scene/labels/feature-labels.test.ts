@@ -41,7 +41,6 @@ test('Taichung names its terminals first, then places, then the rest', () => {
     ],
     'RCMQ',
   );
-  context.taichung = {} as never;
   addFeatureLabels(context);
   expect(context.mapLabels.map(({ element }) => element.textContent)).toEqual([
     '國際線航廈',

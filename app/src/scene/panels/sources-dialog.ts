@@ -28,7 +28,7 @@ export function describeSceneInputs(inputs: SceneInputs): void {
     const footnote = document.querySelector('#metro-panel .metro-footnote');
     if (footnote && metroData.meta?.note) footnote.textContent = metroData.meta.note;
   }
-  void arriving.taoyuanSurroundings.then((surroundings) => {
+  void arriving.taoyuanSurroundings?.then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
     if (list) list.innerHTML = sourceLinksMarkup(links);

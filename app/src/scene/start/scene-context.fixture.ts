@@ -1,4 +1,6 @@
 import { Group, Mesh, type Object3D, PerspectiveCamera, PlaneGeometry, Scene } from 'three';
+import { airport as taichung } from '../../airports/taichung/airport';
+import { airport as taoyuan } from '../../airports/taoyuan/airport';
 import type { AirportCode } from '../../core/capabilities';
 import { SceneControls } from '../camera/orbit-controls';
 import { createSceneContext } from '../composition/create-context';
@@ -33,6 +35,7 @@ export function openTestScene(features: SceneFeature[], airport: AirportCode = '
   }
   const context = createSceneContext({
     airport,
+    traits: airport === 'RCTP' ? taoyuan : taichung,
     capabilities: {
       airport,
       scenarios: ['current', 'planned'],

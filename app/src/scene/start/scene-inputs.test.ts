@@ -4,7 +4,9 @@ import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
 // Translating so many modules must not count against the page's time limits.
-beforeAll(() => import('../../ground/kaohsiung/layout/stand-layout').then(() => {}));
+beforeAll(async () => {
+  await Promise.all([import('../../airports/taoyuan/airport'), import('../../ground/kaohsiung/layout/stand-layout')]);
+});
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
@@ -40,6 +42,7 @@ function start(airport: AirportCode, answers: Record<string, unknown> = {}) {
 test('Taoyuan asks for all its data at once and gives up on what it cannot do without after 15 s', async () => {
   vi.useFakeTimers();
   const { asked, inputs } = start('RCTP', { '/': null, '/api/airport': null });
+  await vi.dynamicImportSettled();
   expect(asked.map((url) => url.split('?')[0]).sort()).toEqual([
     '/api/airport',
     '/api/airport',

@@ -1,4 +1,3 @@
-import { taichungContextFramePoints } from '../../airports/taichung/context-frame';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import { validateSceneCapabilities } from '../../core/capabilities';
 import { dismissLoadingOverlay } from '../../runtime/page/loading-overlay';
@@ -111,13 +110,9 @@ async function loadInterfaceFont(): Promise<void> {
   }
 }
 
-function createStage({ data, taichung }: SceneInputs): SceneStage {
+function createStage(inputs: SceneInputs): SceneStage {
   const canvas = document.getElementById('viewport') as HTMLCanvasElement;
-  const surroundings = taichung?.surroundings;
-  const framingPoints = [
-    ...sceneFramingPoints(data),
-    ...(surroundings ? taichungContextFramePoints(surroundings) : []),
-  ];
+  const framingPoints = [...sceneFramingPoints(inputs.data), ...(inputs.traits.framingPoints?.(inputs) ?? [])];
   return createSceneStage({
     canvas,
     framingPoints,

@@ -1,0 +1,73 @@
+import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
+import type { Airport, AirportFiles } from '../../scene/contracts/airport';
+
+const LABELLED_KINDS = ['terminal', 'concourse', 'tower'];
+
+export type KaohsiungInputs = {
+  kaohsiung: Awaited<ReturnType<typeof loadModules>> & {
+    files: Awaited<ReturnType<typeof loadCity>> | undefined;
+    /** Once the model stands. */
+    standLayout?: KaohsiungStandLayout;
+  };
+};
+
+export const airport: Airport<KaohsiungInputs> = {
+  async load(files) {
+    const [modules, city] = await Promise.all([loadModules(), files.optional(loadCity(files))]);
+    return { kaohsiung: { ...modules, files: city } };
+  },
+  join(inputs) {
+    const { files, expandKaohsiungMetroData } = inputs.kaohsiung;
+    if (!files) return;
+    inputs.metroData = expandKaohsiungMetroData(inputs.metroData, files.city);
+    inputs.metroData['timetable'] = files.timetable;
+  },
+  async openBuild({ data, metroData }) {
+    const { buildKaohsiungSteps } = await import('./build-kaohsiung');
+    return buildKaohsiungSteps(data, { metroEntrances: metroData.entrances });
+  },
+  *attachSteps(model, { data, kaohsiung }) {
+    // Before anything is drawn together: a mesh of many buildings would cover the aprons between them.
+    kaohsiung.standLayout = yield* kaohsiung.createKaohsiungStandLayoutSteps(data, model);
+    yield* kaohsiung.drawKaohsiungTogetherSteps(model);
+    yield* kaohsiung.attachKaohsiungSurroundingSteps(model, data);
+    if (!kaohsiung.files) return;
+    const { city, elevation, horizon } = kaohsiung.files;
+    yield* kaohsiung.attachKaohsiungCitySteps(model, data, city, elevation, horizon);
+  },
+  addLamps(model, { data, kaohsiung }) {
+    kaohsiung.addKaohsiungAirportLighting(model, data);
+  },
+  labels: {
+    buildings: (features) => features.filter(({ kind }) => LABELLED_KINDS.includes(kind)).map(({ id }) => id),
+    railStationClass: 'metro-train metro-station',
+  },
+};
+
+async function loadModules() {
+  const [together, surroundings, lighting, city, { expandKaohsiungMetroData }, stands] = await Promise.all([
+    import('./draw-together'),
+    import('./surroundings/surroundings'),
+    import('./airport-lighting'),
+    import('./city/city'),
+    import('../../transit/kaohsiung-metro/rail-data'),
+    import('../../ground/kaohsiung/layout/stand-layout'),
+  ]);
+  return { ...together, ...surroundings, ...lighting, ...city, ...stands, expandKaohsiungMetroData };
+}
+
+/** City, elevation and horizon belong together: without one of them there is none of the city. */
+async function loadCity({ load, optional }: AirportFiles) {
+  const [{ readKaohsiungCityFiles }, city, elevation, horizon, timetable, groundCycle] = await Promise.all([
+    import('./city/files'),
+    load('/static/data/kaohsiung-city.json'),
+    load('/static/data/kaohsiung-city-elevation.json'),
+    load('/static/data/kaohsiung-horizon.json'),
+    optional(load('/static/data/kaohsiung-timetable.json')),
+    load('/static/data/kaohsiung-ground-cycle.json').catch((cause) => {
+      console.warn('No ground service cycle', cause);
+      return undefined;
+    }),
+  ]);
+  return { ...readKaohsiungCityFiles(city, elevation, horizon), timetable, groundCycle };
+}

@@ -1,0 +1,38 @@
+import type { Airport, AirportFiles } from '../../scene/contracts/airport';
+import type { AirportSceneData, SceneDataLoader } from '../../scene/contracts/scene-data';
+import type { TaoyuanSurroundingsData } from './surroundings/surroundings';
+
+const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
+
+export type TaoyuanInputs = { arriving: Partial<ReturnType<typeof startLateFiles>> };
+
+export const airport: Airport<TaoyuanInputs> = {
+  load: async (files) => ({ arriving: startLateFiles(files) }),
+  join({ data }) {
+    data.context = []; // they arrive with the context view
+  },
+  async openBuild({ data }) {
+    const { buildTaoyuanSteps } = await import('./build-taoyuan');
+    return buildTaoyuanSteps(data);
+  },
+  async addLamps(model, { data }) {
+    const { addTaoyuanParkingLighting } = await import('./parking/lighting');
+    addTaoyuanParkingLighting(model, data);
+  },
+  hasLateSurroundings: true,
+  labels: { buildings: () => BUILDINGS, railStationClass: 'metro-station' },
+};
+
+function startLateFiles({ load, optional }: AirportFiles) {
+  const contextView = load('/api/airport?airport=RCTP&view=context') as Promise<Pick<AirportSceneData, 'context'>>;
+  return { contextView: optional(contextView), taoyuanSurroundings: optional(loadSurroundings(load)) };
+}
+
+async function loadSurroundings(load: SceneDataLoader) {
+  const [{ attachTaoyuanSurroundingsAsync }, { taoyuanTerrainPair }, data] = await Promise.all([
+    import('./surroundings/surroundings'),
+    import('./surroundings/terrain'),
+    load('/static/data/taoyuan-surroundings.json') as Promise<TaoyuanSurroundingsData>,
+  ]);
+  return { attachTaoyuanSurroundingsAsync, taoyuanTerrainPair, data };
+}
