@@ -41,6 +41,8 @@ export const airport: Airport<TaichungInputs> = {
       );
       return labelled.sort((a, b) => rankOf(a) - rankOf(b)).map(({ id }) => id);
     },
+    facilitiesWithinM: 900, // thirty hangars
+    areCentred: true,
     labelOf: (feature) => ({ markup: escapeHtml(labelText(feature)) }),
     railStationClass: 'metro-station',
   },

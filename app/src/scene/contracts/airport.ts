@@ -44,6 +44,10 @@ export type LabelRules = {
   buildings(features: readonly SceneFeature[]): readonly string[];
   /** Where it differs from a code with the building's name. */
   labelOf?(feature: SceneFeature): Partial<FeatureLabel> | undefined;
+  /** Where many facilities share one name, it tells something only beside them. */
+  facilitiesWithinM?: number;
+  /** Labels take their room round their anchor, and those of terminals and guided stops look for some close by. */
+  areCentred?: true;
   /** The page's metro has its own station labels; a railway station joins them in their look. */
   railStationClass: string;
 };

@@ -18,18 +18,16 @@ export type MapLabelEntry = {
 const HEIGHT_PX = 20;
 const CLOSENESS = { ofMeanWidth: 0.6, heightPx: 24 }; // nearer than this, the later label gives way
 const FLIGHT_LIFT_M = 26;
-/** Taichung's thirty hangars share one name, which tells something only beside them. */
-const HANGAR_NEARER_THAN_M = 900;
 /** Below the anchor: a train's label stands over it, its station's under it. */
 const SHIFT_PX = { train: -11, station: 18 };
 
-/** A label as it was written last, and its room on the screen: centred at Taichung, else from its left top corner. */
+/** A label as it was written last, and its room on the screen: centred where the airport wants it, else from its left top corner. */
 type Drawn = { isShown: boolean | undefined; left: number; top: number; box: LabelBox };
 
 /** The pass over all registered labels, once a frame; it rests while nothing changed. */
 export function createMapLabelPass(context: SceneContext): () => void {
-  const { airport, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
-  const isTaichung = airport === 'RCMQ';
+  const { traits, mapLabels, session, model, layers, camera, controls, viewport, featureIndex, follow } = context;
+  const { areCentred, facilitiesWithinM = Number.POSITIVE_INFINITY } = traits.labels;
   const updateInstruments = createMapInstruments(context);
   const drawn: Drawn[] = [];
   const placed: LabelBox[] = [];
@@ -71,8 +69,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
   /** Its room on the screen goes into `box`; false when there is none. */
   function findRoom(label: MapLabelEntry, feature: SceneFeature | undefined, box: LabelBox): boolean {
-    const isHangar = isTaichung && feature?.kind === 'facility' && label.id !== view.selectedId;
-    if (isHangar && label.position.distanceTo(camera.position) > HANGAR_NEARER_THAN_M) return false;
+    const isFacility = feature?.kind === 'facility' && label.id !== view.selectedId;
+    if (isFacility && label.position.distanceTo(camera.position) > facilitiesWithinM) return false;
     anchor.copy(label.position);
     if (label.type === 'flight') anchor.y += FLIGHT_LIFT_M;
     anchor.project(camera);
@@ -85,9 +83,9 @@ export function createMapLabelPass(context: SceneContext): () => void {
 
     box.w = labelWidth(label.type);
     box.h = HEIGHT_PX;
-    box.x = isTaichung ? x : x - box.w / 2;
-    box.y = isTaichung ? y : y - HEIGHT_PX / 2;
-    if (isTaichung && (feature?.kind === 'terminal' || feature?.transport_guide)) {
+    box.x = areCentred ? x : x - box.w / 2;
+    box.y = areCentred ? y : y - HEIGHT_PX / 2;
+    if (areCentred && (feature?.kind === 'terminal' || feature?.transport_guide)) {
       const slot = terminalLabelSlot(x, y, box.w, placed, viewport);
       if (slot) Object.assign(box, slot);
       return slot !== undefined;
@@ -119,8 +117,8 @@ export function createMapLabelPass(context: SceneContext): () => void {
     if (!isShown) return;
     placed.push(last.box);
     const { x, y, w } = last.box;
-    const left = isTaichung ? x : x + w / 2;
-    const top = isTaichung ? y : y + HEIGHT_PX / 2;
+    const left = areCentred ? x : x + w / 2;
+    const top = areCentred ? y : y + HEIGHT_PX / 2;
     if (left !== last.left) element.style.left = `${(last.left = left)}px`;
     if (top !== last.top) element.style.top = `${(last.top = top)}px`;
   }
