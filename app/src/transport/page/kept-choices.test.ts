@@ -155,6 +155,20 @@ test('a trip keeps to the terminal that the user chose, but follows the schedule
   expect(reopened()).toEqual(['T1', '班表航廈與目前規劃航廈不同，請確認；已保留您的規劃。']);
 });
 
+test('who returns to a guidance has chosen no terminal by that', async () => {
+  const { runtime, navigation } = await startTransportPage(transportParts);
+  const item = flightItem({ terminal: '1' });
+  navigation.openFlightDetail();
+  runtime.openTransport!(item);
+  await settle();
+  await planFrom('TYMC:A8');
+  await act('start');
+  navigation.closeContextPage();
+  runtime.transportGuidance!.resume();
+  runtime.updateTransportFlight!({ ...item, flight: { ...item.flight, terminal: '2' } });
+  expect(terminal()).toBe('T2');
+});
+
 test('Taichung, which has no metro, shows the planner only where it can plan a whole journey', async () => {
   const { openAt, runtime } = await startTransportPage(transportParts);
   const offered = () => [isShown('[data-rail-planner]'), isShown('[data-rail-action="reload"]')];

@@ -36,7 +36,7 @@ export function installRuntimeMembers(
     const { airport, terminal, mode } = summary;
     const place = session.guidanceReturn ?? { airport, terminal, mode, entry: 'rail', inputMode: 'manual' as const };
     // Without its flight the page would wait for one and hide the guidance, so the flight comes along.
-    view.open(session.guidanceReturn?.item, { ...place, manualTerminal: true, scroll: 0 }, { resuming: true });
+    view.open(session.guidanceReturn?.item, { manualTerminal: true, ...place, scroll: 0 }, { resuming: true });
     guidance.resume({ requestConsent: true });
   }
 
