@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { TransitCatalog } from '../../journeys/transit/answers';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
 import { fixAt, HOSTILE, shifted } from '../../journeys/transit/transit.fixture';
@@ -16,6 +16,7 @@ import {
   texts,
 } from '../page/page-fixture.node';
 import { createNearbyAirportFinder } from './nearby-airport-finder';
+import { searchTransportPlaces } from './place-search';
 
 const { searchPlaces } = vi.hoisted(() => ({ searchPlaces: vi.fn() }));
 vi.mock('../../runtime/native/native-bridge', async (original) => {
@@ -259,6 +260,18 @@ test('the chosen stations hold for another time and terminal and after a look el
     expect(chosen()[1]).toBe('');
     await enter('select[data-rail-station]', 'TYMC:A1');
   }
+});
+
+test('without a place search, the position does not move a station chosen by hand when the time changes', async () => {
+  const { openAt, device } = await startTransportPage();
+  searchTransportPlaces.available = false;
+  onTestFinished(() => void delete searchTransportPlaces.available);
+  await device.location.setEnabled(true);
+  await openAt('RCTP', 'T1', 'to');
+  await enter('select[data-rail-station]', 'TYMC:A8');
+  await enter('[data-trip-time]', '18:00');
+  device.send(fixAt(station('TRTC:BL18')));
+  expect([find<HTMLSelectElement>('select[data-rail-station]').value, device.watches.size]).toEqual(['TYMC:A8', 0]);
 });
 
 test('the nearby airport finder names the terminal, or says why it cannot', async () => {

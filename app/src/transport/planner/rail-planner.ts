@@ -196,8 +196,9 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   function takeCatalog(trip: RailPlannerContext): void {
     const usual = () => (trip.mode === 'from' ? airportStationOf(trip, state) : stationForOrigin(state, origin.value));
-    setBoarding(state.boardingByHand && stationOf(state, state.boarding) ? state.boarding : usual());
-    locateIfAllowed();
+    const isChosen = state.boardingByHand && stationOf(state, state.boarding) !== undefined;
+    setBoarding(isChosen ? state.boarding : usual());
+    if (!isChosen) locateIfAllowed();
   }
 
   async function loadCatalog({ airport }: RailPlannerContext): Promise<void> {
