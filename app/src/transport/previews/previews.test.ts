@@ -185,6 +185,22 @@ test('the walk previewed from a guidance brings its minutes into the access card
   expect(texts('[data-road-action="external"]')).toEqual(['在外部地圖開啟']);
 });
 
+test('a road route that is still on its way does not cover a newer plan', async () => {
+  const { openAt, server, seen } = await start();
+  await openAt('RCSS', 'T1', 'from');
+  await enter('[data-rail-station]', 'TRTC:BR10');
+  for (const action of ['plan', 'start']) await tap(`.app-transport-fixed-actions [data-rail-action="${action}"]`);
+  await tap('[data-guidance-action="access-route"]');
+  await tap('[data-road-action="origin"]');
+  seen.pick!({ latitude: 25.058, longitude: 121.548 });
+  server.tamper = ({ pathname }) => !pathname.endsWith('plan') && new Promise((done) => setTimeout(done, 5000));
+  await tap('[data-road-action="query"]');
+  await tap('[data-guidance-action="end"]');
+  await tap('[data-rail-action="plan"]');
+  await settle(5000);
+  expect([seen.preview?.source, texts('[data-road-status]')]).toEqual([undefined, ['請確認起訖點，再按預覽路線。']]);
+});
+
 test('neither card is taken out while a guidance redraws, nor after it has ended', async () => {
   const { openAt, device } = await start();
   const leavers = new Set<Node>();

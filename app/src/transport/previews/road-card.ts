@@ -86,7 +86,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
   }
 
   function deselect(): void {
-    if (!card.hasRoute) return;
+    if (!card.hasRoute && !card.asked) return;
     reset();
     show({ status: CONFIRM });
   }
