@@ -7,8 +7,6 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightBoardView } from './board-view';
 
-export { currentHomeScheduleRows } from './current-window';
-
 /** How a refresh of flights went. The board never answers "partial": that is for several airports. */
 export type RefreshOutcome = { status: 'updated' | 'stale' | 'partial' | 'failed' | 'unavailable' | 'cancelled' };
 

@@ -6,12 +6,17 @@ const MAP_COLOURS = {
   ink: { day: '#355c70', dusk: '#bac0d0', dark: '#8c9bb0' },
 } as const;
 
+/** Names and times on the sea are dark until it has lost so much of its light, then white, and calmer by night. */
+const TEXT = { dark: '#06202e', light: '#ffffff', lightFrom: 1 / 3 };
+
 /** Twilight lasts while the sun stands within so many degrees of the horizon. */
 const TWILIGHT_DEG = 6;
 
 export type MapPhase = 'day' | 'twilight' | 'night';
 export type MapAppearance = Record<keyof typeof MAP_COLOURS, string> & {
   phase: MapPhase;
+  /** Reads well on the sea in every light; the ink of lines passes through the sea's own colour at dusk. */
+  text: string;
   /** 0 by day, 1 by night. */
   night: number;
   /** 1 at the moment of sunrise or sunset. */
@@ -41,7 +46,14 @@ export function mapAppearance(altitude: number): MapAppearance {
     landEnd: colour('landEnd'),
     edge: colour('edge'),
     ink: colour('ink'),
+    text: textColour(darkness),
   };
+}
+
+function textColour(darkness: number): string {
+  const { dark, light, lightFrom } = TEXT;
+  if (darkness < lightFrom) return dark;
+  return blend(light, MAP_COLOURS.ink.dark, (darkness - lightFrom) / (1 - lightFrom));
 }
 
 /** Colours as #rrggbb. */

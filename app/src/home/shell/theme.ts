@@ -85,6 +85,7 @@ export function createHomeEnvironment({
       '--map-terrain-opacity': map.terrainOpacity,
       '--ocean-bg': map.sea,
       '--ocean-ink': map.ink,
+      '--ocean-text': map.text,
       '--land-start': map.landStart,
       '--land-end': map.landEnd,
       '--land-edge': map.edge,
