@@ -71,20 +71,20 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
   const note = (name: string) => (dt: number) => void moved.push(`${name} ${Math.round(dt * 1000)}`);
   const { camera, follow, frame } = setUp({
     traffic: { update: note('aircraft'), updateLabels() {} },
-    coaches: { update: note('coaches') },
+    metro: { update: note('metro'), updateLabels() {}, network: {} as never, trains: new Map() },
   });
   const movedBy = (...times: number[]) => {
     moved.length = 0;
     for (const at of times) frame(at);
     return moved;
   };
-  expect(movedBy(10)).toEqual(['coaches 10', 'aircraft 10']);
+  expect(movedBy(10)).toEqual(['aircraft 10', 'metro 10']);
   camera.position.y = 12_000;
-  expect(movedBy(20, 30, 40, 50)).toEqual(['aircraft 10', 'coaches 20', 'aircraft 20', 'coaches 20']);
-  expect(movedBy(150)).toEqual(['coaches 100', 'aircraft 110']); // slow frames leave nothing out
+  expect(movedBy(20, 30, 40, 50)).toEqual(['aircraft 10', 'metro 20', 'aircraft 20', 'metro 20']);
+  expect(movedBy(150)).toEqual(['aircraft 110', 'metro 100']); // slow frames leave nothing out
   movedBy(160);
   follow.target = { kind: 'flight', id: 'CI100' };
-  expect(movedBy(170)).toEqual(['coaches 20', 'aircraft 10']);
+  expect(movedBy(170)).toEqual(['aircraft 10', 'metro 20']);
 });
 
 test('after a pause, or a long stall, layers are told how long it was before they go on', () => {

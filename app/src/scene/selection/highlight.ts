@@ -48,7 +48,9 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
 
   function refresh(): void {
     const parts = visibleParts();
-    if (parts.length === tintedParts.length && parts.every((part, index) => part === tintedParts[index])) return;
+    const isTinted = (part: Mesh, index: number) =>
+      part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
+    if (parts.length === tintedParts.length && parts.every(isTinted)) return;
     tintedParts = parts;
     for (const copy of group.children) {
       if ((copy as InstancedMesh).isInstancedMesh) (copy as InstancedMesh).dispose(); // its places, not its shape

@@ -130,7 +130,7 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
   for (const share of shares) {
     const { material, slot } = share;
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
-    if (material.map !== share.map || material.opacity !== share.opacity) return false;
+    if (material.map !== share.map || (isPane(material) && material.opacity !== share.opacity)) return false;
     // Drawing a clear, two-sided material counts as a change of it.
     if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
