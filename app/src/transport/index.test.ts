@@ -58,6 +58,23 @@ test('two taps on an entry before the page is there open it once', async () => {
   expect(arrived).toHaveBeenCalledOnce();
 });
 
+test('a page that comes late does not cover the tab to which the user went meanwhile', async () => {
+  document.body.innerHTML = '<button data-j-action="transport"></button>';
+  let arrive = () => {};
+  const { bound } = start(() => new Promise<void>((done) => (arrive = done)));
+  await bound;
+  const button = document.querySelector('button')!;
+  const arrived = vi.fn();
+  button.addEventListener('click', arrived);
+  button.click();
+  document.dispatchEvent(new CustomEvent('airport-home-page-change'));
+  arrive();
+  await new Promise((done) => setTimeout(done));
+  expect(arrived).not.toHaveBeenCalled();
+  button.click();
+  expect(arrived).toHaveBeenCalledOnce();
+});
+
 test('a guidance that a reload interrupted brings the page before the home page goes on', async () => {
   sessionStorage.setItem('airport-active-rail-guidance-v1', '{}');
   const { open, bound } = start(async () => {});

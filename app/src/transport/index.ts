@@ -21,7 +21,7 @@ export async function bindTransport(
   const listeners = new AbortController();
   const { signal } = listeners;
   let loading: Promise<void> | null = null;
-  let isTapWaiting = false;
+  let tapped: HTMLButtonElement | null = null; // and waits for the page
 
   async function load(): Promise<void> {
     const { bindWholeTransportPage } = await loadPage();
@@ -52,15 +52,24 @@ export async function bindTransport(
     end() {},
   };
 
-  /** Of several taps only the first is repeated: after it, the page that was tapped is no longer there. */
+  /**
+   * Of several taps only the first is repeated: after it, the page that was tapped is no longer there. Whoever has gone
+   * elsewhere meanwhile stays there.
+   */
   function onEntryClick(event: MouseEvent): void {
     const button = takeEntryClick(event);
-    if (!button || isTapWaiting) return;
-    isTapWaiting = true;
-    void withPage(() => (button.isConnected ? button.click() : runtime.openTransport!(null))).finally(() => {
-      isTapWaiting = false;
-    });
+    if (!button || tapped) return;
+    tapped = button;
+    void withPage(() => {
+      if (tapped !== button) return;
+      if (button.isConnected) button.click();
+      else runtime.openTransport!(null);
+    }).finally(forgetTap);
   }
+  function forgetTap(): void {
+    tapped = null;
+  }
+  document.addEventListener('airport-home-page-change', forgetTap, { signal });
   document.addEventListener('click', onEntryClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });
 
