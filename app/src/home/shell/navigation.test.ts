@@ -4,7 +4,8 @@ import type { AirportInfo } from '../../runtime/app-config';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { insertPackageMarkup } from '../packages/wiring';
 import { renderHomePage } from '../page/home-page';
-import { type ContextPage, createHomeNavigation } from './navigation';
+import { createHomeNavigation } from './navigation';
+import type { ContextPage } from './overlays';
 
 const airports = {
   RCTP: { icao: 'RCTP', short_name: '桃園機場' },

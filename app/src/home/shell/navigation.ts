@@ -6,13 +6,12 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
 import { createNavigationState } from './navigation-state';
+import { type ContextPage, createOverlays, setLive } from './overlays';
 import {
   addressOf,
   airportMapChild,
   airportMapOf,
   BOARD_TITLE,
-  FLIGHT_DETAIL_ADDRESS,
-  FLIGHT_DETAIL_TITLE,
   type HomePlace,
   isFullSchedule,
   placeFor,
@@ -20,21 +19,6 @@ import {
   settingsViewOf,
   titleOf,
 } from './page-places';
-
-const DAILY_FLIGHTS = 'daily-flights';
-
-/** A full-screen page that another feature owns, laid over the tabs. */
-export type ContextPage = {
-  name: string;
-  element: HTMLElement;
-  title: string;
-  /** The tab that stays highlighted; it also stands before the name in the address. */
-  owner?: string;
-  /** Answers true when it handled a back press itself. */
-  onBack?: () => boolean;
-  onClose?: () => void;
-  returnFocus?: () => HTMLElement | null | undefined;
-};
 
 /** Where the user is, and where back returns to. */
 export type HomePosition = HomePlace & {
@@ -80,18 +64,6 @@ export type HomeNavigationOptions = {
   app?: Pick<typeof nativeApp, 'addListener'>;
 };
 
-function setLive(element: HTMLElement, live: boolean): void {
-  element.inert = !live;
-  if (live) element.removeAttribute('aria-hidden');
-  else element.setAttribute('aria-hidden', 'true');
-}
-
-/** Pages that are laid over the tabs leave the screen too. */
-function setShown(element: HTMLElement, shown: boolean): void {
-  element.hidden = !shown;
-  setLive(element, shown);
-}
-
 /**
  * Builds the app's pages and moves between them. It keeps its own way back and only ever rewrites the current entry of
  * the browser's history. Resolves when the device's back button is bound.
@@ -114,27 +86,28 @@ export async function createHomeNavigation({
 
   const position: HomePosition = { page: 'home', child: 'main', parents: [], currentFlightsScroll: 0 };
   const saved = takeSceneReturnState();
-  let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
-  let flightDetail = false;
   let openPopover: HTMLElement | null = null;
-  let whenDetailCloses = () => {};
-  let handleDetailBack = () => false;
+
+  const overlays = createOverlays({
+    shell,
+    document,
+    currentPage: () => position.page,
+    hidePages,
+    highlightTab,
+    updateLevel,
+    writeAddress,
+    showPlace: () => show(position),
+  });
 
   const isLeaving = () => root.dataset['homeTransition'] === 'leaving';
-  const isContextPage = (name: string) => contextPage?.name === name;
-  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function writeAddress(address: string, name: string): void {
     history.replaceState({ airportHomePage: name }, '', address);
   }
   const writePlace = (place: HomePlace) => writeAddress(addressOf(place, location.pathname), place.page);
 
-  function setTitle(title: string): void {
-    header.title.textContent = title;
-  }
-
   function updateLevel(): void {
-    const secondary = contextPage || flightDetail || position.page === 'reminders' || position.child !== 'main';
+    const secondary = overlays.isOpen() || position.page === 'reminders' || position.child !== 'main';
     root.dataset['navigationLevel'] = secondary ? 'secondary' : 'primary';
   }
 
@@ -170,8 +143,8 @@ export async function createHomeNavigation({
   }
 
   function applyPlace(page: string, child = 'main'): void {
-    closeContextPage({ restore: false });
-    closeFlightDetail({ selectSource: false });
+    overlays.closeContextPage({ restore: false });
+    overlays.closeFlightDetail({ selectSource: false });
     const place = placeFor(page, child);
     const wasFull = isFullSchedule(position);
     const full = isFullSchedule(place);
@@ -181,13 +154,14 @@ export async function createHomeNavigation({
     root.dataset['homePage'] = place.page;
     arrangeFlights(full);
     if (full && !wasFull) pages.flights.scrollTop = 0;
-    setTitle(titleOf(place, airports));
+    header.title.textContent = titleOf(place, airports);
     header.back.hidden = place.page !== 'reminders' && place.child === 'main';
     updateLevel();
     highlightTab();
     showCurrentPage();
     if (place.page !== 'flights') flights.searchField.blur();
-    announce('airport-home-page-change', { page: place.page, child: place.child });
+    const change = { page: place.page, child: place.child };
+    document.dispatchEvent(new CustomEvent('airport-home-page-change', { detail: change }));
     if (wasFull && !full) pages.flights.scrollTop = position.currentFlightsScroll;
   }
 
@@ -206,8 +180,8 @@ export async function createHomeNavigation({
   }
 
   function navigate(page: string, child = 'main', direction: 'forward' | 'back' = 'forward'): void {
-    closeContextPage();
-    closeFlightDetail();
+    overlays.closeContextPage();
+    overlays.closeFlightDetail();
     const place = placeFor(page, child);
     if (isLeaving() || (place.page === position.page && place.child === position.child)) return;
     const deeper = direction === 'forward' && (place.child !== 'main' || place.page === 'reminders');
@@ -220,9 +194,7 @@ export async function createHomeNavigation({
   }
 
   function goBack(): void {
-    if (flightDetail && isContextPage(DAILY_FLIGHTS)) return void (handleDetailBack() || closeFlightDetail());
-    if (contextPage) return void (contextPage.onBack?.() || closeContextPage());
-    if (flightDetail) return void (handleDetailBack() || closeFlightDetail());
+    if (overlays.goBack()) return;
     const parent = position.parents.pop();
     if (parent) {
       navigate(parent.page, parent.child, 'back');
@@ -260,93 +232,6 @@ export async function createHomeNavigation({
     goBack();
   }
 
-  function contextAddress({ name, owner }: ContextPage): string {
-    return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
-  }
-
-  function openContextPage(page: ContextPage): void {
-    if (contextPage?.element === page.element) {
-      contextPage.title = page.title;
-      setTitle(page.title);
-      return;
-    }
-    closeContextPage({ restore: false });
-    contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
-    root.dataset['contextPage'] = page.name;
-    hidePages();
-    setLive(detail, false);
-    setShown(page.element, true);
-    setTitle(page.title);
-    header.back.hidden = false;
-    updateLevel();
-    (document.activeElement as HTMLElement | null)?.blur?.();
-    if (page.owner && page.owner in pages) highlightTab(page.owner);
-    writeAddress(contextAddress(page), page.name);
-    announce('airport-context-page-visibility', { open: true });
-  }
-
-  function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
-    const closed = contextPage;
-    if (!closed) return;
-    contextPage = null;
-    delete root.dataset['contextPage'];
-    setShown(closed.element, false);
-    closed.onClose?.();
-    updateLevel();
-    if (!restore) return;
-    highlightTab();
-    if (flightDetail) {
-      setLive(detail, true);
-      setTitle(closed.sourceTitle);
-      header.back.hidden = false;
-      writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    } else show(position);
-    announce('airport-context-page-visibility', { open: false });
-    requestAnimationFrame(() => {
-      const target = closed.returnFocus?.();
-      if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
-    });
-  }
-
-  function openFlightDetail(): void {
-    const overDaily = isContextPage(DAILY_FLIGHTS);
-    if (flightDetail) {
-      if (!contextPage || overDaily) setTitle(FLIGHT_DETAIL_TITLE);
-      else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
-      return;
-    }
-    if (overDaily) setShown(contextPage!.element, false);
-    flightDetail = true;
-    root.dataset['flightDetail'] = 'true';
-    setShown(detail, true);
-    detail.scrollTop = 0;
-    hidePages();
-    setTitle(FLIGHT_DETAIL_TITLE);
-    header.back.hidden = false;
-    updateLevel();
-    flights.searchField.blur();
-    writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    announce('airport-flight-detail-visibility', { open: true, page: position.page });
-  }
-
-  function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
-    if (!flightDetail) return;
-    const daily = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
-    if (!daily) closeContextPage({ restore: false });
-    flightDetail = false;
-    delete root.dataset['flightDetail'];
-    setShown(detail, false);
-    whenDetailCloses();
-    updateLevel();
-    if (daily) {
-      setShown(daily.element, true);
-      setTitle(daily.title);
-      header.back.hidden = false;
-      writeAddress(contextAddress(daily), daily.name);
-    } else if (selectSource) show(position);
-    announce('airport-flight-detail-visibility', { open: false });
-  }
-
   /** Context pages and the flight detail are never opened by an address: nobody knows what they would show. */
   function route(): void {
     const { place, rewrite } = placeFromFragment(location.hash);
@@ -360,7 +245,7 @@ export async function createHomeNavigation({
 
   const openFlightSearch = createFlightSearchOpener({
     showFlights: () => navigate('flights'),
-    isShown: () => position.page === 'flights' && position.child === 'main' && !contextPage && !flightDetail,
+    isShown: () => position.page === 'flights' && position.child === 'main' && !overlays.isOpen(),
     page: pages.flights,
     search: flights.search,
     field: flights.searchField,
@@ -408,8 +293,8 @@ export async function createHomeNavigation({
     position,
     pages,
     detailPage: detail,
-    isFlightDetail: () => flightDetail,
-    isContextPage,
+    isFlightDetail: overlays.isFlightDetail,
+    isContextPage: overlays.isContextPage,
     show,
   });
   const runtime = currentRuntime();
@@ -417,19 +302,15 @@ export async function createHomeNavigation({
 
   return {
     openFlightSearch,
-    openContextPage,
-    closeContextPage,
-    isContextPage,
-    openFlightDetail,
-    closeFlightDetail,
-    isFlightDetail: () => flightDetail,
+    openContextPage: overlays.openContextPage,
+    closeContextPage: overlays.closeContextPage,
+    isContextPage: overlays.isContextPage,
+    openFlightDetail: overlays.openFlightDetail,
+    closeFlightDetail: overlays.closeFlightDetail,
+    isFlightDetail: overlays.isFlightDetail,
+    onFlightDetailClose: overlays.onFlightDetailClose,
+    onFlightDetailBack: overlays.onFlightDetailBack,
     context: () => ({ page: position.page, child: position.child }),
-    onFlightDetailClose(callback) {
-      whenDetailCloses = callback;
-    },
-    onFlightDetailBack(callback) {
-      handleDetailBack = callback;
-    },
     openPage: (page) => navigate(page),
     openReminders: () => navigate('reminders'),
     openMoreChild,

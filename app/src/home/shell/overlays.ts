@@ -1,0 +1,184 @@
+import type { buildAppShell } from './app-shell';
+import { FLIGHT_DETAIL_ADDRESS, FLIGHT_DETAIL_TITLE } from './page-places';
+
+const DAILY_FLIGHTS = 'daily-flights';
+
+/** A full-screen page that another feature owns, laid over the tabs. */
+export type ContextPage = {
+  name: string;
+  element: HTMLElement;
+  title: string;
+  /** The tab that stays highlighted; it also stands before the name in the address. */
+  owner?: string;
+  /** Answers true when it handled a back press itself. */
+  onBack?: () => boolean;
+  onClose?: () => void;
+  returnFocus?: () => HTMLElement | null | undefined;
+};
+
+type OverlaysOptions = {
+  shell: ReturnType<typeof buildAppShell>;
+  document: Document;
+  /** The tab's page that lies below. */
+  currentPage: () => string;
+  hidePages: () => void;
+  /** Without a name, the tab of the place below. */
+  highlightTab: (page?: string) => void;
+  updateLevel: () => void;
+  writeAddress: (address: string, name: string) => void;
+  /** Shows the place below again, with its address. */
+  showPlace: () => void;
+};
+
+export function setLive(element: HTMLElement, live: boolean): void {
+  element.inert = !live;
+  if (live) element.removeAttribute('aria-hidden');
+  else element.setAttribute('aria-hidden', 'true');
+}
+
+/** Pages that are laid over the tabs leave the screen too. */
+function setShown(element: HTMLElement, shown: boolean): void {
+  element.hidden = !shown;
+  setLive(element, shown);
+}
+
+/** What lies over the tabs: one page of another feature, and the page of a flight, which may lie over the day's flights. */
+export function createOverlays({
+  shell,
+  document,
+  currentPage,
+  hidePages,
+  highlightTab,
+  updateLevel,
+  writeAddress,
+  showPlace,
+}: OverlaysOptions) {
+  const { pages, detail, header, flights } = shell;
+  const root = document.documentElement;
+  let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
+  let flightDetail = false;
+  let whenDetailCloses = () => {};
+  let handleDetailBack = () => false;
+
+  const isContextPage = (name: string) => contextPage?.name === name;
+  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
+
+  function setTitle(title: string): void {
+    header.title.textContent = title;
+  }
+
+  function contextAddress({ name, owner }: ContextPage): string {
+    return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
+  }
+
+  function openContextPage(page: ContextPage): void {
+    if (contextPage?.element === page.element) {
+      contextPage.title = page.title;
+      setTitle(page.title);
+      return;
+    }
+    closeContextPage({ restore: false });
+    contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
+    root.dataset['contextPage'] = page.name;
+    hidePages();
+    setLive(detail, false);
+    setShown(page.element, true);
+    setTitle(page.title);
+    header.back.hidden = false;
+    updateLevel();
+    (document.activeElement as HTMLElement | null)?.blur?.();
+    if (page.owner && page.owner in pages) highlightTab(page.owner);
+    writeAddress(contextAddress(page), page.name);
+    announce('airport-context-page-visibility', { open: true });
+  }
+
+  function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
+    const closed = contextPage;
+    if (!closed) return;
+    contextPage = null;
+    delete root.dataset['contextPage'];
+    setShown(closed.element, false);
+    closed.onClose?.();
+    updateLevel();
+    if (!restore) return;
+    highlightTab();
+    if (flightDetail) {
+      setLive(detail, true);
+      setTitle(closed.sourceTitle);
+      header.back.hidden = false;
+      writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+    } else showPlace();
+    announce('airport-context-page-visibility', { open: false });
+    requestAnimationFrame(() => {
+      const target = closed.returnFocus?.();
+      if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
+    });
+  }
+
+  function openFlightDetail(): void {
+    const overDaily = isContextPage(DAILY_FLIGHTS);
+    if (flightDetail) {
+      if (!contextPage || overDaily) setTitle(FLIGHT_DETAIL_TITLE);
+      else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
+      return;
+    }
+    if (overDaily) setShown(contextPage!.element, false);
+    flightDetail = true;
+    root.dataset['flightDetail'] = 'true';
+    setShown(detail, true);
+    detail.scrollTop = 0;
+    hidePages();
+    setTitle(FLIGHT_DETAIL_TITLE);
+    header.back.hidden = false;
+    updateLevel();
+    flights.searchField.blur();
+    writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+    announce('airport-flight-detail-visibility', { open: true, page: currentPage() });
+  }
+
+  function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
+    if (!flightDetail) return;
+    const daily = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
+    if (!daily) closeContextPage({ restore: false });
+    flightDetail = false;
+    delete root.dataset['flightDetail'];
+    setShown(detail, false);
+    whenDetailCloses();
+    updateLevel();
+    if (daily) {
+      setShown(daily.element, true);
+      setTitle(daily.title);
+      header.back.hidden = false;
+      writeAddress(contextAddress(daily), daily.name);
+    } else if (selectSource) showPlace();
+    announce('airport-flight-detail-visibility', { open: false });
+  }
+
+  /** One step back in what lies on top; false when nothing does. */
+  function goBack(): boolean {
+    if (flightDetail && (!contextPage || isContextPage(DAILY_FLIGHTS))) {
+      if (!handleDetailBack()) closeFlightDetail();
+      return true;
+    }
+    if (!contextPage) return false;
+    if (!contextPage.onBack?.()) closeContextPage();
+    return true;
+  }
+
+  return {
+    openContextPage,
+    closeContextPage,
+    isContextPage,
+    openFlightDetail,
+    closeFlightDetail,
+    isFlightDetail: () => flightDetail,
+    isOpen: () => contextPage !== null || flightDetail,
+    goBack,
+    onFlightDetailClose(callback: () => void): void {
+      whenDetailCloses = callback;
+    },
+    onFlightDetailBack(callback: () => boolean): void {
+      handleDetailBack = callback;
+    },
+  };
+}
