@@ -126,7 +126,7 @@ test('a unit of a pool is not free before it has left, and its fade begins again
   expect(pool.acquire('second', parent)).toBe(tug);
 });
 
-function openFleet(camera = new PerspectiveCamera()) {
+function openFleet(camera = new PerspectiveCamera(), canMove = () => true) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
   bridge.userData.boardingSegment = 'roof';
@@ -148,7 +148,7 @@ function openFleet(camera = new PerspectiveCamera()) {
     camera,
     sites: { bays: [bay(0), bay(-200)], portals },
     createModel: createServiceModel,
-    canMove: () => true,
+    canMove,
     clock,
   });
   const source = createServiceModel('燃油車');
@@ -183,6 +183,19 @@ test('a truck drives to its job, hands over for three minutes, drives home, and 
   play(200, true); // the camera sees its portal: it goes there once, and comes back
   expect(fleet.stats).toMatchObject({ completed: 1, queued: 0, states: { standby: 2 } });
   expect(poseOf(fleet.units[0].object).point).toEqual([0, 0]);
+});
+
+test('a job to which no truck finds a way is not lost: it is tried again when the others have had their turn', () => {
+  let isShut = true;
+  const { fleet, source, play } = openFleet(undefined, () => !isShut);
+  isShut = false;
+  play(0.1, true);
+  isShut = true;
+  play(60, true);
+  expect([fleet.units[0].used, fleet.stats.completed]).toEqual([0, 0]);
+  isShut = false;
+  play(200, true);
+  expect([fleet.ready(source), source.visible]).toEqual([true, true]);
 });
 
 test('of two trucks that meet at a crossing on their ways home one draws back, and both get home', () => {

@@ -29,6 +29,7 @@ export type FleetRequest = {
 type FleetJob = Required<FleetRequest> & {
   source: Object3D;
   zone: string | undefined;
+  /** Nobody is sent before. */
   queuedAt: number;
   /** Since the last `begin`. */
   requested: boolean;
@@ -47,6 +48,7 @@ type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'
   };
 
 const MOST_FAILURES = 2;
+const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
@@ -152,19 +154,29 @@ export function createServiceFleet({
     if (job.unit) journeys.returnHome(job.unit);
   }
 
-  /** Also when it finds no way there: it would else be lost to the other aircraft for a whole turnaround. */
-  const isDone = ({ state, workingAt = now, failures = 0 }: FleetUnit, workS: number): boolean =>
-    state === 'working' ? now - workingAt >= workS : failures >= MOST_FAILURES;
+  function complete(job: FleetJob, unit: FleetUnit): void {
+    job.completed = true;
+    job.unit = null;
+    journeys.returnHome(unit);
+  }
+
+  /** A unit that finds no way would be lost to the other aircraft for a whole turnaround. The job goes to the end. */
+  function postpone(job: FleetJob, unit: FleetUnit): void {
+    job.unit = null;
+    job.queuedAt = now + TRIES_AGAIN_S;
+    jobs.delete(job.source);
+    jobs.set(job.source, job);
+    journeys.returnHome(unit);
+  }
 
   function endJobs(): void {
     for (const job of jobs.values()) {
       const { unit } = job;
       if (!job.requested) release(job.source, true);
-      else if (unit && job.kind !== 'tug' && isDone(unit, WORK_S[job.kind])) {
-        job.completed = true;
-        job.unit = null;
-        journeys.returnHome(unit);
-      }
+      else if (!unit || job.kind === 'tug') continue;
+      else if (unit.state === 'working') {
+        if (now - (unit.workingAt ?? now) >= WORK_S[job.kind]) complete(job, unit);
+      } else if ((unit.failures ?? 0) >= MOST_FAILURES) postpone(job, unit);
     }
   }
 
@@ -186,7 +198,13 @@ export function createServiceFleet({
   function nextJob(): FleetJob | undefined {
     let first: FleetJob | undefined;
     for (const job of jobs.values()) {
-      if (!job.unit && !job.completed && job.priority < (first?.priority ?? Infinity) && nearestFreeUnit(job))
+      if (
+        !job.unit &&
+        !job.completed &&
+        now >= job.queuedAt &&
+        job.priority < (first?.priority ?? Infinity) &&
+        nearestFreeUnit(job)
+      )
         first = job;
     }
     return first;
