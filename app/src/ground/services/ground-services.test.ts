@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
-import { Group, type Line, PerspectiveCamera } from 'three';
+import { Group, type Line, type Object3D, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
+import { distance } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
@@ -123,6 +124,35 @@ test('nobody serves an estimated aircraft whose group the user has switched off'
   estimates.visible = false;
   playUntil([parked], () => true);
   expect([services.entries.size, playUntil([parked], isAtWork, 5)]).toEqual([0, false]);
+});
+
+test('a tug that has left the nose of a push-back never leaps back to it', () => {
+  const { services, playUntil } = open({ fleetEnabled: false });
+  const object = parkAt(featureOf('C4'));
+  const pushed: ServicedAircraft = {
+    object,
+    id: 'abc',
+    on_ground: true,
+    matchedService: rowOf({ scheduled: '2026-03-20T12:03:00+08:00' }),
+    serviceGate: featureOf('C4'),
+  };
+  const tugs = () => services.present().filter(({ kind }) => kind === 'tug');
+  const places = new Map<Object3D, readonly [number, number]>();
+  let longest = 0;
+  const watch = () => {
+    for (const { object: tug } of tugs()) {
+      const { point } = poseOf(tug);
+      longest = Math.max(longest, distance(places.get(tug) ?? point, point));
+      places.set(tug, [point[0], point[1]]);
+    }
+  };
+  expect(playUntil([pushed], () => tugs().length > 0)).toBe(true);
+  for (const speed_kmh of [6, 2]) {
+    pushed.speed_kmh = speed_kmh;
+    playUntil([pushed], watch, 4);
+  }
+  expect(longest).toBeGreaterThan(0);
+  expect(longest).toBeLessThan(0.5);
 });
 
 test('a departure of Terminal 2 on a remote stand is served, and its bus drives a lap with both stops', () => {

@@ -64,6 +64,7 @@ function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => bool
 
 /** Whether the tug is coupled. */
 export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: boolean, dt: number): boolean {
+  if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has left the nose: another one comes
   const tug = wanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
@@ -73,7 +74,6 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: bool
   if (apron.fleet && !entry.tugPose && !apron.fleet.jobs.has(tug)) entry.tugPose = findCoupling(apron, entry, tug);
   const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
-  entry.tug.motion = null;
   const appears = !apron.fleet && !tug.visible;
   tug.visible = appears
     ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
