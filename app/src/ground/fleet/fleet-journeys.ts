@@ -27,7 +27,8 @@ export type JourneyOptions = {
   now(): number;
   canMove: UnitMoveTest;
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
-  getObstacleVersion(): string;
+  /** Changes when somebody near a place has moved. */
+  getObstacleVersion(about: PlanPoint): string;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
 };
@@ -160,7 +161,7 @@ export function createFleetJourneys({
   }
 
   function startSearch(unit: FleetUnit): void {
-    const version = getObstacleVersion();
+    const version = getObstacleVersion(poseOf(unit.object).point) + getObstacleVersion(unit.target.point);
     if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
     unit.searchVersion = version;
     unit.searchStarted = now();

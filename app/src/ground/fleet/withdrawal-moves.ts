@@ -71,8 +71,8 @@ export type WithdrawalRules = {
   canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
   /** Whether it could be there when it comes by: a train is taken as straight. */
   canPass?: WithdrawalRules['canMove'];
-  /** Changes whenever something in the way may have moved. */
-  getObstacleVersion(): string;
+  /** Changes whenever something near a place may have moved. */
+  getObstacleVersion(about: PlanPoint): string;
   /** Who is stuck looks for another way. */
   reroute: boolean;
   clock: Clock | undefined;
@@ -80,6 +80,7 @@ export type WithdrawalRules = {
 
 export const CLEAR_M = 100;
 export const RETRY_S = 5;
+const REGARDLESS_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMs: 1.8, accelerationMs2: 1.2 };
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
@@ -193,11 +194,11 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     else searchOnWheels(record);
   }
 
-  /** Not again in the situation in which it has failed. */
+  /** Not again in the situation in which it has failed, or only much later: what shuts it in may stand farther off. */
   function searchOnWheels(record: WithdrawalRecord): void {
     const pose = poseOf(record.object);
-    const version = [getObstacleVersion(), roughly(referencePose(record.reference)), roughly(pose)].join('|');
-    if (version === record.failedVersion) return;
+    const version = [getObstacleVersion(pose.point), roughly(referencePose(record.reference)), roughly(pose)].join('|');
+    if (version === record.failedVersion && record.travel < record.retryAt + REGARDLESS_S) return;
     const isTrain = record.kind === 'baggage';
     if (record.way && record.way.route === record.route) record.way.index = record.routeIndex;
     record.route = null;

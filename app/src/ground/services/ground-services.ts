@@ -15,10 +15,10 @@ import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { createPlacementTest, STRICT } from './move-test';
+import { createObstacleVersion } from './obstacle-version';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
-import { mix } from './side-vehicles';
 
 export type GroundServices = ReturnType<typeof createGroundServices>;
 
@@ -40,8 +40,6 @@ const CREW_A_TUG = 2;
 /** Of the frame's iterations, so many go to each kind of search. The fleet gets the rest, or with pools the ways out. */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
-/** Smaller moves do not change the obstacle version. */
-const NOTICED = { cellM: 2, stepRad: 0.01 };
 
 const FRESH = { fresh: true };
 
@@ -76,15 +74,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     leaving: () => retirement.records,
   });
 
-  const version = { hash: Number.NaN, text: '' };
-  /** Searches that failed are tried again only when this has changed. */
-  function getObstacleVersion(): string {
-    let hash = 0;
-    for (const { object } of grounded) hash = mixPose(hash, object);
-    for (const { object } of actors.all) if (isPresent(object)) hash = mixPose(hash, object);
-    if (hash !== version.hash) Object.assign(version, { hash, text: String(hash) });
-    return version.text;
-  }
+  const getObstacleVersion = createObstacleVersion({ aircraft: grounded, actors: actors.all, isPresent });
 
   /**
    * What a parked aircraft must keep clear of: everybody but those who work for it. `owner` is "parked:" and its key.
@@ -259,6 +249,3 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     },
   };
 }
-
-const mixPose = (hash: number, { id, position, rotation }: Object3D): number =>
-  mix(mix(mix(mix(hash, id), position.x / NOTICED.cellM), position.z / NOTICED.cellM), rotation.y / NOTICED.stepRad);

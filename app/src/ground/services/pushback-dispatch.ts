@@ -30,14 +30,14 @@ export function dispatchOptionsFor(
   entry: AircraftServiceEntry,
   reference: GroundPose,
 ): PendingDispatchOptions {
-  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion())
+  if (entry.dispatchRouting?.failed && entry.dispatchVersion !== apron.getObstacleVersion(reference.point))
     entry.dispatchRouting = null;
   if (!entry.dispatchRouting) {
     const [tug, marshal, wing] = DISPATCH_ROLES.map((role) => entry[role].object);
     if (!tug?.visible || !marshal?.visible || !wing?.visible) return { pending: true };
     // Each is routed as if those before it had gone.
     const tests = [[], [tug], [tug, marshal]].map((exclude) => ({ strict: true, exclude }));
-    entry.dispatchVersion = apron.getObstacleVersion();
+    entry.dispatchVersion = apron.getObstacleVersion(reference.point);
     entry.dispatchRouting = createDispatchRouting({
       starts: { tug: poseOf(tug), marshal: poseOf(marshal), wing: poseOf(wing) },
       reference: copyPose(reference),

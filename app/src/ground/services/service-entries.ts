@@ -1,6 +1,7 @@
 import { Group, type Mesh, type Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { restWhileHidden } from '../../scene/render/resting-matrices';
 import type { FleetRequest, ServiceFleet } from '../fleet/service-fleet';
@@ -76,7 +77,8 @@ export type Apron = {
   vehiclePools: Record<WorkingKind, ServicePool> | null;
   crew: ServicePool;
   retirement: WithdrawalManager;
-  getObstacleVersion(): string;
+  /** Changes when somebody near a place has moved. */
+  getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
 };
 

@@ -9,6 +9,7 @@ import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { type LaneMotion, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
 import type { PlacementOptions } from './move-test';
+import { mix } from './obstacle-version';
 import {
   type AircraftServiceEntry,
   type Apron,
@@ -151,7 +152,7 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
   const bay = [placement, ...spot!.point, spot!.yaw].join('|');
-  const version = apron.getObstacleVersion();
+  const version = apron.getObstacleVersion(spot!.point);
   if (exit?.bay === bay && (exit.search.status !== 'blocked' || exit.version === version || time < exit.retryAt)) {
     return exit.search.status === 'ready';
   }
@@ -172,10 +173,6 @@ function placementKeyOf({ ownerPose: { point, yaw }, profile }: AircraftServiceE
   key = mix(mix(key, point[0]), point[1]);
   return mix(mix(key, yaw * 1000), profile.length * 100);
 }
-
-/** Adds a value, rounded, to a hash that stays a small integer. */
-export const mix = (hash: number, value: number): number =>
-  (Math.imul(hash, 1_000_003) + Math.round(value)) & 0x3fffffff;
 
 /** One frame of an aircraft's turnaround. */
 export function serveSides(

@@ -111,8 +111,8 @@ export type ApronShuttlesOptions = {
   ): boolean;
   /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
-  /** Changes whenever something in the way may have moved: whoever found no way out then looks again. */
-  getObstacleVersion?(): string;
+  /** Changes whenever something near a place may have moved: whoever found no way out there then looks again. */
+  getObstacleVersion?(about: PlanPoint): string;
   clock?: Clock;
 };
 
