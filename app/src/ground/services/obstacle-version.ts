@@ -1,8 +1,8 @@
 import type { Object3D } from 'three';
 import type { PlanPoint } from '../../core/plan';
 
-/** Smaller moves do not change the version, and none farther off. */
-const NOTICED = { withinM: 100, cellM: 2, stepRad: 0.01 };
+/** Smaller moves do not change the version, and none farther off: a way out ends 100 m from the aircraft that is left. */
+const NOTICED = { withinM: 160, cellM: 2, stepRad: 0.01 };
 
 type ObstacleVersionOptions = {
   aircraft: readonly { object: Object3D }[];
