@@ -68,7 +68,7 @@ export function createFleetJourneys({
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
-    unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.stuckAt = unit.savedRoute = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
     unit.givesWay = unit.gaveWay = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
@@ -115,15 +115,15 @@ export function createFleetJourneys({
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
     if (meetings.waits(unit)) return;
-    const saved = unit.route ? undefined : unit.savedReturn;
+    const saved = unit.route ? undefined : unit.savedRoute;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
       Object.assign(unit, {
         route: saved.route,
         routeIndex: saved.index,
         resumedAt: saved.index,
-        cachedReturn: true,
+        cachedReturn: saved.cachedReturn,
         search: null,
-        savedReturn: undefined,
+        savedRoute: undefined,
       });
     }
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
@@ -133,8 +133,8 @@ export function createFleetJourneys({
       const { point } = poseOf(unit.object);
       if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
-      if (unit.cachedReturn && unit.resumedAt !== unit.routeIndex)
-        unit.savedReturn = { route: unit.route, index: unit.routeIndex };
+      if (!unit.givesWay && unit.resumedAt !== unit.routeIndex)
+        unit.savedRoute = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = unit.givesWay = undefined;
       unit.blocked = 0;
@@ -192,7 +192,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      unit.savedReturn = undefined; // it leaves the place from which that went on
+      unit.savedRoute = unit.resumedAt = undefined; // it leaves the place from which that went on
     }
     return budget;
   }

@@ -57,12 +57,13 @@ export type FleetUnit = {
   history?: RecordedPose[];
   /** It drives home along that way. */
   cachedReturn?: boolean;
-  savedReturn?: { route: RoutePoint[]; index: number };
+  /** The route on which it was stopped, to be taken up again once the next place on it is free. */
+  savedRoute?: { route: RoutePoint[]; index: number; cachedReturn?: boolean };
   /** It draws back from another's way, or stands aside. */
   givesWay?: GivingWay;
   /** It has done so on this journey. */
   gaveWay?: boolean;
-  /** Where it last took that way up again. */
+  /** Where it last took its route up again. */
   resumedAt?: number;
   /** The obstacles among which its last search failed, and among which this one began. */
   goalVersion?: string;

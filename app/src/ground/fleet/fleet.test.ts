@@ -16,6 +16,7 @@ import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehic
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
+import type { UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
 import { type FleetBay, findPatrolParkingPose, planFleetSites } from './sites';
@@ -126,7 +127,7 @@ test('a unit of a pool is not free before it has left, and its fade begins again
   expect(pool.acquire('second', parent)).toBe(tug);
 });
 
-function openFleet(camera = new PerspectiveCamera(), canMove = () => true) {
+function openFleet(camera = new PerspectiveCamera(), canMove: UnitMoveTest = () => true) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
   bridge.userData.boardingSegment = 'roof';
@@ -196,6 +197,17 @@ test('a job to which no truck finds a way is not lost: it is tried again when th
   isShut = false;
   play(200, true);
   expect([fleet.ready(source), source.visible]).toEqual([true, true]);
+});
+
+test('a truck that was stopped on its way goes on along it when it is free again, though it finds no other', () => {
+  let [isShut, finds] = [false, true];
+  const { fleet, source, play } = openFleet(undefined, (_point, _yaw, _unit, strict) => (strict ? finds : !isShut));
+  play(12, true);
+  [isShut, finds] = [true, false];
+  play(4, true);
+  isShut = false;
+  play(80, true);
+  expect([fleet.ready(source), fleet.units[0].used]).toEqual([true, 1]);
 });
 
 test('of two trucks that meet at a crossing on their ways home one draws back, and both get home', () => {
