@@ -199,7 +199,7 @@ export function createFleetJourneys({
 
   function drive(unit: FleetUnit, dt: number): void {
     const { route } = unit;
-    if (!route || !isUnderWay(unit)) return;
+    if (!route || !isUnderWay(unit) || meetings.isPassed(unit)) return;
     if (unit.routeIndex < route.length) {
       driveUnit(unit, route, dt, canMove);
       return;

@@ -127,27 +127,28 @@ test('a unit of a pool is not free before it has left, and its fade begins again
   expect(pool.acquire('second', parent)).toBe(tug);
 });
 
+const fuelBay = (id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay => ({
+  id,
+  kind: 'fuel',
+  zone,
+  point,
+  yaw,
+  roadId: '',
+  distance: 0,
+});
+
 function openFleet(camera = new PerspectiveCamera(), canMove: UnitMoveTest = () => true) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
   bridge.userData.boardingSegment = 'roof';
   scene.add(bridge);
-  const bay = (z: number): FleetBay => ({
-    id: `bay ${z}`,
-    kind: 'fuel',
-    zone: 'A',
-    point: [0, z],
-    yaw: 0,
-    roadId: '',
-    distance: 0,
-  });
   const portals = [
     { id: 'portal', kind: 'fuel' as const, zone: 'A', point: [60, 0] as [number, number], yaw: 0, segment: 'roof' },
   ];
   const fleet = createServiceFleet({
     group: scene,
     camera,
-    sites: { bays: [bay(0), bay(-200)], portals },
+    sites: { bays: [fuelBay('near', 'A', [0, 0]), fuelBay('far', 'A', [0, -200])], portals },
     createModel: createServiceModel,
     canMove,
     clock,
@@ -212,18 +213,12 @@ test('a truck that was stopped on its way goes on along it when it is free again
 
 test('of two trucks that meet at a crossing on their ways home one draws back, and both get home', () => {
   const group = new Group();
-  const bay = (id: string, point: [number, number], yaw: number): FleetBay => ({
-    id,
-    kind: 'fuel',
-    zone: id,
-    point,
-    yaw,
-    roadId: '',
-    distance: 0,
-  });
   const jobs = [
-    { bay: bay('west', [0, 0], 0), target: { point: [90, 0] as [number, number], yaw: 0 } },
-    { bay: bay('south', [50, 40], Math.PI / 2), target: { point: [50, -40] as [number, number], yaw: Math.PI / 2 } },
+    { bay: fuelBay('west', 'west', [0, 0]), target: { point: [90, 0] as [number, number], yaw: 0 } },
+    {
+      bay: fuelBay('south', 'south', [50, 40], Math.PI / 2),
+      target: { point: [50, -40] as [number, number], yaw: Math.PI / 2 },
+    },
   ];
   const isOnRoad = ([x, z]: readonly [number, number]) => Math.abs(z) < 2 || Math.abs(x - 50) < 2;
   const fleet = createServiceFleet({
@@ -254,6 +249,34 @@ test('of two trucks that meet at a crossing on their ways home one draws back, a
     ['standby', [0, 0]],
     ['standby', [50, 40]],
   ]);
+});
+
+test('a truck on its way home stands still for one that has found a way round it', () => {
+  const group = new Group();
+  const fleet = createServiceFleet({
+    group,
+    sites: { bays: [fuelBay('east', 'A', [0, 0]), fuelBay('west', 'A', [-60, 0])], portals: [] },
+    createModel: createServiceModel,
+    canMove: (point, _yaw, unit) =>
+      Math.abs(point[1]) < 20 &&
+      fleet.units.every((other) => other === unit || distance(poseOf(other.object).point, point) > 12),
+    clock,
+  });
+  const reference = standIn('A321', [300, 300]);
+  const jobs = [
+    { key: 'first', from: 0, until: 60, x: 90 },
+    { key: 'second', from: 52, until: 130, x: 70 },
+  ].map((job) => ({ ...job, source: createServiceModel('燃油車') }));
+  for (let now = 0; now < 130; now += 0.1) {
+    fleet.begin(now);
+    for (const { key, from, until, x, source } of jobs) {
+      if (now < from || now > until) continue;
+      const target = { point: [x, 0] as const, yaw: 0 };
+      fleet.request(source, { key, kind: 'fuel', target, reference, profile: reference.userData.profile });
+    }
+    fleet.update(0.1, { now });
+  }
+  expect(fleet.units.map(({ state }) => state)).toEqual(['standby', 'working']);
 });
 
 test('a baggage train that is shut in behind a bend backs out of it, and leaves another way', () => {

@@ -57,5 +57,15 @@ export function createMeetings({
     return false;
   }
 
-  return { settle, waits };
+  /** Whether one that was stopped here passes it, or looks for a way round: by moving on it would shut that way again. */
+  function isPassed(unit: FleetUnit): boolean {
+    if (!unit.cachedReturn || unit.blocked === 0) return false;
+    return units.some((other) => {
+      const { stuckAt, cachedReturn, search, route } = other;
+      if (!stuckAt || cachedReturn || !(search || route) || !isUnderWay(other)) return false;
+      return apart(unit, other) < MEETS_M && distance(stuckAt, poseOf(other.object).point) < MEETS_M;
+    });
+  }
+
+  return { settle, waits, isPassed };
 }
