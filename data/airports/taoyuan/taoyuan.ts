@@ -5,6 +5,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
 import { TAOYUAN_CORE } from '../../lib/core-bounds';
+import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { readAprons, runwayFeatures } from '../airfield';
 import { type BuiltAirport, estimatedAprons } from '../build-airport';
@@ -48,7 +49,8 @@ export function buildTaoyuanData(): BuiltAirport {
   const parked = [...gates.parked, ...remote.parked];
   const buildings = buildingFeatures(mapped, taoyuanBuildings);
   const walled = buildings.flatMap(({ kind, points }) => (kind === 'building' && points ? [[points]] : []));
-  const roads = [...endAtWalls(taoyuanRoads(), walled), ...taoyuanApronRoads(parked)];
+  const context = taoyuanContext();
+  const roads = [...endAtWalls(leaveRoomForHouses(taoyuanRoads(), context), walled), ...taoyuanApronRoads(parked)];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
   const gaps = taoyuanGaps(ground);
@@ -93,7 +95,7 @@ export function buildTaoyuanData(): BuiltAirport {
     roads,
     parking,
     landcover: [],
-    context: taoyuanContext(),
+    context,
     sources: [...MAP_SOURCES, TERRAIN_SOURCE],
     bridge_runtime: { cabin_shape: 'round' },
     surfaceLayout: layTaoyuanSurfaces(ground, { ...gaps, aprons: [...gaps.aprons, ...forCrews] }),
