@@ -5,7 +5,9 @@ import { TAOYUAN_CORE } from '../lib/core-bounds';
 import { roundPoint } from '../lib/plan';
 import { readFarRoads } from './far-roads';
 import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
-import { TAOYUAN_BOUNDS } from './taoyuan-city';
+import { bendStreets } from './street-courses';
+import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
+import { taoyuanMetroColumns } from './taoyuan-metro';
 
 const APART_M = 1; // from the points that a road has already
 
@@ -19,7 +21,8 @@ const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
   const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
-  return addRampFeet(levelBorderBridges(roads));
+  const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroColumns().rows, isOnBorder);
+  return addRampFeet(bent);
 }
 
 function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {

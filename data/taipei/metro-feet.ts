@@ -11,15 +11,13 @@ import {
 } from '../../app/src/transit/taipei-metro/wenhu-line';
 import { once } from '../lib/once';
 import { songshanMetroNetwork } from '../rail/scene/songshan';
+import type { MetroBody } from '../surroundings/street-courses';
 import { metroTracks } from './terrain';
 
 const ON_STREET_M = 1.5; // higher than the foot of a wall, lower than what cars pass under
 
 const COLUMN_M = 0.7;
 const WALL_M = 0.3;
-
-/** A straight piece of what stands on a median: a row of columns, or a station. */
-export type MetroBody = { from: PlanPoint; to: PlanPoint; half: number };
 
 const raisedStations = once(() => {
   const { tracks, stations } = orientMetroNetwork(songshanMetroNetwork());

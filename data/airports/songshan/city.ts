@@ -10,14 +10,14 @@ import { common, grow, ribbons, without } from '../../lib/offset';
 import { roundPoint, simplifyRing } from '../../lib/plan';
 import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
+import { bendStreets } from '../../surroundings/street-courses';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
-import { metroFeet } from '../../taipei/metro-feet';
+import { metroBodies, metroFeet } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
 import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
-import { bendStreets } from '../../taipei/street-courses';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
 import { withoutHoles } from '../pavements';
@@ -50,7 +50,7 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(bendStreets(streets, context), [...context, ...ownBuildings], metroFeet()),
+    roads: leaveRoomForHouses(bendStreets(streets, context, metroBodies()), [...context, ...ownBuildings], metroFeet()),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),

@@ -13,10 +13,12 @@ import {
 } from '../../app/src/core/plan';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
 import { roundPoint } from '../lib/plan';
-import { indexRings } from '../surroundings/land-use';
-import { createJunctionTest, thinBetween } from '../surroundings/roads';
-import { leastHalfWidth } from '../surroundings/street-room';
-import { type MetroBody, metroBodies } from './metro-feet';
+import { indexRings } from './land-use';
+import { createJunctionTest, thinBetween } from './roads';
+import { leastHalfWidth } from './street-room';
+
+/** A straight piece of what stands on a median: a row of columns, or a station. */
+export type MetroBody = { from: PlanPoint; to: PlanPoint; half: number };
 
 /** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
 const HALF_CARRIAGEWAY_M = 3.3;
@@ -38,10 +40,16 @@ type Sample = { point: PlanPoint; direction: PlanPoint; least: number; most: num
 
 /**
  * Moves the middle of a street aside where the map has it too near to a house for even half the street, and beside the
- * metro, whose columns and stations stand on medians that the map draws narrower. Streets that meet it follow.
+ * metro, whose columns and stations stand on medians that the map draws narrower. Streets that meet it follow, and what
+ * `isHeld` says of a point of the map holds it there.
  */
-export function bendStreets(streets: readonly RoadSegment[], houses: readonly { points: Polyline }[]): RoadSegment[] {
-  const needOf = createMetroNeed();
+export function bendStreets(
+  streets: readonly RoadSegment[],
+  houses: readonly { points: Polyline }[],
+  metro: readonly MetroBody[],
+  isHeld: (point: PlanPoint) => boolean = () => false,
+): RoadSegment[] {
+  const needOf = createMetroNeed(metro);
   const limit = createHouseLimits(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
@@ -54,7 +62,7 @@ export function bendStreets(streets: readonly RoadSegment[], houses: readonly { 
       limit(sample, half, beside);
       if (beside > 0) sample.least = Math.max(sample.least, beside);
       sample.aside = within(sample, 0);
-      if (onBridges.has(String(sample.point))) sample.least = sample.most = sample.aside = 0;
+      if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.least = sample.most = sample.aside = 0;
     }
     bent.set(street, samples);
   }
@@ -94,8 +102,8 @@ const within = ({ least, most }: Sample, aside: number): number =>
   least > most ? (least + most) / 2 : Math.min(most, Math.max(least, aside));
 
 /** How far a carriageway has to move to its right, until the metro stands on its left. */
-function createMetroNeed(): (sample: Sample) => number {
-  const bodies = metroBodies().map((body) => ({ ...body, line: planLine(body.from, body.to) }));
+function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => number {
+  const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
   const near = indexRings(bodies.map(({ from, to, half }) => boundsRing(boundsOf([from, to], half + METRO_REACH_M))));
   function asideOf({ point, direction }: Sample, { line, half }: MetroBody & { line: PlanLine }): number {
     const cos = direction[0] * line.ux + direction[1] * line.uz;
