@@ -12,12 +12,12 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [82, 19, 9, 3],
+  'building in a lane': [4, 19, 9, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 2, 0, 0],
   // Streets give way to the columns of Taipei's metro, too, and keep as much.
-  'pier in a lane': [44, 15, 0, 2],
+  'pier in a lane': [21, 15, 0, 2],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
   'railway in a lane': [7, 40, 0, 0],
   'road in the ground': [0, 0, 0, 3],
