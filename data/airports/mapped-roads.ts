@@ -1,11 +1,18 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { lineLength, type PlanBounds, type PolygonSet, pointInPolygonSet } from '../../app/src/core/plan';
+import {
+  lineLength,
+  type PlanBounds,
+  type PlanPoint,
+  type PolygonSet,
+  pointInPolygonSet,
+} from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { splitLine } from '../lib/core-bounds';
 import { piecesOutside } from '../lib/lines';
 import { grow } from '../lib/offset';
 import { classifyRoad } from '../lib/road-classes';
+import { indexRings } from '../surroundings/land-use';
 import { createJunctionTest, thinBetween } from '../surroundings/roads';
 
 const FROM_WALL_M = 1; // as exact as lines are cut
@@ -33,9 +40,12 @@ export function readRoads(icao: AirportCode, bounds: PlanBounds): RoadSegment[] 
 /** The map leads some drives through buildings, as if on their ground floor; they end before the walls. */
 export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet): RoadSegment[] {
   const walled = grow(buildings, FROM_WALL_M);
+  const index = indexRings(walled.map(([outline]) => outline));
+  const isWalled = ([x, z]: PlanPoint) =>
+    index.search(x, z, x, z).some((found) => pointInPolygonSet([walled[found]], x, z));
   return roads.flatMap((road) => {
     if (road.highway !== 'service' || road.elevations) return [road];
-    const pieces = piecesOutside(road.points, (point) => pointInPolygonSet(walled, ...point));
+    const pieces = piecesOutside(road.points, isWalled);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
       .filter((points) => lineLength(points) > SHORTEST_DRIVE_M)

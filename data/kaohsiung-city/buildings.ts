@@ -1,5 +1,6 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import {
+  nearestOnLine,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
@@ -123,7 +124,10 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   });
 }
 
-/** Stations and halls that tracks or streets pass under: as closed blocks they would stand in the way. */
+/**
+ * Stations and halls that tracks or streets pass under: as closed blocks they would stand in the way. Outlines that
+ * only follow a street's middle line are none.
+ */
 function buildingsOverWays(buildings: readonly CityBuilding[]): Set<CityBuilding> {
   const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && THROUGH_ROAD.test(highway));
   const index = indexRings(buildings.map(({ points }) => points));
@@ -131,7 +135,9 @@ function buildingsOverWays(buildings: readonly CityBuilding[]): Set<CityBuilding
   for (const [x, z] of [...surfaceTracks(), ...streets].flatMap(({ points }) => resample(points, 1))) {
     for (const found of index.search(x, z, x, z)) {
       const building = buildings[found];
-      if (pointInPolygon(building.points, x, z)) passedM.set(building, (passedM.get(building) ?? 0) + 1);
+      const { points } = building;
+      const isInside = pointInPolygon(points, x, z) && nearestOnLine([...points, points[0]], [x, z]).distance > EXACT_M;
+      if (isInside) passedM.set(building, (passedM.get(building) ?? 0) + 1);
     }
   }
   return new Set(buildings.filter((building) => (passedM.get(building) ?? 0) > PASSED_M));

@@ -60,8 +60,9 @@ export type SceneInputOptions = {
 export async function loadSceneInputs({ capabilities, load, status }: SceneInputOptions): Promise<SceneInputs> {
   const { airport } = capabilities;
   const openAirport = requireProvider(capabilities.scene_builder, AIRPORTS, '機場建模器');
+  const startedAt = performance.now();
   const optional = <Value>(request: Promise<Value>) =>
-    withTimeout(request, { timeout: OPTIONAL_MS }).catch((cause) => {
+    withTimeout(request, { timeout: Math.max(0, OPTIONAL_MS - (performance.now() - startedAt)) }).catch((cause) => {
       console.warn('Part of the surroundings is missing', cause);
       status.missingSurroundings();
       return undefined;

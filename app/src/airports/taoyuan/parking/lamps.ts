@@ -43,6 +43,7 @@ const GRIDS = [
 ];
 const ROAD_LAMP = { height: 8, reach: 24, first: 20, spacing: 42, kerb: 0.6, fromRoad: 0.35, apart: 23 };
 const SHORTEST_PIECE_M = 0.01;
+const STOREY_M = 3; // Terminal 2's roads lie above each other, and each has its own light
 const LOWEST_ROAD_M = -0.2;
 const CENTRAL_LANDSIDE: PlanBounds = [-340, 1100, -240, 180];
 const ROADSIDE_M = 40; // posts may stand so far beyond the area
@@ -147,8 +148,8 @@ function lightRoads(site: Site): Pick<ParkingLampLayout, 'road' | 'roofed'> {
         if (!isLitRoad(place, y, site)) continue;
         const below = lampBelowRoof(road, place, y);
         const lamp = below ?? lampBeside(road, place, y, direction, site);
-        const known = below ? roofed : lamps;
-        if (lamp && !isCrowded(known, lamp.x, lamp.z, ROAD_LAMP.apart)) known.push(lamp);
+        const known = below ? roofed.filter((other) => Math.abs(other.y - y) < STOREY_M) : lamps;
+        if (lamp && !isCrowded(known, lamp.x, lamp.z, ROAD_LAMP.apart)) (below ? roofed : lamps).push(lamp);
       }
       ahead -= length;
     }
