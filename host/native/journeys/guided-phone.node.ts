@@ -57,6 +57,7 @@ async function trueRides(
 export async function startPhone(parts: TransportPageOptions, locationSource = 'off') {
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockResolvedValue();
   const page = await startTransportPage(parts);
+  page.device.timesOut = true;
   const phone = createDevice({ storage: localStorage, events: window });
   phone.set({
     locationSource,

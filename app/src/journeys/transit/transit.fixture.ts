@@ -1,6 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { METRES_PER_DEGREE } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
+import { isAppForeground } from '../../runtime/page/sight';
 
 export const NOW = Date.parse('2026-03-09T10:05:00+08:00');
 export const HOSTILE = '<img src=x onerror="alert(1)">站\'&';
@@ -24,10 +25,20 @@ export const fixAt = (
 
 /** The runtime's location members, with a switch and a receiver in the test's hand. */
 export function createTestLocation(enabled = true) {
-  const watches = new Map<number, { success(fix: PositionFix): void; failure?(failure: { code: number }): void }>();
+  type Watch = { success(fix: PositionFix): void; failure?(failure: { code: number }): void; timeoutMs: number };
+  const watches = new Map<number, Watch>();
+  const timers = new Map<number, ReturnType<typeof setTimeout>>();
   const listeners = new Set<(state: { enabled: boolean; busy: boolean; error: string }) => void>();
   const state = { enabled, busy: false, error: '' };
   let lastId = 0;
+  function arm(id: number): void {
+    clearTimeout(timers.get(id));
+    const { timeoutMs, failure } = watches.get(id)!;
+    timers.set(
+      id,
+      setTimeout(() => device.timesOut && isAppForeground() && failure?.({ code: 3 }), timeoutMs),
+    );
+  }
   async function setEnabled(on: boolean): Promise<boolean> {
     if (state.enabled !== on) {
       state.enabled = on;
@@ -35,10 +46,16 @@ export function createTestLocation(enabled = true) {
     }
     return on;
   }
-  return {
+  const device = {
     watches,
+    /** Whether a watch fails when no position has come for a while, as a real one does. */
+    timesOut: false,
     send(fix: PositionFix): void {
-      for (const { success } of [...watches.values()]) success(fix);
+      for (const [id, { success }] of [...watches]) {
+        if (!watches.has(id)) continue; // ended by the answer to another watch
+        arm(id);
+        success(fix);
+      }
     },
     location: {
       state,
@@ -53,13 +70,18 @@ export function createTestLocation(enabled = true) {
       permissionDenied() {},
     },
     geolocation: {
-      watchPosition(success: (fix: PositionFix) => void, failure?: (failure: { code: number }) => void): number {
-        watches.set(++lastId, { success, failure });
+      watchPosition(success: Watch['success'], failure?: Watch['failure'], { timeout = 10_000 } = {}): number {
+        watches.set(++lastId, { success, failure, timeoutMs: timeout });
+        arm(lastId);
         return lastId;
       },
-      clearWatch: (id: number) => void watches.delete(id),
+      clearWatch(id: number): void {
+        clearTimeout(timers.get(id));
+        watches.delete(id);
+      },
     },
   };
+  return device;
 }
 
 /** Sheets then open and close at once. Drawings still move: other tests share this document's classes. */

@@ -1,4 +1,4 @@
-import type { GeoPoint } from '../../core/geo-frame';
+import { FIX_AGE_MS, type GeoPoint } from '../../core/geo-frame';
 import { haversineMeters } from '../../flights/geo-helpers';
 import { createEvidence, isGuidanceFix, progressThresholds } from '../../journeys/guidance/progress-detector';
 import { lengthOf, projectOntoTrack } from '../../journeys/guidance/riding-evidence';
@@ -20,8 +20,8 @@ const END_SLACK_MS = 60_000; // trains run early, and timetables count whole min
 /** `line` leads from stop to stop, and the vehicle keeps within `besideM` of it. */
 export type RideAhead = { ride: number; from: GeoPoint; to: GeoPoint; line: readonly GeoPoint[]; besideM: number };
 
-/** Before a ride, on its vehicle, or at its end. `share` is the part of it that lies behind. */
-export type Whereabouts = { ride: number; stage: 'before' | 'on' | 'after'; share: number };
+/** Before a ride, on its vehicle, or at its end. `share` is the part of it that lay behind `at`, in epoch ms. */
+export type Whereabouts = { ride: number; stage: 'before' | 'on' | 'after'; share: number; at: number };
 
 export type Belief = {
   /** Changes with every step of the guidance. */
@@ -45,16 +45,17 @@ type Place = Whereabouts & { metres: number; isSure: boolean };
 function locate({ rides, awaitsFirst, hasSetOut }: Belief, fix: PositionFix, isOnFoot: boolean): Place | null {
   for (const [index, { ride, from, to, line, besideM }] of rides.entries()) {
     const isAwaited = awaitsFirst && index === 0;
-    const at = (stage: Whereabouts['stage'], share: number): Place => ({ ride, stage, share, metres: 0, isSure: true });
-    if (hasSetOut && isOnFoot && isAt(from, fix)) return isAwaited ? null : at('before', 0);
-    if (hasSetOut && isOnFoot && isAt(to, fix)) return at('after', 1);
+    const at = fix.timestamp;
+    const atStop = { ride, at, metres: 0, isSure: true };
+    if (hasSetOut && isOnFoot && isAt(from, fix)) return isAwaited ? null : { ...atStop, stage: 'before', share: 0 };
+    if (hasSetOut && isOnFoot && isAt(to, fix)) return { ...atStop, stage: 'after', share: 1 };
     const place = projectOntoTrack(fix.coords, line);
     if (!place || place.distance > Math.max(besideM, fix.coords.accuracy)) continue;
     const { progress: metres } = place;
     const isDoubtful = isAwaited && (isOnFoot || !hasSetOut);
     const isSure = metres >= UNDER_WAY_M[isDoubtful ? 'doubtful' : 'moving'] && (hasSetOut || !isOnFoot);
     const isLikely = isAwaited && !isDoubtful && metres >= UNDER_WAY_M.likely;
-    return isSure || isLikely ? { ride, stage: 'on', share: metres / lengthOf(line), metres, isSure } : null;
+    return isSure || isLikely ? { ride, at, stage: 'on', share: metres / lengthOf(line), metres, isSure } : null;
   }
   return null;
 }
@@ -86,10 +87,23 @@ export function createWhereaboutsFinder() {
     likely = null;
   }
 
+  /**
+   * On a ride that has most likely begun: what to believe when no more good positions come. It is told once, and only
+   * in the step of the guidance in which it was seen.
+   */
+  function takeLikely(belief: string): Whereabouts | null {
+    const place = key.startsWith(`${belief},`) ? likely : null;
+    likely = null;
+    return place;
+  }
+
   return {
+    takeLikely,
+
     /** The place, once several fixes in a row agree on it. */
     find(belief: Belief, fix: PositionFix): Whereabouts | null {
-      if (!isGuidanceFix(fix, Date.now())) return null;
+      if (!isGuidanceFix(fix, Date.now()))
+        return last && Date.now() - last.timestamp > FIX_AGE_MS.most ? takeLikely(belief.key) : null;
       note(fix);
       const place = locate(belief, fix, mps < ON_FOOT_MPS.most);
       const next = place ? [belief.key, place.ride, place.stage].join() : '';
@@ -100,13 +114,6 @@ export function createWhereaboutsFinder() {
       likely = settingOff.feed(place?.stage === 'on', sample) ? place : null;
       const leastM = belief.isOnLineBefore ? FORWARDS_M : -BACKWARDS_M;
       return place?.isSure && first && place.metres - first.metres >= leastM ? place : null;
-    },
-
-    /** On a ride that has most likely begun: what to believe when no more positions come. It is told once. */
-    takeLikely(): Whereabouts | null {
-      const place = likely;
-      clear();
-      return place;
     },
 
     /**

@@ -171,6 +171,18 @@ test('Taichung has the planner too, and its bus is followed to the end', async (
   expect(page.asked('journeys/preview')).toBe(1);
 });
 
+test('a ride into a tunnel is not taken for a missed one', async () => {
+  const page = await journey();
+  await press('next');
+  expect(page.summary()!.phase).toBe('waiting');
+  for (let second = 0; second <= 20; second += 1) {
+    page.device.send(fixAt(shifted(-8 * second, 0, offlineMetroNetwork.stations['TRTC:BL18'])));
+    await settle(1000);
+  }
+  await settle(10_000);
+  expect(page.summary()!.phase).toBe('riding');
+});
+
 test('without location the buttons get there, go back, and correct the station', async () => {
   const page = await chooseOrigin();
   page.device.location.requestGuidanceTracking = async () => false;

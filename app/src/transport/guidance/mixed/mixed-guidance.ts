@@ -63,9 +63,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     onRidingFix: (course, fix) => estimator.observePosition(legOf(course), fix) && updateReminder(course),
     onBoard: (course) => board(course),
     onArrive: (course) => goToLeg(course, course.leg + 1, { keepsBoardingEvidence: true }),
-    onFound(course, { ride, stage, share }) {
+    onFound(course, { ride, stage, share, at }) {
       const rideMs = legsOf(course)[ride]!.duration_seconds * 1000;
-      if (stage === 'on') goToLeg(course, ride, { boardedAt: Date.now() - share * rideMs });
+      if (stage === 'on') goToLeg(course, ride, { boardedAt: at - share * rideMs });
       else goToLeg(course, stage === 'after' ? ride + 1 : ride);
     },
     refresh,

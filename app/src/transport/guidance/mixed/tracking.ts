@@ -30,6 +30,8 @@ function isAlong({ line, besideM }: RideAhead, { coords }: PositionFix): boolean
   return place !== null && place.distance <= besideM && place.progress < lengthOf(line) - NEAR_END_M;
 }
 
+const beliefOf = (course: Course): string => `${noticeKeyOf(course)}:${phaseOf(course)}`;
+
 /** Watches the position for the end of the current leg and, beside that, for the boarding of the next ride. */
 export function createTracking({
   settings,
@@ -73,7 +75,7 @@ export function createTracking({
   function observeLeg(course: Course, { mode, from, to }: JourneyLeg, fix: PositionFix): ProgressObservation {
     const phase = phaseOf(course);
     return legDetector.observe(fix, {
-      key: `${noticeKeyOf(course)}:${phase}`,
+      key: beliefOf(course),
       mode: phase === 'waiting' ? 'wait' : mode,
       from,
       to,
@@ -91,7 +93,7 @@ export function createTracking({
     const endsAt = course.boardedAt + leg.duration_seconds * 1000;
     const place = whereabouts.find(
       {
-        key: `${noticeKeyOf(course)}:${phase}`,
+        key: beliefOf(course),
         rides: isOnLine && Date.now() < endsAt ? [] : rides,
         awaitsFirst: !isRiding,
         hasSetOut: course.leg > 0,
@@ -129,7 +131,14 @@ export function createTracking({
     else if (!makeUpFor(course, fix) && isNews) refresh();
   }
 
+  /** When the positions end: the awaited ride had most likely set off. */
+  function concludeBoarding(course: Course): void {
+    const place = whereabouts.takeLikely(beliefOf(course));
+    if (place) onFound(course, place);
+  }
+
   function onFailure(course: Course): void {
+    concludeBoarding(course);
     interrupt();
     course.gpsStatus = 'weak';
     notices.weak(true, noticeKeyOf(course));
@@ -186,11 +195,7 @@ export function createTracking({
     ask,
     resetLeg: () => legDetector.reset(),
     resetBoarding: () => boardingDetector.reset(),
-    /** Before the positions end: the awaited ride had most likely set off. */
-    concludeBoarding(course: Course): void {
-      const place = whereabouts.takeLikely();
-      if (place) onFound(course, place);
-    },
+    concludeBoarding,
     dispose: unsubscribe,
   };
 }

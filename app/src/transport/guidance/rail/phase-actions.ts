@@ -98,12 +98,12 @@ export function createPhaseActions({
   }
 
   /** Makes up for every step between the last one that was noticed and the place. */
-  function catchUp(trip: RailTrip, { ride, stage, share }: Whereabouts): void {
+  function catchUp(trip: RailTrip, { ride, stage, share, at }: Whereabouts): void {
     const rideMs = (legsOf(trip)[ride]!.travel_seconds ?? 0) * 1000;
     if (stage === 'before') {
       skipTo(trip, ride);
       advance(trip, 'wait');
-    } else boardLater(trip, ride, Date.now() - share * rideMs);
+    } else boardLater(trip, ride, at - share * rideMs);
     if (stage === 'after') advance(trip, 'alight');
   }
 

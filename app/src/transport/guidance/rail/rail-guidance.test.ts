@@ -153,7 +153,7 @@ test('fixes that run back along the leg are called so, and withdraw the reminder
   const track = coordinates.slice(0, Math.floor(coordinates.length / 2)).reverse();
   for (const point of track) {
     if (cardText().includes('與所選路線方向相反')) break;
-    await settle(10_000);
+    await settle(9000);
     page.device.send(fixAt(point));
   }
   expect(texts('.app-guidance-direction.is-reverse')).toEqual(['與所選路線方向相反']);
@@ -232,6 +232,32 @@ test.each([
   await settle(30_000);
   expect([page.summary()!.phase, page.summary()!.transportSystem?.code]).toEqual(['riding', 'TYMC']);
   expect(cardText()).not.toMatch(/目前位置未能對上所選軌道|疑似坐過下車站/);
+});
+
+const vagueFix = (page: Page) => page.device.send(fixAt(legsOf(page)[0]!.stops![0] as GeoPoint, { accuracy: 60 }));
+
+test.each<[string, (page: Page) => unknown, number]>([
+  ['no position comes', () => {}, 0],
+  ['only vague ones come', vagueFix, 0],
+  ['the traveller says so', (page) => page.summary()!.phase === 'waiting' && press('board'), 21],
+])('the ride into a tunnel counts from its start when %s, also once the phone is away', async (_, act, lateS) => {
+  const page = await trip();
+  await press('wait');
+  const [leg] = legsOf(page);
+  const start = Date.now() / 1000;
+  for (let second = 0; second <= 20; second += 1) {
+    page.device.send(fixAt(shifted(-8 * second, 0, leg!.stops![0] as GeoPoint)));
+    await settle(1000);
+  }
+  for (let second = 0; second < 20; second += 1) {
+    await act(page);
+    await settle(1000);
+  }
+  expect(page.summary()!.phase).toBe('riding');
+  await settle(60_000);
+  page.phone.set({ background: true });
+  const { boardedAt } = legsOf(page)[0] as unknown as { boardedAt: number };
+  expect(Math.abs(boardedAt - start - lateS)).toBeLessThan(5);
 });
 
 test('who has just reached the platform is not told to check the route', async () => {

@@ -107,7 +107,6 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
     if (!isPositionFixUsable(state.accessPosition)) state.accessPosition = null;
     const isLost = state.lastPosition !== null && Date.now() - state.lastPosition.stamp > FIX_AGE_MS.most;
-    if (isLost && recognition.concludeBoarding(trip)) return;
     if (isLost && state.automatic && state.locationStatus === 'available') {
       state.locationStatus = 'weak';
       dropEvidence(state);

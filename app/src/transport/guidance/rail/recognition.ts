@@ -64,10 +64,12 @@ const canTrack = ({ state }: RailTrip): boolean => state.phase in DETECTOR_MODES
 /** On foot the stops are enough; on a train it takes a verified track. */
 const canJudge = (trip: RailTrip): boolean => walkOf(trip) !== null || trackOf(trip) !== null;
 
+const beliefOf = ({ legIndex, state }: RailTrip): string => `${legIndex}:${state.phase}`;
+
 function targetOf(trip: RailTrip): ProgressTarget | null {
   const { phase } = trip.state;
   const { from, to } = walkOf(trip) ?? endsOf(trip);
-  return from && to && { key: `${trip.legIndex}:${phase}`, mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
+  return from && to && { key: beliefOf(trip), mode: DETECTOR_MODES[phase] ?? 'metro', from, to };
 }
 
 /** Follows the traveller by position, with their consent, and presses the guidance's buttons for them. */
@@ -143,14 +145,14 @@ export function createRecognition(options: RecognitionOptions) {
 
   /** Whether the traveller was found elsewhere than the guidance had them. */
   function makeUpFor(trip: RailTrip, fix: PositionFix): boolean {
-    const [{ state, legIndex }, { boardedAt = 0, travel_seconds = 0 }] = [trip, legOf(trip)];
+    const [{ state }, { boardedAt = 0, travel_seconds = 0 }] = [trip, legOf(trip)];
     const { to } = endsOf(trip);
     const isRiding = state.phase === 'riding';
     const isOnLine = isRiding && state.locationStatus !== 'off-route';
     const endsAt = (boardedAt + travel_seconds) * 1000;
     const place = whereabouts.find(
       {
-        key: `${legIndex}:${state.phase}`,
+        key: beliefOf(trip),
         rides: isOnLine && Date.now() < endsAt ? [] : ridesAhead(trip),
         awaitsFirst: !isRiding,
         hasSetOut: state.phase !== 'approach',
@@ -198,8 +200,15 @@ export function createRecognition(options: RecognitionOptions) {
     if (!makeUpFor(trip, fix)) redrawIfNews(trip, statusBefore, metres ?? Number.NaN);
   }
 
+  /** When the positions end: the awaited train had most likely set off. */
+  function concludeBoarding(trip: RailTrip): void {
+    const place = trip.state.automatic ? whereabouts.takeLikely(beliefOf(trip)) : null;
+    if (place) onFound(trip, place);
+  }
+
   /** The watch stays open: the signal may come back. */
   function onFailure(trip: RailTrip, { code }: PositionFailure): void {
+    concludeBoarding(trip);
     dropEvidence(trip.state);
     trip.state.accessPosition = null;
     show(trip, code === PERMISSION_DENIED ? 'denied' : 'weak');
@@ -267,12 +276,7 @@ export function createRecognition(options: RecognitionOptions) {
     restart,
     ask,
     resume,
-    /** Before the positions end, or when none has come for a while: the awaited train had most likely set off. */
-    concludeBoarding(trip: RailTrip): boolean {
-      const place = trip.state.automatic ? whereabouts.takeLikely() : null;
-      if (place) onFound(trip, place);
-      return place !== null;
-    },
+    concludeBoarding,
     dispose: unsubscribe,
   };
 }
