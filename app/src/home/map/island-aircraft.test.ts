@@ -95,7 +95,8 @@ test.each([
 test('what is old, ahead of time or without a position is not shown', () => {
   expect(look([[60, 120, 0]]).seen).toBe(false);
   expect(look([[-16, 120, 0]]).seen).toBe(false);
-  expect(readIslandFlights(answer([{ id: 'x' }, null, aircraft('y', [0, 120, 0])])).aircraft).toHaveLength(1);
+  const nowhere = aircraft('z', [0, 1e308, 0]);
+  expect(readIslandFlights(answer([{ id: 'x' }, null, nowhere, aircraft('y', [0, 120, 0])])).aircraft).toHaveLength(1);
   expect(() => readIslandFlights({ aircraft: [] })).toThrow();
 });
 

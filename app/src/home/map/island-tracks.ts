@@ -52,6 +52,7 @@ function readAircraft(record: unknown): IslandAircraft | null {
 function readReport(record: unknown, ofAircraft: string): Report | null {
   const { latitude, longitude, heading, observed_at: at, source } = (record ?? {}) as Record<string, unknown>;
   if (![latitude, longitude, heading, at].every(Number.isFinite)) return null;
+  if (Math.abs(latitude as number) > 90 || Math.abs(longitude as number) > 180) return null; // nowhere on earth
   return {
     ...projectToMap(longitude as number, latitude as number),
     heading: heading as number,

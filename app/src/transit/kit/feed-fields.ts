@@ -8,8 +8,9 @@ export type Fields = Readonly<Record<string, unknown>>;
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 export const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const rowsOf = (value: unknown): Fields[] => itemsOf(value).filter(isRecord);
+/** A number is a code or a name that was sent without its quotes, unless it is too large for any. */
 export const textOf = (value: unknown): string =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+  typeof value === 'string' || Math.abs(numberOf(value)) <= Number.MAX_SAFE_INTEGER ? String(value) : '';
 export const numberOf = (value: unknown): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : Number.NaN;
 /** Unix seconds that a clock can show, else NaN. */
