@@ -17,6 +17,7 @@ test.each<[string, ScheduleRow[], string[], number]>([
   ],
   ['an unknown gate', [departure(1200, { gate: 'Z9' })], ['門位未建模'], 0],
   ['half a gate', [departure(1200, { gate: 'A05R' })], ['加油／裝卸行李推估'], 1],
+  ['a flight without a number', [departure(1200, { code: undefined, flight_display: undefined })], [], 0],
   ['a bus gate', [departure(1200, { gate: 'B1' })], ['接駁車登機'], 0],
   ['two types', [departure(1200, { models: ['A321', 'B738'] })], ['機型資料不一致'], 0],
   [

@@ -25,6 +25,7 @@ export function standEntries(
   const { boards } = freshBoardingNotices(schedule, now);
   const entries = new Map<string, StandEntry>();
   for (const entry of [...rows, ...boards]) {
+    if (!entry.code) continue; // it could not be told from an aircraft that is reported
     if (schedule?.airport === 'RCSS') addOnce(entries, entry, standing);
     else entries.set(entry.key, entry);
   }
