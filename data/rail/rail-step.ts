@@ -3,6 +3,7 @@ import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
 import { kaohsiungMetroNetwork } from './scene/kaohsiung';
 import { kaohsiungTimetable } from './scene/kaohsiung-timetable';
+import { placePiers } from './scene/pier-places';
 import { railwaysRound } from './scene/railways';
 import { songshanMetroNetwork } from './scene/songshan';
 import { taipeiRegionalRail } from './scene/taipei-lines';
@@ -20,7 +21,7 @@ export const RAIL_INPUTS = [
 /** The metros and railways of the four scenes. */
 export const railStep: DataStep = {
   name: 'rail',
-  inputs: [...RAIL_INPUTS, 'data/surroundings/taoyuan-city.ts'],
+  inputs: [...RAIL_INPUTS, 'data/surroundings/roads.ts', 'data/surroundings/taoyuan-city.ts', 'data/records/city'],
   run(output) {
     const networks = { RCTP: taoyuanMetroNetwork(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
     for (const [icao, network] of Object.entries(networks)) {
@@ -31,7 +32,8 @@ export const railStep: DataStep = {
     output.staticFile('data/taipei-rail.json', taipeiRegionalRail());
     output.staticFile('data/kaohsiung-timetable.json', kaohsiungTimetable());
     for (const icao of Object.keys(FRAMES) as AirportCode[]) {
-      output.staticFile(`data/national-rail-${icao}.json`, railwaysRound(icao));
+      const railways = railwaysRound(icao);
+      output.staticFile(`data/national-rail-${icao}.json`, { ...railways, tracks: placePiers(icao, railways.tracks) });
     }
   },
 };

@@ -6,6 +6,8 @@ export type NationalTrack = {
   system: RailSystem;
   level: TrackLevel;
   points: Polyline;
+  /** Metres along a bridge at which its piers stand, clear of the roads below. */
+  piers?: readonly number[];
   /** With the same ends, through the platform tracks of an underground station: trains follow these instead. */
   boardingPoints?: Polyline;
 };

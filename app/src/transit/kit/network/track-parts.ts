@@ -91,16 +91,19 @@ export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight
   return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
 }
 
-/** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
+/** `fromM` is for the beam alone, `piers` are metres along the track. */
+type ViaductShape = { width?: number; depth?: number; fromM?: number; piers?: readonly number[] };
+
+/** The beam under a track and its supports, wherever it stands clear of the ground. */
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
-  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M } = {},
+  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M, piers = pierPlaces(path) }: ViaductShape = {},
 ) {
   const isRaised = (distance: number, least = VIADUCT_FROM_M) =>
     heightAbove(terrainHeight, path.sample(distance)) > least;
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
-  const supports = pierPlaces(path)
+  const supports = piers
     .filter((distance) => isRaised(distance))
     .flatMap((distance) => pierAt(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };

@@ -6,7 +6,7 @@ import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
 import type { NationalRailData, NationalTrack, RailSystem, TrackLevel } from '../rail-data';
 
-export type RailPath = TrackPath<{ points: TrackPoint[]; system: RailSystem; level: TrackLevel }>;
+export type RailPath = TrackPath<{ points: TrackPoint[]; system: RailSystem; level: TrackLevel; piers?: readonly number[] }>;
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
@@ -43,7 +43,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
       if (index > 0 && level === 'surface') addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
       return [...ridges.map((share) => between(samples[index - 1], point, share)), point].map(([x, z]) => [x, 0, z]);
     });
-    const path = createTrackPath({ points, system: track.system, level });
+    const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
     for (const [index, point] of points.entries()) {
       const along = path.distances[index];
       const toGround = Math.min(opensFirst ? along : Infinity, opensLast ? path.length - along : Infinity);
