@@ -16,8 +16,8 @@ const LEFT: Record<string, readonly number[]> = {
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 2, 0, 0],
-  // Streets give way to the columns of Taipei's metro, too, and keep as much.
-  'pier in a lane': [21, 15, 0, 2],
+  // Streets give way to the columns of metros, too, and keep as much. Taoyuan: most stand beside A11, over an access road.
+  'pier in a lane': [12, 15, 0, 1],
   // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
   'railway in a lane': [7, 40, 0, 0],
   'road in the ground': [0, 0, 0, 3],

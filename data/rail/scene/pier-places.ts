@@ -1,5 +1,12 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import { boundsOf, boundsRing, lineLength, nearestOnLine, type PlanPoint, pointAlong } from '../../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  lineLength,
+  nearestOnLine,
+  type PlanPoint,
+  pointAlong,
+} from '../../../app/src/core/plan';
 import type { NationalTrack } from '../../../app/src/transit/national-rail/rail-data';
 import { round2 } from '../../lib/plan';
 import { indexRings } from '../../surroundings/land-use';

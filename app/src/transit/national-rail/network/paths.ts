@@ -6,7 +6,12 @@ import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
 import type { NationalRailData, NationalTrack, RailSystem, TrackLevel } from '../rail-data';
 
-export type RailPath = TrackPath<{ points: TrackPoint[]; system: RailSystem; level: TrackLevel; piers?: readonly number[] }>;
+export type RailPath = TrackPath<{
+  points: TrackPoint[];
+  system: RailSystem;
+  level: TrackLevel;
+  piers?: readonly number[];
+}>;
 
 const LEVEL_M: Record<TrackLevel, number> = { surface: 0.35, bridge: 9, tunnel: -13 };
 const STEP_M = { usual: 30, ramp: 10 };
