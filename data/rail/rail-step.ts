@@ -21,7 +21,7 @@ export const RAIL_INPUTS = [
 /** The metros and railways of the four scenes. */
 export const railStep: DataStep = {
   name: 'rail',
-  inputs: [...RAIL_INPUTS, 'data/surroundings/roads.ts', 'data/surroundings/taoyuan-city.ts', 'data/records/city'],
+  inputs: [...RAIL_INPUTS, 'data/surroundings', 'data/records/city'],
   run(output) {
     const networks = { RCTP: taoyuanMetroNetwork(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
     for (const [icao, network] of Object.entries(networks)) {

@@ -49,6 +49,7 @@ export const taoyuanSurroundingsStep: DataStep = {
     'app/src/scene/blocks/roads/ramps.ts',
     'app/src/airports/taoyuan/surroundings/sports-park.ts',
     'app/src/airports/taoyuan/surroundings/terrain.ts',
+    'app/src/transit/kit/network/track-parts.ts',
     'data/surroundings',
     'data/airports',
     'data/rail/scene',
