@@ -8,7 +8,7 @@ import { chance } from './random';
 import { openTraffic } from './scene-traffic.fixture';
 
 const START = Date.parse('2026-12-23T10:00:00+08:00') / 1000;
-const WRONG = [null, 7, { a: null }, [null], 'x'];
+const WRONG = [null, 7, { a: null }, [null], 'x', 1e308];
 
 /** One value in twenty of an answer's rows, or a row itself, becomes something else. The envelope stays whole. */
 function createSpoiler(seed: number) {

@@ -49,8 +49,12 @@ export type TrafficSnapshot = {
 
 type Raw = Record<string, unknown>;
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
+/** No airport's report has a larger measure, in metres, km/h or degrees; ways and turns would be sought without end. */
+const MOST = 1_000_000;
+const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MOST;
+const measure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
 const place = (value: unknown): ScenePoint | undefined =>
-  Array.isArray(value) && value.length === 3 && value.every(isNumber) ? (value as ScenePoint) : undefined;
+  Array.isArray(value) && value.length === 3 && value.every(isMeasure) ? (value as ScenePoint) : undefined;
 
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty', 'unavailable'] satisfies PositionFeedStatus[];
 
@@ -116,7 +120,7 @@ function readObservation(raw: unknown): AircraftObservation | null {
     id,
     samples: Array.isArray(samples) ? samples.map(readFix).filter((sample) => sample !== null) : undefined,
     speed_reference: text(raw['speed_reference']),
-    altitude_m: number(raw['altitude_m']),
+    altitude_m: measure(raw['altitude_m']),
     altitude_reference: text(raw['altitude_reference']),
     position_kind: text(raw['position_kind']),
     predicted: flag(raw['predicted']),
@@ -139,11 +143,11 @@ function readFix(raw: unknown): ObservationSample | null {
     position,
     observed_at: observedAt,
     on_ground: flag(raw['on_ground']),
-    heading: number(raw['heading']),
-    track: number(raw['track']),
-    speed_kmh: number(raw['speed_kmh']),
-    vertical_rate: number(raw['vertical_rate']),
-    roll: number(raw['roll']),
+    heading: measure(raw['heading']),
+    track: measure(raw['track']),
+    speed_kmh: measure(raw['speed_kmh']),
+    vertical_rate: measure(raw['vertical_rate']),
+    roll: measure(raw['roll']),
     source: text(raw['source']),
   };
 }
