@@ -42,6 +42,16 @@ test.each([
   expect(parseTrafficSnapshot(body, 'RCTP').source_url).toBe(kept);
 });
 
+test.each([
+  ['a true one', {}, 1],
+  ['one from nowhere', { position: [1e308, 0, 0] }, 0],
+  ['one of a time that never comes', { observed_at: 1e308 }, 0],
+])('of reports, %s counts', (_case, change, kept) => {
+  const report = { id: '899001', position: [0, 5, 0], observed_at: NOW, ...change };
+  const body = { server_time: '2026-03-20T02:00:00Z', aircraft: [report] };
+  expect(parseTrafficSnapshot(body, 'RCTP').aircraft).toHaveLength(kept);
+});
+
 const TAICHUNG = {
   airport: 'RCMQ',
   observed_only: true,

@@ -51,6 +51,7 @@ type Raw = Record<string, unknown>;
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value ? value : undefined);
 /** No airport's report has a larger measure, in metres, km/h or degrees; ways and turns would be sought without end. */
 const MOST = 1_000_000;
+const LATEST_S = 32_503_680_000; // the year 3000: every true report would come too late after such a one
 const isMeasure = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= MOST;
 const measure = (value: unknown): number | undefined => (isMeasure(value) ? value : undefined);
 const place = (value: unknown): ScenePoint | undefined =>
@@ -138,7 +139,7 @@ function readFix(raw: unknown): ObservationSample | null {
   if (!isRecord(raw)) return null;
   const position = place(raw['position']);
   const observedAt = number(raw['observed_at']);
-  if (!position || observedAt === undefined) return null;
+  if (!position || observedAt === undefined || observedAt > LATEST_S) return null;
   return {
     position,
     observed_at: observedAt,
