@@ -8,12 +8,15 @@ const STEP_M = 4;
 const ROOM_M = { line: 2.5, station: 9 };
 const STATION_HALF_LENGTH_M = 62;
 
+/** A place that keeps so many metres around it free. */
+type Probe = { point: PlanPoint; room: number };
+
 /**
  * Whether an outline stands where the scene builds a metro's viaducts and stations. The map has each station
  * as a building, which would swallow the built one.
  */
 export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Polyline) => boolean {
-  const probes = tracks.flatMap((track): { point: PlanPoint; room: number }[] => {
+  const probes = tracks.flatMap((track): Probe[] => {
     const path = createTrackPath(track);
     const stops = Object.values(track.stations).map(({ distance }) => distance);
     return Array.from({ length: Math.floor(path.length / STEP_M) }, (_, i) => i * STEP_M)
@@ -24,6 +27,11 @@ export function createMetroRoomTest(tracks: readonly MetroTrack[]): (outline: Po
         return { point: [x, z], room: isAtStation ? ROOM_M.station : ROOM_M.line };
       });
   });
+  return createRoomTest(probes);
+}
+
+/** Whether an outline takes the room of any of these places. */
+export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) => boolean {
   const index = new Flatbush(probes.length);
   for (const {
     point: [x, z],
