@@ -1,7 +1,8 @@
 import Flatbush from 'flatbush';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { intersect, roundPoint, unite } from '../lib/plan';
+import { common, merge } from '../lib/offset';
+import { roundPoint } from '../lib/plan';
 
 /** A strip to be paved: a straight piece of a line with its width. */
 type Strip = { from: PlanPoint; to: PlanPoint; half: number; turns: boolean };
@@ -75,7 +76,7 @@ function uniteInTiles(rings: readonly Polyline[], [minX, maxX, minZ, maxZ]: Plan
           ],
         ],
       ];
-      surface.push(...intersect(unite(found.map((ring) => [rings[ring]])), tile));
+      surface.push(...common(merge(found.map((ring) => [rings[ring]])), tile));
     }
   }
   return surface;
