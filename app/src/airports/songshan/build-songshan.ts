@@ -10,7 +10,7 @@ import { createTaipeiBasinTerrain } from './city/basin-terrain';
 import { buildCitySteps, skylineRecords } from './city/context';
 import { buildGroundSteps, dressGroundSteps } from './city/ground';
 import { buildMedianLampsSteps } from './city/median-lamps';
-import { buildCityParksAndPaths } from './city/parks';
+import { buildCityParksAndPathsSteps } from './city/parks';
 import { buildTaipeiRiverBridgesSteps } from './city/river-bridges';
 import { buildTaipeiRoadSurfacesSteps } from './city/road-surfaces';
 import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach } from './city/tables';
@@ -51,6 +51,7 @@ export function* buildSongshanSteps(
   };
   const mats = createSongshanMaterials();
   const look = yield* dressGroundSteps(data, mats);
+  yield;
   const water = [...waterSurface, ...taipeiEastRiverReach];
   const hills = createTaipeiBasinTerrain(data.terrainElevation, water, data.context, [TERRAIN_KEEP_ZONE]);
   const { height } = hills;
@@ -93,19 +94,21 @@ export function* buildSongshanSteps(
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
   const landmarkRings = landmarkSites.flatMap(({ rings }) => rings);
-  const parks = buildCityParksAndPaths(
+  const parks = yield* buildCityParksAndPathsSteps(
     groups.terrain,
     { ...data, city_parks: lawns },
     height,
     look.dress,
     landmarkRings,
-    data.context,
+    houses,
   );
+  yield;
 
   const skyline = yield* buildTaipeiSkylineSteps(groups.buildings, skylineRecords(data), height);
   const landmarks = yield* buildTaipeiLandmarkSteps(groups.buildings, landmarkSites, height);
   const landmarkReview = listLandmarks(landmarks, skyline, site.features);
   const cityLandmarkFeatures = addCityLandmarkFeatures(landmarkReview, skyline, site);
+  yield;
   const city = yield* buildCitySteps(site, landmarks.replacedIds);
 
   for (const object of new Set([...site.features.values(), ...groups.gates.children])) {

@@ -1,5 +1,6 @@
 import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import {
+  boundsOf,
   distanceToSegment,
   edgesOf,
   type PlanPoint,
@@ -7,6 +8,7 @@ import {
   pointInPolygon,
   seriesBelow,
 } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
@@ -20,66 +22,68 @@ const LAWN_LIFT_M = 0.025;
 /** Trees grow in the heart of the city only. */
 const TREE_WINDOW = { minX: -5000, maxX: 3800, minZ: 300, maxZ: 5700 };
 const TREES = { spacingM: 38, insetM: 18, scatterM: 8, crownY: 4, restsAt: 0.9, fromWallsM: 3, most: 1801 };
-const HOUSE_REACH_M = 100; // from the middle of a house to its walls
+const HOUSE_CELL_M = 50;
+const HOUSES_PER_STEP = 500;
 
 export type CityParks = { root: Group; lighting(state: Pick<CityLightingState, 'street'>): void };
 
 /** No tree grows in a landmark or a house, nor into its walls. */
-export function buildCityParksAndPaths(
+export function* buildCityParksAndPathsSteps(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
   dress: GroundLook['dress'] = (material) => material,
   landmarks: readonly Polyline[] = [],
-  houses: readonly House[] = [],
-): CityParks {
+  houses: readonly Polyline[] = [],
+): BuildSteps<CityParks> {
   const { city_parks: parks = [], waterfront_paths: paths = [], waterSurface: water = [] } = data;
   const root = addGroup(terrain, 'Mapped city parks and Dadaocheng paths');
   if (parks.length > 0) {
     const lawn = dress(new MeshStandardMaterial({ color: 0x58724c, roughness: 1 }), 'park');
     const outlines = parks.map(({ points }) => [points]);
     addSurface(root, drapePolygons(outlines, LAWN_LIFT_M, height), lawn, 'City park lawns');
+    yield;
   }
-  const planted = parks
-    .flatMap(planTrees)
-    .filter(({ place }) => !landmarks.some((ring) => pointInPolygon(ring, ...place)));
-  addTrees(root, besideHouses(planted, houses).slice(0, TREES.most), height);
+  addTrees(root, yield* planTreesSteps(parks, landmarks, houses), height);
+  yield;
   return { root, lighting: buildRiversidePaths(root, paths, water, height) };
 }
 
-type House = { center: PlanPoint; points: Polyline };
 type Tree = { place: PlanPoint; size: number };
 
-function planTrees({ points }: CityPark): Tree[] {
-  const lattice = (axis: 0 | 1, least: number, most: number) => {
-    const values = points.map((point) => point[axis]);
-    return seriesBelow(
-      Math.max(least, Math.min(...values)) + TREES.insetM,
-      Math.min(most, Math.max(...values)),
-      TREES.spacingM,
-    );
-  };
-  const rows = lattice(1, TREE_WINDOW.minZ, TREE_WINDOW.maxZ);
-  return lattice(0, TREE_WINDOW.minX, TREE_WINDOW.maxX).flatMap((a) =>
-    rows.flatMap((b): Tree[] => {
-      const x = a + Math.sin(0.071 * a + 0.043 * b) * TREES.scatterM;
-      const z = b + Math.cos(0.031 * a - 0.061 * b) * TREES.scatterM;
-      return pointInPolygon(points, x, z) ? [{ place: [x, z], size: 3.5 + Math.sin(a + b) }] : [];
-    }),
-  );
-}
-
-function besideHouses(trees: readonly Tree[], houses: readonly House[]): Tree[] {
-  const index = createPlanIndex<Tree>(HOUSE_REACH_M, HOUSE_REACH_M);
-  for (const tree of trees) index.add(tree, tree.place);
-  const taken = new Set<Tree>();
-  for (const { center, points } of houses) {
-    for (const tree of index.at(...center)) if (!taken.has(tree) && isAt(points, tree.place)) taken.add(tree);
+function* planTreesSteps(
+  parks: readonly CityPark[],
+  landmarks: readonly Polyline[],
+  houses: readonly Polyline[],
+): BuildSteps<Tree[]> {
+  const walls = createPlanIndex<Polyline>(HOUSE_CELL_M, TREES.fromWallsM);
+  for (const [i, outline] of houses.entries()) {
+    if (i % HOUSES_PER_STEP === 0) yield;
+    const [minX, maxX, minZ, maxZ] = boundsOf(outline);
+    walls.add(outline, [minX, minZ], [maxX, maxZ]);
   }
-  return trees.filter((tree) => !taken.has(tree));
+  const trees: Tree[] = [];
+  for (const { points } of parks) {
+    const [minX, maxX, minZ, maxZ] = boundsOf(points);
+    const rows = lattice(Math.max(TREE_WINDOW.minZ, minZ), Math.min(TREE_WINDOW.maxZ, maxZ));
+    for (const a of lattice(Math.max(TREE_WINDOW.minX, minX), Math.min(TREE_WINDOW.maxX, maxX))) {
+      yield;
+      for (const b of rows) {
+        const x = a + Math.sin(0.071 * a + 0.043 * b) * TREES.scatterM;
+        const z = b + Math.cos(0.031 * a - 0.061 * b) * TREES.scatterM;
+        if (!pointInPolygon(points, x, z) || landmarks.some((ring) => pointInPolygon(ring, x, z))) continue;
+        if (walls.at(x, z).some((outline) => isAt(outline, x, z))) continue;
+        trees.push({ place: [x, z], size: 3.5 + Math.sin(a + b) });
+        if (trees.length === TREES.most) return trees;
+      }
+    }
+  }
+  return trees;
 }
 
-const isAt = (outline: Polyline, [x, z]: PlanPoint): boolean =>
+const lattice = (least: number, most: number) => seriesBelow(least + TREES.insetM, most, TREES.spacingM);
+
+const isAt = (outline: Polyline, x: number, z: number): boolean =>
   pointInPolygon(outline, x, z) ||
   edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM);
 
