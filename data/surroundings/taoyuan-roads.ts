@@ -1,5 +1,6 @@
+import { facts } from '../../app/src/airports/taoyuan/facts';
 import { between, distance, type PlanPoint } from '../../app/src/core/plan';
-import { measureFromBridges, RAMP_RULES, rampLength } from '../../app/src/scene/blocks/roads/ramps';
+import { measureFromBridges, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { TAOYUAN_CORE } from '../lib/core-bounds';
 import { roundPoint } from '../lib/plan';
@@ -13,7 +14,7 @@ const APART_M = 1; // from the points that a road has already
 
 /** Viaducts that the map takes for ordinary roads; the scene's patch makes them bridges. The last two are newer than the map. */
 export const PROMOTED_BRIDGES = [291356413, 304360905, 700888092, 1165572963, 1165572966];
-const RAMP_M = rampLength(RAMP_RULES.RCTP);
+const RAMP_M = rampLength(facts.roads);
 const STREETS_WITHIN_M = 7500; // further out the haze hides all but the main roads, and each tile of them is a draw
 const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 

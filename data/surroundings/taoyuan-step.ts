@@ -46,6 +46,7 @@ const SOURCE_180M = '內政部 20 公尺網格數值地形模型，重取樣為 
 export const taoyuanSurroundingsStep: DataStep = {
   name: 'taoyuan-surroundings',
   inputs: [
+    'app/src/airports/taoyuan/facts.ts',
     'app/src/scene/blocks/roads/ramps.ts',
     'app/src/airports/taoyuan/surroundings/sports-park.ts',
     'app/src/airports/taoyuan/surroundings/terrain.ts',

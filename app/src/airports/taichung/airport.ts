@@ -33,6 +33,7 @@ export const airport: Airport<TaichungInputs> = {
   async openBuild({ data, taichung: { buildTaichungSteps, surroundings } }) {
     return buildTaichungSteps(data, surroundings && { surroundings });
   },
+  viewsLimitNearness: true,
   framingPoints: ({ taichung: { surroundings } }) => (surroundings ? taichungContextFramePoints(surroundings) : []),
   labels: {
     buildings(features) {

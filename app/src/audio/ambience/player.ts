@@ -1,4 +1,5 @@
 import { MathUtils, type Vector3Like } from 'three';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
@@ -53,7 +54,11 @@ export function createTerminalAmbience({
   now = Date.now,
   ...platform
 }: AmbienceOptions): AmbienceController | undefined {
-  if (!track.playbackEnabled || data.meta.icao !== 'RCTP' || currentRuntime()?.licensedMusicEnabled === false)
+  if (
+    !track.playbackEnabled ||
+    !AIRPORT_FACTS[data.meta.icao].hasAmbience ||
+    currentRuntime()?.licensedMusicEnabled === false
+  )
     return undefined;
 
   const corridors = ambienceCorridors(data);

@@ -21,7 +21,7 @@ const LOCATION = `<fieldset class="location-settings">
 export const renderDisplaySettings =
   (): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>
-      ${renderSettings('RCTP', { location: false, sounds: HOME_SOUNDS, more: LOCATION })}
+      ${renderSettings({ location: false, sounds: HOME_SOUNDS, more: LOCATION })}
     </dialog>`;
 
 export const renderMemberDrawer =

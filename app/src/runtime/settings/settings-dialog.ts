@@ -1,3 +1,4 @@
+import { SCENE_CAPABILITIES } from '../../core/capabilities';
 import { icon, iconButton, type PageAirport } from '../page/markup';
 
 export type SoundRow = { id: string; title: string; text: string; off: string; rowId?: string; more?: string };
@@ -37,8 +38,7 @@ const OTHER_SOUNDS: SoundRow[] = [
   },
 ];
 
-function renderSoundSettings(icao: string, more: readonly SoundRow[]): string {
-  const announces = icao !== 'RCMQ';
+function renderSoundSettings(announces: boolean, more: readonly SoundRow[]): string {
   const rows = [...(announces ? [BOARDING] : []), ...OTHER_SOUNDS, ...more].map(soundRow).join('');
   const missing = announces
     ? ''
@@ -73,16 +73,18 @@ const LOCATION_PANEL = `<section id="location-panel" class="location-panel" aria
           <button type="button" id="location-focus" class="button" disabled>${icon('locate')}移至目前位置</button>
         </section>`;
 
-type SettingsOptions = { location?: boolean; sounds?: readonly SoundRow[]; more?: string };
+type SettingsOptions = { announces?: boolean; location?: boolean; sounds?: readonly SoundRow[]; more?: string };
 
 /** The scrolling part of the settings; the home page shows the same one without the position, and adds its own. */
-export const renderSettings = (
-  icao: string,
-  { location = true, sounds = [], more = '' }: SettingsOptions = {},
-): string =>
+export const renderSettings = ({
+  announces = true,
+  location = true,
+  sounds = [],
+  more = '',
+}: SettingsOptions): string =>
   `<div class="settings-scroll dialog-body">
         ${DISPLAY_SETTINGS}
-        ${renderSoundSettings(icao, sounds)}
+        ${renderSoundSettings(announces, sounds)}
         ${location ? LOCATION_PANEL : ''}${more}
       </div>`;
 
@@ -90,5 +92,5 @@ export const renderSettingsDialog = ({
   icao,
 }: PageAirport): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>
-      ${renderSettings(icao)}
+      ${renderSettings({ announces: SCENE_CAPABILITIES[icao].ready.includes('announcements') })}
     </dialog>`;

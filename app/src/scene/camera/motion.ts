@@ -64,7 +64,7 @@ export function setTopView(session: SceneSession, on: boolean): void {
 type Choosing = { selection: SelectionOperations; chosen: Chosen };
 
 export function createCameraMotion(context: FollowedScene, choosing: () => Choosing): CameraMotion {
-  const { airport, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
+  const { traits, data, model, camera, controls, viewport, layers, session, gestures, intro, overview } = context;
   const { follow, things } = context;
   const closeDetail = () => choosing().selection.closeDetail();
   const updateFollowStatus = createFollowStatus(context);
@@ -183,7 +183,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   function applyCameraView({ position, target, fov, name = '全區視角', minDistance }: CameraView): void {
     const { usual, closest } = LEAST_DISTANCE_M;
-    if (airport === 'RCMQ') {
+    if (traits.viewsLimitNearness) {
       controls.minDistance = Number.isFinite(minDistance) ? Math.min(Math.max(minDistance!, closest), usual) : usual;
     }
     gestures.cancel();

@@ -30,6 +30,8 @@ export type Airport<Own = object> = {
   addLamps?(model: SceneModel, inputs: SharedInputs & Own): void | Promise<void>;
   /** Its city is large: the page builds it last, with its motorways, and hides more of it from afar. */
   hasLateSurroundings?: true;
+  /** A saved view says how near one may come; after one that doesn't, the usual distance holds. */
+  viewsLimitNearness?: true;
   /** Points beyond the airport that the first view should show, too. */
   framingPoints?(inputs: SharedInputs & Own): readonly [number, number, number][];
   labels: LabelRules;

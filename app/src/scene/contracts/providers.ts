@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AmbienceController } from '../../audio/ambience/player';
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
 import type { MetroLayer, MetroLayerOptions, MetroProvider } from '../../transit/kit/metro-layer';
@@ -52,7 +53,7 @@ export function selectSceneAudio(
 ): { terminalAmbience?: ReturnType<SceneAudioFactories['ambience']> | undefined; livePOV?: unknown } {
   if (!enabled) return {};
   return {
-    terminalAmbience: airport === 'RCTP' ? ambience({ data }) : undefined,
+    terminalAmbience: AIRPORT_FACTS[airport].hasAmbience ? ambience({ data }) : undefined,
     livePOV: liveEnabled && ready.includes('announcements') ? livePOV({ airport }) : undefined,
   };
 }

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode, SceneCapabilities, SourceLink } from '../../core/capabilities';
 import type { PlanBounds, PlanPoint, PolygonSet, Polyline } from '../../core/plan';
 import type { ContextBuilding } from '../blocks/buildings/classes';
@@ -206,7 +207,8 @@ export async function loadAirportSceneData(
   capabilities: SceneCapabilities,
   load: SceneDataLoader,
 ): Promise<{ data: AirportSceneData; metroData: unknown }> {
-  const query = `?airport=${capabilities.airport}${capabilities.airport === 'RCTP' ? '&view=core' : ''}`;
+  const { airport } = capabilities;
+  const query = `?airport=${airport}${AIRPORT_FACTS[airport].hasContextView ? '&view=core' : ''}`;
   const [answer, metroData] = await Promise.all([
     load(`/api/airport${query}`),
     capabilities.ready.includes('metro') ? load(`/api/metro/network${query}`) : null,

@@ -1,4 +1,6 @@
 import { MathUtils } from 'three';
+import { AIRPORT_FACTS } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import { smoothstep } from '../../core/plan';
 import { type LightingState, type LightWeather, lightingState } from './scene-theme';
 
@@ -20,15 +22,12 @@ export type SceneLightLevels = LightingState & {
 };
 
 const USUAL_CLOUD = 0.45;
-/** The sky's light that is left at night; Songshan lies amid a city that shines back from the sky. */
-const NIGHT_AMBIENT: Partial<Record<string, number>> = { RCSS: 0.45 };
-const USUAL_NIGHT_AMBIENT = 0.23;
 
 /** How bright a scene is when the sun stands `altitude` degrees high. */
 export function sceneLightLevels(
   altitude: number,
   cloud: number = USUAL_CLOUD,
-  airport = 'RCTP',
+  airport: AirportCode = 'RCTP',
   weather: LightWeather = {},
 ): SceneLightLevels {
   const day = smoothstep(-6, 10, altitude);
@@ -38,14 +37,15 @@ export function sceneLightLevels(
   const lit = 1 - state.weatherDimming;
   const golden = (1 - smoothstep(8, 22, altitude)) * smoothstep(-6, 1, altitude);
   const sun = altitude > 0 ? (0.3 + 0.7 * elevation ** 0.35) * smoothstep(0, 2, altitude) : 0;
-  const night = NIGHT_AMBIENT[airport] ?? USUAL_NIGHT_AMBIENT;
   return {
     ...state,
     day,
     cloud: cover,
     elevation,
     golden,
-    ambient: (night + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) * (1 - 0.55 * golden * (1 - 0.35 * cover)),
+    ambient:
+      (AIRPORT_FACTS[airport].nightSky + day * (1.05 + 0.5 * elevation + 0.3 * cover) * lit) *
+      (1 - 0.55 * golden * (1 - 0.35 * cover)),
     direct: sun * 3 * (1 - 0.65 * cover) * lit,
     exposure: 0.92 + (0.16 * day + 0.12 * elevation) * lit,
   };

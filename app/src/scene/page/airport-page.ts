@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS, AIRPORT_PAGES } from '../../airports/facts';
 import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
 import { renderLoadingScreen } from '../../runtime/page/loading-screen-markup';
 import { icon } from '../../runtime/page/markup';
@@ -20,14 +21,6 @@ import {
   renderMetroPanel,
 } from './tool-panels-markup';
 
-/** The position decides whether the page is lit for day or for night before anything is painted. */
-const AIRPORTS: Record<AirportCode, { name: string; lat: number; lon: number }> = {
-  RCTP: { name: '桃園國際機場', lat: 25.077, lon: 121.232 },
-  RCSS: { name: '臺北松山機場', lat: 25.06972222222222, lon: 121.5525 },
-  RCKH: { name: '高雄國際機場', lat: 22.576944444444443, lon: 120.35027777777778 },
-  RCMQ: { name: '臺中國際機場', lat: 24.265, lon: 120.62083333333332 },
-};
-
 const LOADING_STEPS = `
         <ol class="loading-steps" aria-hidden="true"><li data-step="data">地圖</li><li data-step="scene">機場</li><li data-step="surroundings">周邊</li><li data-step="render">畫面</li></ol>`;
 
@@ -35,9 +28,9 @@ const embedJson = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u
 
 /** The whole markup of an airport page. Every element that a feature of the page looks up stands here. */
 export function renderAirportPage(code: string): string {
-  if (!Object.hasOwn(AIRPORTS, code)) throw new Error(`There is no airport page for ${code}`);
+  if (!Object.hasOwn(AIRPORT_PAGES, code)) throw new Error(`There is no airport page for ${code}`);
   const icao = code as AirportCode;
-  const { name, lat, lon } = AIRPORTS[icao];
+  const { name, lat, lon } = AIRPORT_PAGES[icao];
   const airport = { icao };
   return `<!doctype html>
 <html lang="zh-Hant-TW">
@@ -88,7 +81,7 @@ export function renderAirportPage(code: string): string {
       <a class="button airport-back" href="/">返回機場列表</a>
     </section>
     <audio id="airport-loading-sound" src="/static/audio/airplane-beep.mp3?v=1" preload="auto"></audio>
-    ${icao === 'RCTP' ? '<audio id="terminal-ambience-audio" preload="none" hidden></audio>' : ''}
+    ${AIRPORT_FACTS[icao].hasAmbience ? '<audio id="terminal-ambience-audio" preload="none" hidden></audio>' : ''}
 
     <script type="application/json" id="scene-capabilities">${embedJson(SCENE_CAPABILITIES[icao])}</script>
     <script vite-ignore src="/boot/watchdog.js"></script>

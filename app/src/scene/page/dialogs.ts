@@ -1,10 +1,5 @@
-import type { AirportCode } from '../../core/capabilities';
+import { AIRPORT_PAGES } from '../../airports/facts';
 import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
-
-const SEARCH_HINTS: Partial<Record<AirportCode, string>> = { RCSS: '搜尋航班、航廈或臺北捷運…' };
-const SOURCES: Partial<Record<AirportCode, string>> = {
-  RCMQ: '班表主要使用交通部 TDX 航班資訊；如切換機場官網備援，班表會標示實際來源。航機位置來自 ADS-B 觀測，高度為示意。依低空航向與位置銜接起降及機坪滑行推估，另有班表補位；非實際機位確認。登機通知暫不提供。',
-};
 
 export const renderSearchDialog = ({
   icao,
@@ -12,7 +7,7 @@ export const renderSearchDialog = ({
       <header class="dialog-heading"><h2 id="search-title">搜尋機場</h2>${iconButton('close-search', '關閉搜尋', 'close')}</header>
       <div class="search-wrap">
         ${icon('search')}
-        <input type="search" id="search" placeholder="${SEARCH_HINTS[icao] ?? '搜尋航廈、登機門或航班…'}" aria-label="搜尋機場" autocomplete="off" enterkeyhint="search" />
+        <input type="search" id="search" placeholder="${AIRPORT_PAGES[icao].searchHint ?? '搜尋航廈、登機門或航班…'}" aria-label="搜尋機場" autocomplete="off" enterkeyhint="search" />
         <button type="button" id="clear-search" class="text-button">清空</button>
       </div>
       <p id="search-count" class="note" role="status"></p>
@@ -24,7 +19,7 @@ export const renderSourcesDialog = ({
 }: PageAirport): string => `<dialog id="sources-dialog" class="page-dialog sources-dialog" aria-labelledby="sources-title">
       <header class="dialog-heading"><h2 id="sources-title">資料來源</h2>${iconButton('close-sources', '關閉資料來源', 'close')}</header>
       <div class="dialog-body">
-        <p>${SOURCES[icao] ?? '班表主要使用交通部 TDX 航班資訊；航機位置來自 ADS-B 觀測。地圖資料 © OpenStreetMap 貢獻者。'}</p>
+        <p>${AIRPORT_PAGES[icao].sources ?? '班表主要使用交通部 TDX 航班資訊；航機位置來自 ADS-B 觀測。地圖資料 © OpenStreetMap 貢獻者。'}</p>
         <p id="model-stats" class="note"></p>
         <p class="model-note note">建築外觀、高度、燈光與未標示為觀測的動態皆為模型示意。</p>
         <p id="voice-model-note" class="model-note note"></p>

@@ -1,8 +1,9 @@
-import type { AirportCode, ScenarioName } from '../../core/capabilities';
+import { AIRPORT_PAGES } from '../../airports/facts';
+import { type ReadyTag, SCENE_CAPABILITIES } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
-type AirportRow = CheckRow & { only?: readonly AirportCode[] };
-const LIVE_AIRPORTS = ['RCTP', 'RCSS', 'RCKH'] as const;
+/** Some rows are only where something is ready. */
+type AirportRow = CheckRow & { needs?: ReadyTag };
 
 const OBJECT_ROWS: AirportRow[] = [
   { label: '航廈與建築', attributes: 'data-layer="buildings"' },
@@ -15,18 +16,18 @@ const OBJECT_ROWS: AirportRow[] = [
     label: '班表航機與地勤推估',
     attributes: 'id="parking-inferred-toggle"',
     note: '<small id="parking-count"></small>',
-    only: LIVE_AIRPORTS,
+    needs: 'ground',
   },
-  { label: '捷運', attributes: 'id="metro-visible"', only: LIVE_AIRPORTS },
-  { label: '航廈電車 APM', attributes: 'id="apm-visible"', only: ['RCTP'] },
+  { label: '捷運', attributes: 'id="metro-visible"', needs: 'metro' },
+  { label: '航廈電車 APM', attributes: 'id="apm-visible"', needs: 'apm' },
   { label: '臺鐵與高鐵（列車示意）', attributes: 'id="national-rail-visible"', hidden: true },
   { label: '燈光', attributes: 'id="lighting-visible"' },
 ];
 
-const label = (category: string, text: string, only?: readonly AirportCode[]): AirportRow => ({
+const label = (category: string, text: string, needs?: ReadyTag): AirportRow => ({
   label: text,
   attributes: `data-label-category="${category}"`,
-  ...(only ? { only } : {}),
+  ...(needs && { needs }),
 });
 const LABEL_ROWS: AirportRow[] = [
   label('building', '航廈與建築'),
@@ -37,29 +38,25 @@ const LABEL_ROWS: AirportRow[] = [
   label('flight', '航機與班表推估'),
   label('TRA', '臺鐵車站與班次'),
   label('THSR', '高鐵車站與班次'),
-  label('metroStation', '捷運車站', LIVE_AIRPORTS),
-  label('metroTrain', '捷運列車', LIVE_AIRPORTS),
-  label('apm', '航廈電車 APM', ['RCTP']),
+  label('metroStation', '捷運車站', 'metro'),
+  label('metroTrain', '捷運列車', 'metro'),
+  label('apm', '航廈電車 APM', 'apm'),
 ];
 
-type ScenarioChoice = { caption: string; scenarios: ScenarioName[] };
-const SCENARIOS: Record<AirportCode, ScenarioChoice> = {
-  RCTP: { caption: '第三航廈顯示方式', scenarios: ['planned', 'current'] },
-  RCSS: { caption: '機場與城市規劃', scenarios: ['planned', 'current'] },
-  RCKH: { caption: '場景顯示方式', scenarios: ['current'] },
-  RCMQ: { caption: '場景顯示方式', scenarios: ['current'] },
-};
-const SCENARIO_LABELS: Record<ScenarioName, string> = { planned: '完工規劃', current: '現況' };
+const SCENARIOS = [
+  { name: 'planned', text: '完工規劃' },
+  { name: 'current', text: '現況' },
+] as const;
 
 export function renderLayerPanel({ icao }: PageAirport): string {
+  const { ready, scenarios } = SCENE_CAPABILITIES[icao];
   const rows = (list: AirportRow[]) =>
     list
-      .filter(({ only }) => !only || only.includes(icao))
+      .filter(({ needs }) => !needs || ready.includes(needs))
       .map(checkRow)
       .join('');
-  const { caption, scenarios } = SCENARIOS[icao];
-  const choices = scenarios
-    .map((name) => `<button type="button" data-scenario="${name}">${SCENARIO_LABELS[name]}</button>`)
+  const choices = SCENARIOS.filter(({ name }) => scenarios.includes(name))
+    .map(({ name, text }) => `<button type="button" data-scenario="${name}">${text}</button>`)
     .join('');
   return `<section id="layer-panel" class="tool-panel layer-panel glass" aria-label="圖層" hidden>
       ${panelHeading('圖層', 'close-layers')}
@@ -71,7 +68,7 @@ export function renderLayerPanel({ icao }: PageAirport): string {
       <div id="layer-labels" role="tabpanel" aria-labelledby="layer-labels-tab" hidden>
         ${checkRow({ label: '<strong>全部標籤</strong>', attributes: 'id="labels-toggle"' })}${rows(LABEL_ROWS)}
       </div>
-      <h3 class="panel-caption" id="scenario-caption">${caption}</h3>
+      <h3 class="panel-caption" id="scenario-caption">${AIRPORT_PAGES[icao].scenarioCaption}</h3>
       <div class="segmented" role="group" aria-labelledby="scenario-caption">${choices}</div>
       <p id="layer-storage-status" class="note" role="status">設定自動儲存於本裝置的此瀏覽器</p>
     </section>`;

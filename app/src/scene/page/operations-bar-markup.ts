@@ -1,4 +1,5 @@
-import type { AirportCode } from '../../core/capabilities';
+import { AIRPORT_PAGES } from '../../airports/facts';
+import { SCENE_CAPABILITIES } from '../../core/capabilities';
 import { icon, iconButton, type PageAirport } from '../../runtime/page/markup';
 
 const KINDS = [
@@ -7,14 +8,9 @@ const KINDS = [
   { kind: 'boarding', label: '登機廣播', iconName: 'announce', waiting: '等待登機資料…' },
 ] as const;
 
-const BOARDING_POLICY: Record<AirportCode, string> = {
-  RCTP: '官方狀態＋30／10 分鐘提醒',
-  RCSS: '起飛前30分鐘開始登機廣播',
-  RCKH: '官方狀態＋30／10 分鐘提醒',
-  RCMQ: '暫不提供登機廣播',
-};
+const announces = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
 
-export function renderOperationsBar({ icao }: PageAirport): string {
+export function renderOperationsBar(airport: PageAirport): string {
   const summary = KINDS.map(
     ({ kind, label, iconName }) =>
       `<span title="${label}" aria-label="${label}">${icon(iconName)}<b id="${kind}-summary">—</b></span>`,
@@ -26,9 +22,9 @@ export function renderOperationsBar({ icao }: PageAirport): string {
   const panels = KINDS.map(({ kind, label, waiting }, index) => {
     const note =
       kind === 'boarding'
-        ? `<small id="boarding-policy">${BOARDING_POLICY[icao]}</small>`
+        ? `<small id="boarding-policy">${AIRPORT_PAGES[airport.icao].boardingPolicy}</small>`
         : '<small>跑道觀測／班表</small>';
-    const text = kind === 'boarding' && icao === 'RCMQ' ? '暫不提供登機廣播。' : waiting;
+    const text = kind === 'boarding' && !announces(airport) ? '暫不提供登機廣播。' : waiting;
     return `<section data-operation-panel="${kind}" role="tabpanel" aria-labelledby="operation-${kind}-tab"${index === 0 ? '' : ' hidden'}>
           <h3 id="operation-${kind}-heading">${label} ${note}</h3><span data-operation-count="${kind}" class="operation-count">—</span>
           <div id="${kind}-events" class="operation-events" tabindex="0"><p class="operation-empty">${text}</p></div>
@@ -46,17 +42,16 @@ export function renderOperationsBar({ icao }: PageAirport): string {
           ${iconButton('operation-previous', '查看前面的航班', 'left', 'disabled')}${iconButton('operation-next', '查看後面的航班', 'right', 'disabled')}
         </div>
         <div class="operations-panels">${panels}</div>
-        <p class="operations-disclaimer">跑道為觀測推估，非航管分配；登機通知為系統提示，非機場現場廣播。<span id="boarding-feed-status">${icao === 'RCMQ' ? '暫無班表' : '航班資料連接中'}</span></p>
+        <p class="operations-disclaimer">跑道為觀測推估，非航管分配；登機通知為系統提示，非機場現場廣播。<span id="boarding-feed-status">${announces(airport) ? '航班資料連接中' : '暫無班表'}</span></p>
       </div>
     </section>`;
 }
 
 /** What is being announced at this moment; the sound goes on when the panel is closed. */
-export const renderBoardingAnnouncement = ({ icao }: PageAirport): string => {
-  const sounds =
-    icao === 'RCMQ'
-      ? ''
-      : '<audio id="boarding-audio" src="/static/audio/boarding-chime.mp3" preload="none"></audio><audio id="boarding-voice" preload="none"></audio>';
+export const renderBoardingAnnouncement = (airport: PageAirport): string => {
+  const sounds = announces(airport)
+    ? '<audio id="boarding-audio" src="/static/audio/boarding-chime.mp3" preload="none"></audio><audio id="boarding-voice" preload="none"></audio>'
+    : '';
   return `<section id="boarding-announcement" class="boarding-announcement glass" aria-labelledby="announcement-title" aria-live="polite" aria-hidden="true" inert hidden>
       <header><strong id="announcement-title"></strong>${iconButton('close-announcement', '關閉登機廣播資訊', 'close')}</header>
       <button type="button" id="announcement-flight" class="announcement-flight" disabled></button>

@@ -1,3 +1,4 @@
+import { AIRPORT_PAGES } from '../../airports/facts';
 import { SCENE_CAPABILITIES } from '../../core/capabilities';
 import { icon, type PageAirport } from '../../runtime/page/markup';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
@@ -6,8 +7,6 @@ const tool = (id: string, name: string, content: string, attributes = '') =>
   `<button type="button" id="${id}" title="${name}" aria-label="${name}"${attributes && ` ${attributes}`}>${content}</button>`;
 const panelTool = (id: string, name: string, content: string, panel: string) =>
   tool(id, name, content, `aria-controls="${panel}"`);
-
-const METRO_NAMES = { taoyuan: '機場捷運', wenhu: '臺北捷運與機場捷運', kaohsiung: '高雄捷運' };
 
 /** Way home, what is on view, and the local time and weather. The share button joins at the end. */
 export const renderTopBar = ({ name }: { name: string }): string => `<header class="topbar">
@@ -22,13 +21,13 @@ export const renderTopBar = ({ name }: { name: string }): string => `<header cla
 
 /** Layers that a page creates later put their own buttons beside the flight list's. */
 export function renderToolBar({ icao }: PageAirport): string {
-  const { metro_provider: metro, apm } = SCENE_CAPABILITIES[icao];
+  const { ready, apm } = SCENE_CAPABILITIES[icao];
   return `<nav class="scene-tools glass" aria-label="場景工具">
       ${tool('open-search', '搜尋', icon('search'), 'aria-haspopup="dialog"')}
       ${panelTool('layers-button', '圖層', icon('layers'), 'layer-panel')}
       ${panelTool('camera-presets-button', '視角', icon('camera'), 'camera-panel')}
       ${panelTool('flights-button', '航機動態', icon('plane'), 'flight-list')}
-      ${metro ? panelTool('metro-button', METRO_NAMES[metro], icon('metro'), 'metro-panel') : ''}
+      ${ready.includes('metro') ? panelTool('metro-button', AIRPORT_PAGES[icao].metro.name, icon('metro'), 'metro-panel') : ''}
       ${apm ? panelTool('apm-button', '航廈電車 APM（推估）', '<span class="tool-text">APM</span>', 'apm-panel') : ''}
       ${panelTool('day-night', '天氣與日照', icon('sun'), 'environment-panel')}
       ${tool('fullscreen', '全螢幕', icon('fullscreen'))}

@@ -1,4 +1,5 @@
-import type { AirportCode } from '../../core/capabilities';
+import { AIRPORT_PAGES } from '../../airports/facts';
+import { SCENE_CAPABILITIES } from '../../core/capabilities';
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { icon, iconButton, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
@@ -14,10 +15,11 @@ export const renderCameraPanel =
       <p id="camera-preset-status" class="note" role="status"></p>
     </section>`;
 
-/** Taichung's board adds its own tab; its positions are observations only. */
+/** Without a schedule there are observations only; an official board then adds its own tab. */
 export function renderFlightList({ icao }: PageAirport): string {
-  const stands = icao === 'RCMQ' ? '地面觀測' : '地面與停靠';
-  const schedule = icao === 'RCMQ' ? '' : '<button type="button" data-traffic-tab="schedule">班表</button>';
+  const hasSchedule = SCENE_CAPABILITIES[icao].ready.includes('schedule');
+  const stands = hasSchedule ? '地面與停靠' : '地面觀測';
+  const schedule = hasSchedule ? '<button type="button" data-traffic-tab="schedule">班表</button>' : '';
   return `<section id="flight-list" class="tool-panel flight-list glass" aria-label="航機動態" hidden>
       ${panelHeading('航機動態', 'close-flights', iconButton('traffic-refresh', '更新航機動態', 'refresh'))}
       <div class="traffic-meta">
@@ -36,10 +38,6 @@ export function renderFlightList({ icao }: PageAirport): string {
 }
 
 const reading = (label: string, id: string) => `<div><dt>${label}</dt><dd id="${id}">—</dd></div>`;
-
-const NIGHT_NOTES: Partial<Record<AirportCode, string>> = {
-  RCSS: '車站與車廂照明依當地時間切換，非實際燈具遙測。',
-};
 
 export const renderEnvironmentPanel = ({
   icao,
@@ -61,33 +59,29 @@ export const renderEnvironmentPanel = ({
       <label class="check-row"><span>模擬晴天</span><input type="checkbox" class="switch" id="sunny-simulation" /></label>
       <div class="night-preview-controls">
         <button type="button" id="night-preview" class="button" aria-pressed="false">預覽夜間照明</button>
-        <p class="note">${NIGHT_NOTES[icao] ?? '建築、道路與機坪照明依當地時間切換，非實際燈具遙測。'}</p>
+        <p class="note">${AIRPORT_PAGES[icao].lightingNote ?? '建築、道路與機坪照明依當地時間切換，非實際燈具遙測。'}</p>
       </div>
       <details class="explanation"><summary>原始氣象報告</summary><p id="weather-metar">尚未取得 METAR</p></details>
     </section>`;
 
-const METRO_TITLES = { RCTP: '機場捷運', RCSS: '臺北捷運與機場捷運', RCKH: '高雄捷運', RCMQ: '捷運' };
-
 /** Every page has the frame, since other layers close it; only airports with a metro offer its button. */
 export function renderMetroPanel({ icao }: PageAirport): string {
-  const title = METRO_TITLES[icao];
-  const listTitle = icao === 'RCSS' ? '到站位置推估' : '場景中的列車';
-  const filters = icao === 'RCTP' ? '' : ' hidden';
-  return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${title}資訊" hidden>
-      ${panelHeading(title, 'close-metro', iconButton('metro-refresh', '更新捷運動態', 'refresh'))}
+  const { name, list, hasExpress } = AIRPORT_PAGES[icao].metro;
+  return `<section id="metro-panel" class="tool-panel metro-panel glass" aria-label="${name}資訊" hidden>
+      ${panelHeading(name, 'close-metro', iconButton('metro-refresh', '更新捷運動態', 'refresh'))}
       <p id="metro-status" class="metro-quality" role="status">讀取官方動態…</p>
       <p id="metro-updated" class="metro-updated"></p>
       <div class="metro-options">
         <button type="button" id="metro-overview" class="button">${icon('route')}路線全景</button>
         <label><input type="checkbox" id="metro-xray" checked />地下透視</label>
       </div>
-      <div class="metro-filters segmented" role="group" aria-label="列車種類"${filters}>
+      <div class="metro-filters segmented" role="group" aria-label="列車種類"${hasExpress ? '' : ' hidden'}>
         <button type="button" data-metro-filter="all" class="active">全部</button>
         <button type="button" data-metro-filter="commuter">普通車</button>
         <button type="button" data-metro-filter="express">直達車</button>
       </div>
       <div id="metro-stations" class="metro-stations row-list"></div>
-      <div class="metro-list-heading"><strong>${listTitle}</strong><small id="metro-train-count"></small></div>
+      <div class="metro-list-heading"><strong>${list}</strong><small id="metro-train-count"></small></div>
       <div id="metro-trains" class="row-list"></div>
       <p class="metro-footnote note">列車位置依官方區間與時刻推估，非 GPS 定位。</p>
       <a class="metro-model-link source-line" href="/metro-models" target="_blank" rel="noopener noreferrer">列車模型檢視 ↗</a>

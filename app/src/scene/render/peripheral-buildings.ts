@@ -1,4 +1,5 @@
 import { Group, MathUtils, Mesh, MeshStandardMaterial, type Object3D, type PerspectiveCamera, Vector3 } from 'three';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { distance } from '../../core/plan';
 import { buildPrismGeometry } from '../blocks/buildings/footprints';
 import type { RenderProfile } from '../contracts/render-profile';
@@ -42,7 +43,7 @@ const HIDDEN_BEYOND = { leave: 0.92, enter: 1.08 };
 const SIMPLE_BEYOND_M = { leave: 1000, enter: 1200 };
 const SIMPLE_BELOW_PX = { leave: 230, enter: 180 };
 
-/** Draws Taoyuan's outlying buildings as plain blocks when they are far or small, and not at all when very far. */
+/** Draws an airport's outlying buildings as plain blocks when they are far or small, and not at all when very far. */
 export function createPeripheralBuildingLod({
   airport,
   data,
@@ -52,7 +53,9 @@ export function createPeripheralBuildingLod({
   height = () => globalThis.innerHeight || 900,
   isFocused = () => false,
 }: PeripheralBuildingOptions) {
-  const entries = data.meta.icao === 'RCTP' ? findPeripheralBuildings(data.features, airport.features) : [];
+  const entries = AIRPORT_FACTS[data.meta.icao].simplifiesOutskirts
+    ? findPeripheralBuildings(data.features, airport.features)
+    : [];
   const stats = { registered: entries.length, full: entries.length, simple: 0, hidden: 0 };
   const material = new MeshStandardMaterial({ color: 0xd2d7d6, roughness: 0.95 });
   let lastUpdate = -Infinity;

@@ -1,8 +1,9 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { VisualDescription } from '../contracts/scene-model';
 
-export type Fact = [label: string, value: string];
+export type Fact = readonly [label: string, value: string];
 export type FactSource = {
   airport: AirportCode;
   /** The other features, among which a stand finds its gates. */
@@ -101,9 +102,7 @@ export function featureFacts(feature: SceneFeature, source: FactSource): Fact[] 
     facts.push(['高度依據', '模型估計']);
     if (feature.kind === 'parking') facts.push(['重建高度', about(feature.height)]);
   }
-  if (airport === 'RCMQ' && feature.kind === 'runway') {
-    facts.push(['標線與邊燈', '外觀示意・尺寸與燈位估計'], ['中心線燈／接地區燈', 'AIP 列為未設置']);
-  }
+  if (feature.kind === 'runway') facts.push(...(AIRPORT_FACTS[airport].runwayFacts ?? []));
   return facts;
 }
 

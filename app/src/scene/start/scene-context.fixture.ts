@@ -1,12 +1,15 @@
 import { Group, Mesh, type Object3D, PerspectiveCamera, PlaneGeometry, Scene } from 'three';
+import { airport as kaohsiung } from '../../airports/kaohsiung/airport';
+import { airport as songshan } from '../../airports/songshan/airport';
 import { airport as taichung } from '../../airports/taichung/airport';
 import { airport as taoyuan } from '../../airports/taoyuan/airport';
-import type { AirportCode } from '../../core/capabilities';
+import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
 import { SceneControls } from '../camera/orbit-controls';
 import { createSceneContext } from '../composition/create-context';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneContext } from './scene-context';
 
+const TRAITS = { taoyuan, songshan, kaohsiung, taichung };
 const GROUPS = ['terrain', 'airfield', 'roads', 'buildings', 'gates', 'bus'] as const;
 
 const PAGE = `<canvas></canvas><div id="labels"></div><strong id="view-name"></strong>
@@ -33,16 +36,12 @@ export function openTestScene(features: SceneFeature[], airport: AirportCode = '
     objects.set(id, wall);
     root.add(wall);
   }
+  const { scene_builder } = SCENE_CAPABILITIES[airport];
   const context = createSceneContext({
     airport,
-    traits: airport === 'RCTP' ? taoyuan : taichung,
-    capabilities: {
-      airport,
-      scenarios: ['current', 'planned'],
-      default_scenario: 'current',
-      scene_builder: airport === 'RCTP' ? 'taoyuan' : 'taichung',
-    },
-    data: { meta: { name: '測試機場', bearing: 90 }, features },
+    traits: TRAITS[scene_builder],
+    capabilities: { airport, scenarios: ['current', 'planned'], default_scenario: 'current', scene_builder },
+    data: { meta: { icao: airport, name: '測試機場', bearing: 90 }, features },
     metroData: { stations: [], sources: [] },
     busNetwork: { stops: [], sources: [] },
     featureIndex: new Map(features.map((feature) => [feature.id, feature])),

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { AIRPORT_CODES, type AirportCode, type SceneCapabilities } from '../../core/capabilities';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
@@ -6,18 +7,6 @@ const DEFAULT_TIMEOUT_MS = 12_000;
 const FINAL_STATUSES = [400, 401, 403, 404]; // asking again, or an old copy, would not be right
 
 const API_FILES = ['/api/airport', '/api/metro/network'];
-const cacheableSceneFiles: Record<AirportCode, readonly string[]> = {
-  RCTP: ['/static/data/taoyuan-surroundings.json'],
-  RCSS: ['/static/data/taipei-rail.json'],
-  RCKH: [
-    '/static/data/kaohsiung-city.json',
-    '/static/data/kaohsiung-city-elevation.json',
-    '/static/data/kaohsiung-horizon.json',
-    '/static/data/kaohsiung-timetable.json',
-    '/static/data/kaohsiung-ground-cycle.json',
-  ],
-  RCMQ: ['/static/airports/RCMQ/surroundings.json.gz', '/static/airports/RCMQ/transport-guide.json'],
-};
 
 export type SceneDataLoaderOptions = {
   airport: AirportCode;
@@ -116,7 +105,8 @@ export function isCacheableSceneUrl(url: string, { airport, scope = '', base }: 
     const knownView = view === null || view === 'core' || view === 'context';
     if (!knownKeys || !knownView || searchParams.get('airport') !== airport) return null;
   } else {
-    const files = [...cacheableSceneFiles[airport as AirportCode], `/static/data/national-rail-${airport}.json`];
+    const { cacheableSceneFiles } = AIRPORT_FACTS[airport as AirportCode];
+    const files = [...cacheableSceneFiles, `/static/data/national-rail-${airport}.json`];
     if (!files.includes(pathname)) return null;
   }
   const version = isApi ? '' : (searchParams.get('v') ?? '');

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { KaohsiungInputs } from '../../airports/kaohsiung/airport';
 import type { SongshanInputs } from '../../airports/songshan/airport';
 import type { TaichungInputs } from '../../airports/taichung/airport';
@@ -19,9 +20,6 @@ const OPTIONAL_MS = 12_000;
 const REQUIRED_MS = 15_000;
 const BUS_MS = 3_000;
 const TOWER_SOUND_MS = 5_000;
-
-/** The buildings' review is named after the airport, Taoyuan's after its builder. */
-const REVIEW_NAMES: Partial<Record<AirportCode, string>> = { RCTP: 'taoyuan' };
 
 /** A page loads only its own airport. */
 const AIRPORTS: Record<SceneBuilderName, () => Promise<{ airport: Airport<OwnInputs> }>> = {
@@ -72,7 +70,7 @@ export async function loadSceneInputs({ capabilities, load, status }: SceneInput
   const required = Promise.all([
     loadAirportSceneData(capabilities, load),
     loadTowerSound(airport),
-    optional(load(`/static/data/context-facade-tags-${REVIEW_NAMES[airport] ?? airport}.json`)),
+    optional(load(`/static/data/context-facade-tags-${AIRPORT_FACTS[airport].reviewName}.json`)),
     loadBusNetwork(airport, load),
     openAirport().then(async ({ airport: traits }) => ({ traits, own: await traits.load({ load, optional }) })),
   ]);

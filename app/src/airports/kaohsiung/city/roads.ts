@@ -3,10 +3,10 @@ import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
-import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { facts } from '../facts';
 import { addGroup, addSurface } from '../kit/meshes';
 import { plainMaterial } from '../materials';
 import { kaohsiungCityFeatures } from './features-table';
@@ -15,7 +15,7 @@ import { kaohsiungRoadPatch } from './road-patch-table';
 const LOOK: MappedRoadLook = {
   tileM: 1500,
   sampleM: 20,
-  ramp: RAMP_RULES.RCKH,
+  ramp: facts.roads,
   dashes: { fromRoadWidthM: 10, fromPieceM: 8, startM: 3 },
   isSolid: true,
   piers: { name: 'Regional road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.5, firstM: 18, everyM: 45 },

@@ -1,14 +1,9 @@
 import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import {
-  liftOnRamp,
-  measureFromBridgesSteps,
-  RAMP_RULES,
-  rampLength,
-  roadPointKey,
-} from '../../../scene/blocks/roads/ramps';
+import { liftOnRamp, measureFromBridgesSteps, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
+import { facts } from '../facts';
 import { roundPolylineCorners, SAME_POINT_M } from './round-corners';
 
 /** A street's middle line from end to end. `y` is above the terrain; ramps have a height for each point. */
@@ -18,7 +13,7 @@ export type RoadCap = { point: PlanPoint; width: number; y: number };
 export type RoadNetwork = { paths: RoadPath[]; caps: RoadCap[] };
 
 export const ROAD_STEP_M = 8;
-const LEVEL_M = RAMP_RULES.RCSS;
+const LEVEL_M = facts.roads;
 const RAMP_M = rampLength(LEVEL_M);
 const ITEMS_PER_STEP = 256;
 

@@ -5,13 +5,13 @@ import {
   type MappedRoadLook,
   type MappedRoadOptions,
 } from '../../../scene/blocks/roads/mapped-roads';
-import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
+import { facts } from '../facts';
 import { addMergedMesh } from './draping';
 
 const LOOK: MappedRoadLook = {
   tileM: 1000,
   sampleM: 20,
-  ramp: RAMP_RULES.RCMQ,
+  ramp: facts.roads,
   dashes: { fromRoadWidthM: 10, fromPieceM: 8, startM: 0 },
   isSolid: false,
   piers: { name: 'Estimated supports under mapped bridges', color: 0xa2a9a6, widthM: 0.8, firstM: 40, everyM: 60 },

@@ -4,11 +4,11 @@ import { reportSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { placeRoadLamps, type RoadLampSite, standRoadLampsSteps } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
-import { RAMP_RULES } from '../../../scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import { facts } from '../facts';
 import type { DressGround } from './land';
 
 export type SurroundingRoadOptions = {
@@ -31,7 +31,7 @@ export type SurroundingRoadOptions = {
 const LOOK: MappedRoadLook = {
   tileM: 1200,
   sampleM: 12,
-  ramp: RAMP_RULES.RCTP,
+  ramp: facts.roads,
   dashes: { fromRoadWidthM: 10, fromPieceM: 6, startM: 0 },
   isSolid: false,
   piers: { name: 'Surrounding road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.4, firstM: 24, everyM: 48 },

@@ -16,7 +16,7 @@ import { createStandPlacer } from '../../../aircraft/placement/stand-placement';
 import { bridgePointsOrdered, rctpGatePlanFor } from '../../../aircraft/placement/taoyuan-gate-plans';
 import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
-import type { AirportCode } from '../../../core/capabilities';
+import { AIRPORT_FACTS } from '../../../airports/facts';
 import { boundsRing, distance, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
@@ -103,8 +103,6 @@ const TUNNEL_MIDDLE_M = 1.4;
 const ROOM_HEIGHT_M = 2.9;
 const SHORTEST_COLUMN_M = 0.4;
 const BOGIE_TOP_M = 0.7;
-/** Bridges on wheels, by the colour of their beam. */
-const BOGIE_COLORS: Partial<Record<AirportCode, number>> = { RCSS: 0x515a61, RCKH: 0xd5ae3e };
 
 // Outlines in the cabin's frame, for the test against aircraft.
 const COLUMN_OUTLINE = boundsRing([-1.94, 1.94, -0.7, 0.7]);
@@ -123,10 +121,10 @@ export function createBoardingBridges({
   group,
   getAircraft = () => [],
 }: BoardingBridgeOptions): BoardingBridgeSet {
-  const { icao } = data.meta;
-  const cabinShape = data.bridge_runtime?.cabin_shape ?? (icao === 'RCTP' ? 'round' : 'rectangular');
+  const { cabin, wheels } = AIRPORT_FACTS[data.meta.icao].boardingBridges;
+  const cabinShape = data.bridge_runtime?.cabin_shape ?? cabin;
   const records = planRecords(data);
-  const { root, draw, upload, disposeMeshes } = buildInstances(records, cabinShape, BOGIE_COLORS[icao]);
+  const { root, draw, upload, disposeMeshes } = buildInstances(records, cabinShape, wheels);
   group.add(root);
   hideFixedEnds(group, records);
 

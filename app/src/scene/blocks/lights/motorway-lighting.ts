@@ -9,6 +9,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
+import { AIRPORT_FACTS } from '../../../airports/facts';
 import { type PlanPoint, type Polyline, series } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
@@ -39,14 +40,6 @@ type LampFoot = Pick<LampPost, 'x' | 'y' | 'z'>;
 
 const MOTORWAY_CLASS = /^motorway(_link)?$/;
 const MOTORWAY_NAME = /高速公路|高架道路|國道/;
-// Songshan's roads come without a class.
-// biome-ignore format: one long list of way numbers
-const SONGSHAN_MOTORWAYS = new Set([
-  '1532900613', '1532900614', '252398627', '252494895', '291325256', '302246988', '324294383', '324318755', '339483436',
-  '454315057', '48769251', '48769274', '49074699', '49074700', '49074715', '49074716', '49134091', '49134093', '49134094',
-  '49134095', '49134103', '49134111', '49134112', '49134114', '49134115', '49134120', '49134121', '49134122', '49134131',
-  '49164245', '49164260', '49164261', '49164262', '49164263', '49164273', '49164288', '857513613',
-]);
 
 // No survey tells where the lamps stand: spacing and height are those of such roads elsewhere.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
@@ -80,8 +73,9 @@ export function* addMotorwayLightingSteps(
 ): BuildSteps<HighwayLighting> {
   const surface = createRoadSurfaceSampler(model, data, { centers });
   model.roadSurface = surface;
-  const motorways = allMappedRoads(model, data).filter((road) => isMotorway(road, data.meta.icao === 'RCSS'));
-  const networks = data.meta.icao === 'RCKH' ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
+  const { motorways: known, streetLampsCount } = AIRPORT_FACTS[data.meta.icao].roads;
+  const motorways = allMappedRoads(model, data).filter((road) => isMotorway(road, known));
+  const networks = streetLampsCount ? [model.city?.streetLights, model.surroundings?.roadLights] : [];
   const streetLamps = networks.flatMap((network) => network?.lamps ?? []);
   const others = [
     ...(model.parkingLighting?.lamps ?? []),
@@ -103,14 +97,11 @@ export function* addMotorwayLightingSteps(
   return lighting;
 }
 
-function isMotorway(road: RoadSegment, atSongshan: boolean): boolean {
+function isMotorway(road: RoadSegment, known: ReadonlySet<string> | undefined): boolean {
   const { id, points, kind = '', highway = '', name = '', buried, covered } = road;
   if (isInTunnel(road) || buried || covered || points.length < 2) return false;
   return (
-    (atSongshan && SONGSHAN_MOTORWAYS.has(String(id))) ||
-    MOTORWAY_CLASS.test(kind) ||
-    MOTORWAY_CLASS.test(highway) ||
-    MOTORWAY_NAME.test(name)
+    known?.has(String(id)) || MOTORWAY_CLASS.test(kind) || MOTORWAY_CLASS.test(highway) || MOTORWAY_NAME.test(name)
   );
 }
 

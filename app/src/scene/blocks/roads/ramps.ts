@@ -1,21 +1,10 @@
-import type { AirportCode } from '../../../core/capabilities';
+import type { AirportFacts } from '../../../airports/facts';
 import { distance, type PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
 /** Metres above the ground. */
-export type RampRule = { bridge: number; pavement: number };
-
-/**
- * How the builders lay roads over the terrain, so that what stands on a road stands on what is drawn. By eye: a bridge
- * clears a lorry on the road below, and its ramps are as steep as motorway ramps get.
- */
-export const RAMP_RULES: Record<AirportCode, RampRule> = {
-  RCTP: { bridge: 8, pavement: 0.1 },
-  RCSS: { bridge: 8, pavement: 0.04 },
-  RCKH: { bridge: 8, pavement: 0.1 },
-  RCMQ: { bridge: 5, pavement: 0.1 },
-};
+export type RampRule = Pick<AirportFacts['roads'], 'bridge' | 'pavement'>;
 
 /** A ramp falls evenly, and would reach the ground itself after so many metres of road. */
 const RAMP_M = 100;

@@ -1,8 +1,9 @@
+import { AIRPORT_FACTS } from '../../../airports/facts';
 import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { groundUnderRoad } from './courses';
-import { liftOnRamp, measureFromBridges, RAMP_RULES } from './ramps';
+import { liftOnRamp, measureFromBridges } from './ramps';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
 
 const CELL_M = 80;
@@ -16,13 +17,13 @@ type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint
 /** The mapped roads around an airport: those of its city or surroundings where it has them, else its own. */
 function mappedRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
   const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
-  return (meta.icao === 'RCSS' ? undefined : around?.roads) ?? roads;
+  return (AIRPORT_FACTS[meta.icao].roads.own === 'only' ? undefined : around?.roads) ?? roads;
 }
 
-/** Taoyuan's surroundings begin where the airport's own roads end. */
 export function allMappedRoads(model: SceneModel, data: AirportSceneData): RoadSegment[] {
   const roads = mappedRoads(model, data);
-  return data.meta.icao === 'RCTP' && roads !== data.roads ? [...roads, ...data.roads] : roads;
+  const isBeside = AIRPORT_FACTS[data.meta.icao].roads.own === 'beside' && roads !== data.roads;
+  return isBeside ? [...roads, ...data.roads] : roads;
 }
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
@@ -33,14 +34,11 @@ export function createRoadSurfaceSampler(
   data: AirportSceneData,
   { centers = [[0, 0]] }: { centers?: Polyline } = {},
 ): RoadSurface {
-  const { icao } = data.meta;
-  const ramp = RAMP_RULES[icao];
+  const ramp = AIRPORT_FACTS[data.meta.icao].roads;
   const roads = mappedRoads(model, data);
   const fromBridge = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
   const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), ramp);
-  // Songshan's ramps fall evenly; the other builders lay each piece of road straight from one map point to the next.
-  // Taoyuan's builder draws its own roads at their own heights, and level where they have none.
-  const drawnAsGiven = new Set(icao === 'RCTP' ? data.roads : []);
+  const drawnAsGiven = new Set(ramp.own === 'beside' ? data.roads : []);
   const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function at(road: RoadSegment, i: number, t: number): number {
@@ -52,7 +50,7 @@ export function createRoadSurfaceSampler(
     const [a, b] = [points[i - 1], points[i]];
     const base = groundUnderRoad(ground, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
     if (bridge) return base + ramp.bridge;
-    if (icao === 'RCSS') {
+    if (ramp.rampsFallEvenly) {
       const length = distance(a, b);
       return base + liftOnRamp(Math.min(fromBridge(a) + length * t, fromBridge(b) + length * (1 - t)), ramp);
     }
