@@ -1,5 +1,6 @@
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import type { AirportSceneData, SceneDataLoader } from '../../scene/contracts/scene-data';
+import { append, countBuildings } from '../../scene/panels/count-in-text';
 import type { TaoyuanSurroundingsData } from './surroundings/surroundings';
 
 const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
@@ -21,6 +22,15 @@ export const airport: Airport<TaoyuanInputs> = {
   },
   hasLateSurroundings: true,
   labels: { buildings: () => BUILDINGS, railStationClass: 'metro-station' },
+  words: {
+    note: '第三航廈南廊廳 S 編號為內部模型編號，位置與數量待官方配置校準。',
+    tellSurroundings({ statistics, introduction, note }, { model: { surroundings } }) {
+      const { note: text = '' } = (surroundings?.data ?? {}) as { note?: string };
+      countBuildings(statistics, surroundings?.buildingCount ?? 0);
+      note.textContent = text;
+      append(introduction, text);
+    },
+  },
 };
 
 function startLateFiles({ load, optional }: AirportFiles) {

@@ -35,11 +35,28 @@ export type Airport<Own = object> = {
   /** Points beyond the airport that the first view should show, too. */
   framingPoints?(inputs: SharedInputs & Own): readonly [number, number, number][];
   labels: LabelRules;
+  words?: ModelWords<SharedInputs & Own>;
   /** Metres between which fog may begin and end, where a close city must neither vanish nor end in a visible edge. */
   fog?: FogRange;
 };
 
 export type FogRange = Record<'near' | 'far', readonly [least: number, most: number]>;
+
+/** The paragraphs of the sources dialog that tell how much of the scene was modelled, and how well. */
+export type ModelTexts = { statistics: HTMLElement; introduction: HTMLElement; note: HTMLElement };
+
+/** What they say of this airport alone. */
+export type ModelWords<Inputs> = {
+  /** The figures that its data alone tell, where they are other ones than usual. */
+  figures?(inputs: Inputs): string;
+  /** What its data have of boarding bridges, after their number. */
+  bridges?: string;
+  /** Follows the figures in place of the data's own note. */
+  note?: string;
+  introduction?(inputs: Inputs): string;
+  /** Corrects and extends the texts once what is built round the airport stands. */
+  tellSurroundings?(texts: ModelTexts, scene: Inputs & { model: SceneModel }): void;
+};
 
 export type LabelRules = {
   /** Ids of the buildings that have a label. The first ones keep their room on a full screen. */
