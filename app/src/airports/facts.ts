@@ -37,6 +37,22 @@ export type AirportFacts = {
   boardingBridges: { cabin: 'round' | 'rectangular'; wheels?: number };
   /** The sky's light that is left at night. */
   nightSky: number;
+  /** Its aprons reach along the guide lines of its stands. */
+  hasPavedGuides?: true;
+  traffic: {
+    /** Departures stand at the gate that the schedule names; elsewhere, where their route and type suggest. */
+    parksAtGates?: true;
+    /** Gates have other numbers than stands, and texts tell them apart. */
+    hasGatesApart?: true;
+    /** The scheduled time alone says when a flight is called. */
+    callsByTime?: true;
+    /** One registry tells everything on the ground what it must not touch. */
+    hasGroundRegistry?: true;
+    /** A change to a receiver that disagrees begins a new track. */
+    restartsTracks?: true;
+    /** The list of flights links to the page that its positions name. */
+    linksToPositions?: true;
+  };
   /** Buildings outside its terminals are drawn as plain blocks from afar. */
   simplifiesOutskirts?: true;
   /** What the card of a runway tells besides its size. */

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { type PlanPoint, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { type AircraftFamily, aircraftFamilyOf } from '../types/families';
@@ -130,9 +131,9 @@ function moved([x, z]: PlanPoint, [ux, uz]: PlanPoint, ahead: number, right: num
   return [x + ahead * ux - right * uz, z + ahead * uz + right * ux];
 }
 
-/** Aprons, and at Taoyuan the ground along the guide lines of its stands. */
+/** Aprons, and at some airports the ground along the guide lines of the stands. */
 function createPavingTest({ meta, aprons, stands = [] }: StandSite): (point: PlanPoint) => boolean {
-  const guides = meta.icao === 'RCTP' ? stands : [];
+  const guides = AIRPORT_FACTS[meta.icao].hasPavedGuides ? stands : [];
   const outlines = [
     ...aprons.map(({ points }) => points),
     ...guides.flatMap(({ points }) => points.slice(1).map((to, index) => strip(points[index], to, GUIDE_HALF_WIDTH_M))),

@@ -12,6 +12,7 @@ export const facts: AirportFacts = {
   roads: { bridge: 8, pavement: 0.1, own: 'replaced', streetLampsCount: true },
   boardingBridges: { cabin: 'rectangular', wheels: 0xd5ae3e },
   nightSky: 0.23,
+  traffic: { hasGroundRegistry: true },
 };
 
 export const page: AirportPage = {

@@ -14,6 +14,7 @@ export const facts: AirportFacts = {
   roads: { bridge: 8, pavement: 0.04, rampsFallEvenly: true, own: 'only', motorways: MOTORWAYS },
   boardingBridges: { cabin: 'rectangular', wheels: 0x515a61 },
   nightSky: 0.45, // it lies amid a city that shines back from the sky
+  traffic: { hasGatesApart: true, callsByTime: true, restartsTracks: true, linksToPositions: true },
 };
 
 export const page: AirportPage = {

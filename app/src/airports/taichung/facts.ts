@@ -6,6 +6,7 @@ export const facts: AirportFacts = {
   roads: { bridge: 5, pavement: 0.1, own: 'replaced' },
   boardingBridges: { cabin: 'rectangular' },
   nightSky: 0.23,
+  traffic: {},
   runwayFacts: [
     ['標線與邊燈', '外觀示意・尺寸與燈位估計'],
     ['中心線燈／接地區燈', 'AIP 列為未設置'],

@@ -7,6 +7,8 @@ export const facts: AirportFacts = {
   roads: { bridge: 8, pavement: 0.1, own: 'beside' },
   boardingBridges: { cabin: 'round' },
   nightSky: 0.23,
+  hasPavedGuides: true,
+  traffic: { parksAtGates: true, hasGroundRegistry: true, restartsTracks: true, linksToPositions: true },
   simplifiesOutskirts: true,
   hasAmbience: true,
 };

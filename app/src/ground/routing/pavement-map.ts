@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import {
   boundsOf,
   distanceToSegment,
@@ -121,7 +122,7 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
   }
 
   for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
-  if (data.meta?.icao === 'RCTP')
+  if (data.meta && AIRPORT_FACTS[data.meta.icao].hasPavedGuides)
     for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
     for (const [cell, patch] of patchesOf([outline])) cell.buildings.push(patch);

@@ -9,13 +9,12 @@ import type { AircraftObservation, TrafficSnapshot } from '../../aircraft/motion
 import { followReceiver } from '../../aircraft/motion/track/receiver-change';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import { modelTypeFor, type TrafficAircraft } from './traffic-aircraft';
 import { createTrafficVisibility, trafficVisibility } from './visibility';
 
-/** Here a change to a receiver that disagrees begins a new track. */
-const RESTARTING_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS'];
 /** The first model of a type is lofted: longer than a frame lasts. */
 const SLICE_MS = 6;
 const ADDRESS = /^[\da-f]{6}$/i;
@@ -59,7 +58,7 @@ export function createAircraftFleet({
 }: AircraftFleetOptions) {
   const flights = new Map<string, TrafficAircraft>();
   const deduper = createObservationDeduper();
-  const history = { observedOnly, resetOnDiscontinuity: RESTARTING_AIRPORTS.includes(icao) };
+  const history = { observedOnly, resetOnDiscontinuity: AIRPORT_FACTS[icao].traffic.restartsTracks ?? false };
 
   function usableReports({ aircraft, last_seen }: TrafficSnapshot): AircraftObservation[] {
     const reports = retainLastSeen ? [...aircraft, ...last_seen] : aircraft;

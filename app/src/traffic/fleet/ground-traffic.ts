@@ -8,12 +8,11 @@ import {
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { ParkedAircraft } from '../stands/boarding-stands';
 import { isOnGround, type TrafficAircraft } from './traffic-aircraft';
 
-/** Where one registry tells everything on the ground what it must not touch. */
-const OCCUPIED_AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCKH'];
 const FRESH_S = 60;
 
 export function createOccupancyFor(
@@ -21,7 +20,9 @@ export function createOccupancyFor(
   { clear }: StandPlacer,
   clock: () => number,
 ): GroundOccupancy | null {
-  return OCCUPIED_AIRPORTS.includes(icao) ? createGroundOccupancy({ clear, clock, protect: inflateFootprint }) : null;
+  return AIRPORT_FACTS[icao].traffic.hasGroundRegistry
+    ? createGroundOccupancy({ clear, clock, protect: inflateFootprint })
+    : null;
 }
 
 const flightOwner = ({ id }: TrafficAircraft): string => `flight:${id}`;

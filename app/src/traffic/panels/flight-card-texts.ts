@@ -6,6 +6,7 @@ import { isGoAroundActive } from '../../aircraft/motion/runway/go-around';
 import { runwaysOf } from '../../aircraft/motion/runway/runways';
 import { speedReferenceLabel } from '../../aircraft/motion/track/observed-track';
 import { describeAircraftModel } from '../../aircraft/types/model-description';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { taipeiClockFormat } from '../../core/taipei-time';
 import { flightLabel } from '../../flights/flight-identity';
 import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
@@ -114,7 +115,7 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
   return callsign ? '航班未配對' : '暫無航班識別';
 }
 
-const isAtSongshan = ({ traffic }: Subject) => traffic.data.meta.icao === 'RCSS';
+const hasGatesApart = ({ traffic }: Subject) => AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasGatesApart;
 /** A model moves it, after a landing or along the runway. */
 const isModelled = ({ pose }: Subject) => Boolean(pose.inferredArrival || pose.runwayControlled);
 
@@ -122,7 +123,7 @@ function gateTexts(subject: Subject) {
   const { gate, aircraft } = subject;
   const { matchedService, schedule_gate, arrivalPlan } = aircraft;
   const isLounge = matchedService?.boarding_location_type === 'lounge';
-  const texts = isAtSongshan(subject)
+  const texts = hasGatesApart(subject)
     ? { 'gate-label': gate.label, gate: gate.display, 'gate-note': gate.note }
     : {
         'gate-label': isLounge ? '候機室' : '登機門',
@@ -130,7 +131,7 @@ function gateTexts(subject: Subject) {
         'gate-note': schedule_gate ? '' : '登機門請以現場看板為準。',
       };
   if (isModelled(subject) && arrivalPlan?.standEstimated) {
-    const official = isAtSongshan(subject) ? gate.note : '';
+    const official = hasGatesApart(subject) ? gate.note : '';
     texts['gate-note'] = `${official} 模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`.trim();
   }
   return texts;
@@ -260,8 +261,8 @@ function continuedTexts(subject: Subject): Change {
     altitude: '地面（估算）',
     speed: `${drawnKmh(subject)} km/h（估算）`,
     runway: NOTHING,
-    gate: isAtSongshan(subject) ? gate.display : NOTHING,
-    'gate-note': isAtSongshan(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
+    gate: hasGatesApart(subject) ? gate.display : NOTHING,
+    'gate-note': hasGatesApart(subject) ? gate.note : stand ? `模型停靠點 ${stand}` : '',
     'render-state':
       '依最後實際觀測與模型路網接續；非即時位置或航管指示。原始觀測時間保持，收到新觀測後接回同一架航機。',
   };

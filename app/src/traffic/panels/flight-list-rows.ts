@@ -1,4 +1,5 @@
 import { isNumber } from '../../aircraft/motion/motion-units';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
@@ -114,12 +115,12 @@ function standsContent(traffic: TrafficView): ListContent {
     (aircraft) =>
       isInferred(aircraft) && !isCarriedOn(aircraft) && aircraft.arrivalPlan?.parkedAt && traffic.isModelled(aircraft),
   );
-  const isSongshan = traffic.data.meta.icao === 'RCSS';
+  const { hasGatesApart } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [
     ...observed.map((aircraft) => () => observedGroundRow(aircraft, traffic)),
     ...shown.filter(isCarriedOn).map((aircraft) => () => carriedOnRow(aircraft, traffic)),
     ...arrived.map((aircraft) => () => arrivedRow(aircraft)),
-    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, isSongshan)),
+    ...[...traffic.parking.parked].map((entry) => () => parkedRow(...entry, hasGatesApart)),
   ];
   const none = traffic.capabilities.ground ? '目前沒有地面觀測或可用停靠推定' : '目前沒有可用的地面位置觀測';
   return { rows, empty: rows.length ? '' : `${none}；接收器不一定涵蓋所有停機坪航機。` };
@@ -163,9 +164,9 @@ function arrivedRow(aircraft: TrafficAircraft): string {
   return groundRow(aircraft, place, '到站停靠推定', '缺少地面位置確認');
 }
 
-function parkedRow(key: string, parked: ParkedAircraft, isSongshan: boolean): string {
+function parkedRow(key: string, parked: ParkedAircraft, hasGatesApart = false): string {
   const { flight, gate, model, equipmentLabel, groundPlan } = parked;
-  const place = isSongshan ? `停機位 ${gate.ref ?? NOTHING}` : flight.gate;
+  const place = hasGatesApart ? `停機位 ${gate.ref ?? NOTHING}` : flight.gate;
   return rowMarkup({
     attribute: 'data-parked-key',
     id: key,
@@ -176,7 +177,7 @@ function parkedRow(key: string, parked: ParkedAircraft, isSongshan: boolean): st
       small(equipmentLabel || model || '機型未提供'),
     ],
     state: groundPlan?.phase ?? '停靠推定',
-    stateNote: isSongshan ? '依航線與機型示意' : '依登機門示意',
+    stateNote: hasGatesApart ? '依航線與機型示意' : '依登機門示意',
   });
 }
 
@@ -185,22 +186,21 @@ function parkedRow(key: string, parked: ParkedAircraft, isSongshan: boolean): st
 function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView): ListContent {
   const schedule = getSchedule();
   const note = scheduleCoverageNote(schedule);
-  const rows = scheduleRowsForToday(schedule, now()).map(
-    (row) => () => scheduleRow(row, schedule, data.meta.icao === 'RCSS'),
-  );
+  const { hasGatesApart } = AIRPORT_FACTS[data.meta.icao].traffic;
+  const rows = scheduleRowsForToday(schedule, now()).map((row) => () => scheduleRow(row, schedule, hasGatesApart));
   return {
     rows: note ? [() => note, ...rows] : rows,
     empty: rows.length ? '' : schedule?.message || `讀取${capabilities.airportName}官方航班資料…`,
   };
 }
 
-function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, isSongshan: boolean): string {
+function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasGatesApart = false): string {
   const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
   const places = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
     row.terminal || '航廈未提供',
-    isSongshan ? gateDisplay(row).compact : gateText(row),
+    hasGatesApart ? gateDisplay(row).compact : gateText(row),
     row.check_in_counter && `報到櫃檯 ${row.check_in_counter}`,
   ];
   const lines = [

@@ -1,4 +1,5 @@
 import { positionSourceLine } from '../../aircraft/motion/track/position-status';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { scheduleSourceLink } from '../../flights/schedule-payload';
 import { createLongList } from '../../runtime/page/long-list';
@@ -82,8 +83,8 @@ export function createFlightList({ traffic, panel, choose, pollSchedule }: Fligh
       return { text: `${isOfSchedule ? '班表' : '停靠推定依據'}：${label} ↗`, url };
     }
     const snapshot = getSnapshot();
-    const namesItsPage = ['RCTP', 'RCSS'].includes(data.meta.icao) || capabilities.observedOnly;
-    const own = namesItsPage ? snapshot?.source_url : undefined;
+    const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositions || capabilities.observedOnly;
+    const own = isLinked ? snapshot?.source_url : undefined;
     return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
   }
 

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { flightLabel } from '../../flights/flight-identity';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { parkedDepartureRows } from '../../ground/services/turnaround';
@@ -102,12 +103,14 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
 
   // ── Boarding ──
 
+  const { hasGatesApart } = AIRPORT_FACTS[data.meta.icao].traffic;
+
   function selectBoarding(key: string, row?: ScheduleRow): void {
     const state = parking.states.get(key);
     const { boards } = freshBoardingNotices(getSchedule(), now());
     const notice = boards.find((board) => board.key === key);
     const isParked = parking.parked.has(key);
-    const standsNowhere = data.meta.icao === 'RCSS' && !state?.flightId && !isParked;
+    const standsNowhere = hasGatesApart && !state?.flightId && !isParked;
     if (notice && (!traffic.capabilities.ground || standsNowhere)) selectScheduleService(serviceIdOf(notice));
     else if (state?.flightId) choose('flight', state.flightId);
     else if (isParked) choose('parked', key);

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { morphHTML } from '../../runtime/page/morph-html';
@@ -159,8 +160,8 @@ function createLiveBar(
   bar: HTMLElement,
   { data, scheduleReady = true, announcementsReady = true, onFlight, onSchedule, onBoarding }: OperationsBarOptions,
 ): OperationsBar {
-  const isSongshan = data.meta.icao === 'RCSS';
-  const policy = isSongshan ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
+  const { traffic } = AIRPORT_FACTS[data.meta.icao];
+  const policy = traffic.callsByTime ? '表訂起飛前30／10分鐘分階段登機廣播' : '官方狀態＋30／10 分鐘提醒';
   const announcer = scheduleReady && announcementsReady ? createBoardingAnnouncer({ onSelect: onBoarding }) : undefined;
   const events = createBoardingEvents();
   const frame = bindOperationsFrame({ bar, labels: LIVE_LABELS, hasAnnouncer: announcer !== undefined });
@@ -189,7 +190,7 @@ function createLiveBar(
         movements.arrival.map((movement) => runwayCard(movement, 'arrival')).join('') ||
         emptyMarkup('目前無進場航機資料', '有新觀測時自動更新'),
       boarding:
-        notices.map((notice) => boardingCard(notice, isSongshan)).join('') ||
+        notices.map((notice) => boardingCard(notice, traffic)).join('') ||
         emptyMarkup(...noBoardingTexts(schedule, active, unknownDate)),
     });
     writeCount(bar, 'departure', movementCount(movements.departure));
@@ -218,7 +219,7 @@ function createLiveBar(
     if (!scheduleReady) return ['暫無班表', '可查看航機位置。'];
     if (unknownDate) return ['服務日期未提供', '登機提醒暫停。'];
     if (active) {
-      const note = isSongshan ? '表訂起飛前30分鐘一般登機、10分鐘最後登機' : '起飛前 30／10 分鐘提供系統提醒';
+      const note = traffic.callsByTime ? '表訂起飛前30分鐘一般登機、10分鐘最後登機' : '起飛前 30／10 分鐘提供系統提醒';
       return ['目前沒有登機通知', note];
     }
     const text = schedule ? '航班資料暫無法更新' : `讀取${data.meta.short_name ?? ''}官方航班資料…`;

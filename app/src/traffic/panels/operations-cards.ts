@@ -1,4 +1,5 @@
 import { positionStatusOf } from '../../aircraft/motion/track/position-status';
+import type { AirportFacts } from '../../airports/facts';
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
@@ -72,13 +73,13 @@ function scheduledCard({ row, state }: ScheduledMovement, kind: OperationKind): 
 
 // ── Boarding ──
 
-export function boardingCard(notice: BoardingNotice, isSongshan: boolean): string {
+export function boardingCard(notice: BoardingNotice, { callsByTime, hasGatesApart }: AirportFacts['traffic']): string {
   const { key, code, aliases, airlines, official, state, scheduled, lounge, gate } = notice;
   const time = parseTaipeiTime(scheduled);
   const timeText = Number.isFinite(time) ? `表訂 ${taipeiTimeFormat.format(time * 1000)}` : '表訂時間未提供';
   const reason = official
     ? '官方登機狀態'
-    : isSongshan
+    : callsByTime
       ? '依表訂起飛時間安排的系統提醒'
       : '依預計起飛時間推算的系統提醒';
   const more = aliases.length > 1 ? `<em>+${aliases.length - 1}</em>` : '';
@@ -91,7 +92,7 @@ export function boardingCard(notice: BoardingNotice, isSongshan: boolean): strin
     badge: tailBadgeMarkup(notice),
     body: `${escapeHtml(official ? state : `${state} · 系統`)}<time datetime="${escapeHtml(scheduled)}">${timeText}</time>`,
     foot: routePlaceMarkup(notice, prefixOf('departure')),
-    chip: isSongshan ? gateDisplay(notice).compact : lounge || gate || '門未定',
+    chip: hasGatesApart ? gateDisplay(notice).compact : lounge || gate || '門未定',
   });
 }
 

@@ -1,3 +1,5 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import { cleanPlaceholder } from '../../core/clean-placeholder';
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
@@ -12,7 +14,7 @@ import { gateDisplay, routeClassLabel, scheduleTimesOf } from './schedule-texts'
 type Cell = [label: string, value: string | undefined];
 
 /** The card of a flight that only the schedule knows. */
-export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: string): string {
+export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): string {
   const { unknownDate } = scheduleTimesOf(row, schedule);
   const cells = scheduleCells(row, schedule, icao)
     .filter(([, value]) => cleanPlaceholder(value))
@@ -27,7 +29,7 @@ export function scheduleCardMarkup(row: ScheduleRow, schedule: SchedulePayload |
   <p class="note">航班資訊持續更新中</p>`;
 }
 
-function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: string): Cell[] {
+function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, icao: AirportCode): Cell[] {
   const { scheduled, estimated, actual, unknownDate } = scheduleTimesOf(row, schedule);
   const event = row.kind === 'arrival' ? '抵達' : '起飛';
   return [
@@ -44,11 +46,11 @@ function scheduleCells(row: ScheduleRow, schedule: SchedulePayload | undefined, 
   ];
 }
 
-function gateCell(row: ScheduleRow, icao: string): Cell {
+function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const place = row.lounge || row.gate;
-  const isSongshan = icao === 'RCSS';
-  const label = row.boarding_location_type === 'lounge' ? '候機室' : isSongshan ? '登機門' : '登機門（班表）';
-  return [label, place && isSongshan ? gateDisplay(row).display : place];
+  const { hasGatesApart } = AIRPORT_FACTS[icao].traffic;
+  const label = row.boarding_location_type === 'lounge' ? '候機室' : hasGatesApart ? '登機門' : '登機門（班表）';
+  return [label, place && hasGatesApart ? gateDisplay(row).display : place];
 }
 
 function fetchedText({ source_feed }: ScheduleRow, schedule: SchedulePayload | undefined): string {

@@ -3,6 +3,7 @@ import { aircraftFootprint, type Footprint } from '../../aircraft/placement/foot
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
+import { AIRPORT_FACTS } from '../../airports/facts';
 import { distance } from '../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { isOnGround, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -39,8 +40,6 @@ const OCCUPIED_M = { stand: 35, gate: 50 };
 const NEAR_GATE_M = 100;
 const KAOHSIUNG_CANDIDATES = 16;
 
-const isSongshanOrKaohsiung = ({ meta }: AirportSceneData): boolean => meta.icao !== 'RCTP';
-
 type StandChoiceOptions = {
   data: AirportSceneData;
   standLayout: StandPlacer;
@@ -52,7 +51,7 @@ type StandChoiceOptions = {
 
 /** Finds a place for each departure, or says why there is none. */
 export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: StandChoiceOptions) {
-  const byStand = isSongshanOrKaohsiung(data);
+  const byStand = !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates;
   const isKaohsiung = data.meta.icao === 'RCKH';
   const gates = data.features.filter(({ kind }) => kind === 'gate');
   const gateByRef = new Map(gates.map((gate) => [normalizeGateRef(gate.ref), gate]));

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../../airports/facts';
 import type { PlanPoint } from '../../../core/plan';
 import type { SchedulePayload } from '../../../flights/schedule-payload';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
@@ -113,8 +114,7 @@ export type GroundPlannerOptions = {
 export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanner {
   const { data, standLayout, modelFor, staticPreparation = false } = options;
   const hasGround = data.capabilities.ready.includes('ground');
-  const isKaohsiung = data.meta.icao === 'RCKH';
-  const keepRepeats = isKaohsiung && !hasGround;
+  const keepRepeats = data.meta.icao === 'RCKH' && !hasGround;
   const ground = createTaxiGround({ data, standLayout, staticPreparation });
   const findStandRoute = createStandRoutes(ground, data, keepRepeats);
   const departureSteps = createDepartureRoutes(ground, keepRepeats);
@@ -125,7 +125,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       locate: locateOnRoute,
       routeToStand: (aircraft, pose, layout, model = modelFor(aircraft)) =>
         findStandRoute(aircraft, pose, layout, model),
-      standEstimated: data.meta.icao === 'RCSS' || (isKaohsiung && hasGround),
+      standEstimated: hasGround && !AIRPORT_FACTS[data.meta.icao].traffic.parksAtGates,
     }),
     departureRoute(layout, model) {
       const test = ground.edgeTest(model);
