@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
+import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
 import { classicScripts } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
@@ -22,7 +23,7 @@ export default defineConfig({
     rolldownOptions: {
       input: [
         resolve(root, 'public/index.html'),
-        ...['RCTP', 'RCSS', 'RCKH', 'RCMQ'].map((icao) => resolve(root, `public/airports/${icao}.html`)),
+        ...AIRPORT_CODES.map((icao) => resolve(root, `public/airports/${icao}.html`)),
       ],
     },
   },

@@ -1,14 +1,13 @@
 import type { Browser, Page } from 'playwright-core';
+import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { drawOnDemand } from './draw-on-demand';
 import { openAsPreview } from './preview-page';
-
-const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 
 /** "home", an airport's code, or a path with fragment, as the address below the host. */
 export function pagePath(name: string): string {
   if (name === 'home') return '/';
-  if (AIRPORTS.includes(name)) return `/airports/${name}.html`;
-  if (!name.startsWith('/')) throw new Error(`A page is home, ${AIRPORTS.join(', ')} or a path, not ${name}`);
+  if (AIRPORT_CODES.some((icao) => icao === name)) return `/airports/${name}.html`;
+  if (!name.startsWith('/')) throw new Error(`A page is home, ${AIRPORT_CODES.join(', ')} or a path, not ${name}`);
   return name;
 }
 

@@ -1,3 +1,4 @@
+import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
@@ -16,6 +17,8 @@ const BUILDERS = {
   RCMQ: buildTaichungData,
 } satisfies Record<AirportCode, () => BuiltAirport>;
 
+export const factsFileOf = (icao: AirportCode): string =>
+  `app/src/airports/${SCENE_CAPABILITIES[icao].scene_builder}/facts.ts`;
 const nameOf = (icao: AirportCode): string => `airport-${icao}`;
 
 /** The answers of /api/airport, a step for each airport. */
@@ -42,6 +45,7 @@ export const airportSteps = (Object.keys(BUILDERS) as AirportCode[]).map(
       'app/src/airports/kaohsiung/terminals/lounge-plan.ts',
       'app/src/airports/kaohsiung/terminals/parts.ts',
       'app/src/core/capabilities.ts',
+      factsFileOf(icao),
       'app/src/airports/taoyuan/surroundings/sports-park.ts',
       'app/src/airports/taichung/frame.ts',
       'app/src/airports/taichung/bridges',

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { AIRPORT_CODES, type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { type AirportSceneData, loadAirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';

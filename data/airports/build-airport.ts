@@ -1,4 +1,5 @@
-import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { boundsOf, type PlanBounds, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';

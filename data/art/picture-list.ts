@@ -1,9 +1,8 @@
-import type { AirportCode } from '../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 
 export type PictureSize = { width: number; height: number };
 export type Picture = PictureSize & { path: string };
 
-const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 export const LOADING_SCENES = ['metro', 'check-in', 'duty-free', 'gate', 'cockpit', 'tower', 'spotters'] as const;
 export type LoadingScene = (typeof LOADING_SCENES)[number];
 
@@ -38,7 +37,7 @@ export const expressTrain: Picture = { path: 'app-transport-art/airport-express.
 /** Every photograph that a page names. */
 export const pictures: readonly Picture[] = [
   ...LOADING_SCENES.flatMap((scene) => [loadingPicture(scene, 'landscape'), loadingPicture(scene, 'portrait')]),
-  ...AIRPORTS.flatMap((icao) =>
+  ...AIRPORT_CODES.flatMap((icao) =>
     (['day', 'night'] as const).flatMap((light) => [backdropPicture(icao, light), tilePicture(icao, light)]),
   ),
   ...(['day', 'sunset', 'night'] as const).map(tripsHero),

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import { buildKaohsiung } from '../../app/src/airports/kaohsiung/build-kaohsiung';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
-import { SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
 import type { SceneModel } from '../../app/src/scene/contracts/scene-model';
 import { airportStepNames } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';

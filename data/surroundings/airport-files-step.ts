@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AirportCode } from '../../app/src/core/capabilities';
+import { AIRPORT_FACTS } from '../../app/src/airports/facts';
+import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
-import { airportStepNames } from '../airports/airports-step';
+import { airportStepNames, factsFileOf } from '../airports/airports-step';
 import { REPOSITORY } from '../lib/sources';
 import type { DataStep } from '../lib/steps';
 import { buildFacadeTags } from './facade-tags';
 import { planPerimeter } from './perimeter';
 
-const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
 // The builder of Taichung's scene brings its own wall.
 const WALLED: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
 const dataOf = (icao: AirportCode) => `build/packages/${icao}/airport.json`;
@@ -19,6 +19,7 @@ export const airportFilesStep: DataStep = {
   after: airportStepNames(...WALLED),
   inputs: [
     ...WALLED.map(dataOf),
+    ...AIRPORT_CODES.map(factsFileOf),
     'data/surroundings',
     'data/airports/grounds.ts',
     'data/airports/mapped-buildings.ts',
@@ -29,9 +30,8 @@ export const airportFilesStep: DataStep = {
     'app/src/home/runways/geometry.ts',
   ],
   run(output) {
-    for (const icao of AIRPORTS) {
-      const name = icao === 'RCTP' ? 'taoyuan' : icao;
-      output.staticFile(`data/context-facade-tags-${name}.json`, buildFacadeTags(icao));
+    for (const icao of AIRPORT_CODES) {
+      output.staticFile(`data/context-facade-tags-${AIRPORT_FACTS[icao].reviewName}.json`, buildFacadeTags(icao));
     }
     for (const icao of WALLED) {
       const { roads }: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, dataOf(icao)), 'utf8'));

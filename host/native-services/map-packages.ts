@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import type { HostRequest, HostRouter } from '../server/router';
 import { totalBytes } from './package-manifest';
-import { createPackageStore, type Installed, SCENE_AIRPORTS, VEHICLES } from './package-store';
+import { createPackageStore, type Installed, VEHICLES } from './package-store';
 import { answering, Refusal, recordOf, refusing } from './refusal';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -47,7 +48,7 @@ export function mount(router: HostRouter): void {
     answering(async (request) => {
       const auto = isAuto(request);
       const airports = await Promise.all(
-        SCENE_AIRPORTS.map(async (airport) => {
+        AIRPORT_CODES.map(async (airport) => {
           const installed = await store.installed(airport, auto);
           const { storedBytes, stagedBytes } = await store.usage(airport);
           return {
@@ -68,7 +69,7 @@ export function mount(router: HostRouter): void {
   router.get(
     '/__host/map-packages/catalog',
     answering(async () => {
-      const manifests = await Promise.all(SCENE_AIRPORTS.map((airport) => store.offered(airport)));
+      const manifests = await Promise.all(AIRPORT_CODES.map((airport) => store.offered(airport)));
       const entries = manifests.flatMap((manifest) => {
         if (!manifest) return [];
         const bytes = totalBytes(manifest);

@@ -3,10 +3,10 @@ import { createReadStream } from 'node:fs';
 import { copyFile, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import { MANIFEST, type PackageFile, type PackageManifest, readManifest, totalBytes } from './package-manifest';
 import { Refusal } from './refusal';
 
-export const SCENE_AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const;
 /** The shared vehicle models come as a package of their own. */
 export const VEHICLES = 'VEHICLES';
 
@@ -21,7 +21,7 @@ export type Installed = { folder: string; manifest: PackageManifest; isWhole: bo
  */
 export function createPackageStore({ published, device }: { published: string; device: string }) {
   function known(airport: string): string {
-    if (airport !== VEHICLES && !(SCENE_AIRPORTS as readonly string[]).includes(airport))
+    if (airport !== VEHICLES && !(AIRPORT_CODES as readonly string[]).includes(airport))
       throw new Refusal(404, '不支援的機場。', 'UNKNOWN_AIRPORT');
     return airport;
   }
@@ -162,7 +162,7 @@ export function createPackageStore({ published, device }: { published: string; d
   /** The shared vehicles go with the last airport. */
   async function remove(airport: string): Promise<void> {
     await rm(home(airport), { recursive: true, force: true });
-    const left = await Promise.all(SCENE_AIRPORTS.map((other) => installed(other)));
+    const left = await Promise.all(AIRPORT_CODES.map((other) => installed(other)));
     if (!left.some(Boolean)) await rm(home(VEHICLES), { recursive: true, force: true });
   }
 

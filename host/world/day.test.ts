@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest';
-import type { AirportCode } from '../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { parseTaipeiTime } from '../../app/src/core/taipei-time';
 import { acceptSchedulePayload } from '../../app/src/flights/boards';
 import { type SchedulePayload, type ScheduleRow, uniqueServices } from '../../app/src/flights/schedule-payload';
@@ -7,7 +7,7 @@ import { parkedDepartureRows } from '../../app/src/ground/services/turnaround';
 import { islandAnswer, sceneAnswer } from './answers/positions';
 import { scheduleAnswer } from './answers/schedules';
 import type { Flight } from './flight';
-import { AIRPORTS, airfieldOf } from './movement/airfield';
+import { airfieldOf } from './movement/airfield';
 import { distanceToPiece } from './movement/ground-ways';
 import { fixesBefore, transponderOf } from './movement/reports';
 import { placeOnRunway } from './movement/taxi-network';
@@ -30,7 +30,7 @@ type OnGround = { flight: Flight; pose: Pose };
 
 /** Calls back with everything that stands or rolls at an airport and is heard, every ten seconds of the day. */
 function playGround(look: (icao: AirportCode, time: number, present: OnGround[]) => void): void {
-  for (const icao of AIRPORTS) {
+  for (const icao of AIRPORT_CODES) {
     const calls = flights.flatMap((flight) => {
       const { from, to, takeOff, landing } = transponderOf(flight);
       return [
@@ -162,7 +162,7 @@ describe('a whole day at the four airports', () => {
 
   test('reports aircraft on the pavement, wherever they roll', () => {
     const faults = new Set<string>();
-    for (const icao of AIRPORTS) {
+    for (const icao of AIRPORT_CODES) {
       const isPaved = pavementOf(icao);
       const moves = new Set<unknown>();
       for (const flight of flights.filter(({ departure, arrival }) => (arrival ?? departure)?.airport === icao)) {
@@ -214,7 +214,7 @@ test.each([DATE, '2026-12-27'])('%s: no flight and no aircraft is heard in two p
   const faults = new Set<string>();
   for (let hour = 0; hour < 24; hour += 0.05) {
     const time = midnightOf(date) + hour * HOUR;
-    const heard = [islandAnswer(time), ...AIRPORTS.map((icao) => sceneAnswer(icao, time))].map(
+    const heard = [islandAnswer(time), ...AIRPORT_CODES.map((icao) => sceneAnswer(icao, time))].map(
       ({ aircraft }) => aircraft,
     );
     const addresses = new Map<string, string>();

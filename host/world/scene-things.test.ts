@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { Group, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../app/src/core/capabilities';
+import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
+import type { AirportCode } from '../../app/src/core/capabilities';
 import { addAircraft } from '../../app/src/scene/composition/aircraft-layers';
 import { addTaichungActivity } from '../../app/src/scene/composition/taichung-activity';
 import { addCoaches, addMetro } from '../../app/src/scene/composition/transit-layers';

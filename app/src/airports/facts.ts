@@ -1,8 +1,8 @@
-import type { AirportCode } from '../core/capabilities';
-import { facts as kaohsiung, page as kaohsiungPage } from './kaohsiung/facts';
-import { facts as songshan, page as songshanPage } from './songshan/facts';
-import { facts as taichung, page as taichungPage } from './taichung/facts';
-import { facts as taoyuan, page as taoyuanPage } from './taoyuan/facts';
+import type { AirportCode, SceneCapabilities } from '../core/capabilities';
+import { facts as kaohsiung, capabilities as kaohsiungCapabilities, page as kaohsiungPage } from './kaohsiung/facts';
+import { facts as songshan, capabilities as songshanCapabilities, page as songshanPage } from './songshan/facts';
+import { facts as taichung, capabilities as taichungCapabilities, page as taichungPage } from './taichung/facts';
+import { facts as taoyuan, capabilities as taoyuanCapabilities, page as taoyuanPage } from './taoyuan/facts';
 
 /**
  * What is special about an airport in plain values, for all code that is told an airport's code and nothing else.
@@ -57,6 +57,8 @@ export type AirportFacts = {
   simplifiesOutskirts?: true;
   /** What the card of a runway tells besides its size. */
   runwayFacts?: readonly (readonly [label: string, value: string])[];
+  /** A guide of its own takes the place of the panel for buses. */
+  hasBusGuide?: true;
   /** Music plays near its terminals. */
   hasAmbience?: true;
 };
@@ -87,4 +89,11 @@ export const AIRPORT_PAGES: Record<AirportCode, AirportPage> = {
   RCSS: songshanPage,
   RCKH: kaohsiungPage,
   RCMQ: taichungPage,
+};
+
+export const SCENE_CAPABILITIES: Record<AirportCode, SceneCapabilities> = {
+  RCTP: taoyuanCapabilities,
+  RCSS: songshanCapabilities,
+  RCKH: kaohsiungCapabilities,
+  RCMQ: taichungCapabilities,
 };

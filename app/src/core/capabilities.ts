@@ -1,7 +1,5 @@
-import { OUTSIDE_PAGES } from './sources';
-
-export type AirportCode = 'RCTP' | 'RCSS' | 'RCKH' | 'RCMQ';
-export const AIRPORT_CODES: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
+export const AIRPORT_CODES = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const;
+export type AirportCode = (typeof AIRPORT_CODES)[number];
 
 export type SceneBuilderName = 'taoyuan' | 'songshan' | 'kaohsiung' | 'taichung';
 export type ScenarioName = 'current' | 'planned';
@@ -49,7 +47,8 @@ export type SceneCapabilities = {
   source_links: SourceLink[];
 };
 
-const CITY_AIRPORT = {
+/** What most airport pages can do alike. */
+export const USUAL_CAPABILITIES = {
   schedule_time_basis: 'dated',
   apm: false,
   preview: false,
@@ -60,63 +59,6 @@ const CITY_AIRPORT = {
   timetable_simulation: false,
   source_links: [],
 } satisfies Partial<SceneCapabilities>;
-
-export const SCENE_CAPABILITIES: Record<AirportCode, SceneCapabilities> = {
-  RCTP: {
-    ...CITY_AIRPORT,
-    airport: 'RCTP',
-    scene_builder: 'taoyuan',
-    metro_provider: 'taoyuan',
-    schedule_provider: 'taoyuan',
-    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'apm', 'export', 'announcements', 'ground'],
-    scenarios: ['current', 'planned'],
-    default_scenario: 'planned',
-    apm: true,
-    model_export: 'taoyuan-airport.glb',
-    source_links: [{ title: '桃園捷運即時列車', url: OUTSIDE_PAGES.airportMetro, date: '每 20 秒擷取；位置估算' }],
-  },
-  RCSS: {
-    ...CITY_AIRPORT,
-    airport: 'RCSS',
-    scene_builder: 'songshan',
-    metro_provider: 'wenhu',
-    schedule_provider: 'songshan',
-    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'announcements', 'ground'],
-    scenarios: ['current', 'planned'],
-    default_scenario: 'current',
-    model_export: 'songshan-airport.glb',
-  },
-  RCKH: {
-    ...CITY_AIRPORT,
-    airport: 'RCKH',
-    scene_builder: 'kaohsiung',
-    metro_provider: 'kaohsiung',
-    schedule_provider: 'kaohsiung',
-    ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'observed-ground', 'announcements', 'ground'],
-    scenarios: ['current'],
-    default_scenario: 'current',
-    model_export: 'kaohsiung-airport.glb',
-    source_links: [
-      { title: '高雄國際機場航班查詢', url: OUTSIDE_PAGES.kaohsiungFlights },
-      { title: '高雄國際機場航班開放資料（備援）', url: OUTSIDE_PAGES.kaohsiungOpenData },
-    ],
-  },
-  RCMQ: {
-    ...CITY_AIRPORT,
-    airport: 'RCMQ',
-    scene_builder: 'taichung',
-    metro_provider: null,
-    schedule_provider: null,
-    ready: ['scene', 'weather', 'flight-board', 'received-airframes', 'display-schedule'],
-    scenarios: ['current'],
-    default_scenario: 'current',
-    model_export: null,
-    landing_simulation: false,
-    received_display: true,
-    retain_last_seen: false,
-    timetable_simulation: true,
-  },
-};
 
 const SCENARIO_NAMES: readonly unknown[] = ['current', 'planned'];
 

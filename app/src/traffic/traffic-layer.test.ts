@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import { Group, Mesh, type MeshStandardMaterial, PerspectiveCamera } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { updateAircraftLights } from '../aircraft/aircraft-lights';
 import { buildAircraftModel } from '../aircraft/aircraft-model';
 import { filteredTrack } from '../aircraft/motion/track/filter';
-import { type AirportCode, SCENE_CAPABILITIES } from '../core/capabilities';
+import { SCENE_CAPABILITIES } from '../airports/facts';
+import type { AirportCode } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import { look } from '../runtime/page/sight.fixture';
 import type { AirportSceneData } from '../scene/contracts/scene-data';

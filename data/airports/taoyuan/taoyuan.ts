@@ -1,5 +1,5 @@
+import { SCENE_CAPABILITIES } from '../../../app/src/airports/facts';
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { SCENE_CAPABILITIES } from '../../../app/src/core/capabilities';
 import { between, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';

@@ -1,10 +1,10 @@
+import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
 import { airlineNameDataset, airlineNameOverrides } from '../../../app/src/flights/airline-name-tables';
 import { airlineBrands } from '../../../app/src/flights/brand-table';
 import { canonicalFlightCode, isFlightCode } from '../../../app/src/flights/schedule-payload';
 import type { AnnouncementSpec } from '../../../app/src/traffic/boarding/announcement-text';
 import { VOICE_ENGINE } from '../../speech/synthesiser';
 import { TRANSIT_ANSWERS } from '../../transit/answers';
-import { AIRPORTS } from '../movement/airfield';
 import { AIRLINES, placeByIcao } from '../places';
 import { type ApiRequest, type Handler, isSceneAirport, Refusal, sceneAirport } from './asked';
 import { environmentAnswer } from './environment';
@@ -66,7 +66,7 @@ const ANSWERS: Record<string, Handler> = {
   'GET /api/island-flights': ({ seconds }) => islandAnswer(seconds),
   'GET /api/environment': ({ query, seconds, weather }) => environmentAnswer(sceneAirport(query), seconds, weather),
   'GET /api/flight-airports': () => ({
-    airports: [...AIRPORTS, ...REGIONAL_AIRPORTS].map((icao) => {
+    airports: [...AIRPORT_CODES, ...REGIONAL_AIRPORTS].map((icao) => {
       const { iata, name } = placeByIcao.get(icao)!;
       return { icao, iata, short_name: name, available: true };
     }),

@@ -1,6 +1,5 @@
-import type { AirportCode } from '../../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
 import type { Weather } from '../../server/clock';
-import { AIRPORTS } from '../movement/airfield';
 
 export type ApiRequest = {
   method: string;
@@ -39,7 +38,8 @@ export class Refusal extends Error {
   }
 }
 
-export const isSceneAirport = (icao: string): icao is AirportCode => (AIRPORTS as readonly string[]).includes(icao);
+export const isSceneAirport = (icao: string): icao is AirportCode =>
+  (AIRPORT_CODES as readonly string[]).includes(icao);
 
 export function sceneAirport(query: URLSearchParams): AirportCode {
   const icao = query.get('airport') ?? '';

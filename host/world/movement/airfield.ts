@@ -10,8 +10,6 @@ import { REPOSITORY } from '../../../data/lib/sources';
 import { courseBetween, latitudeOf, longitudeOf, type RegionPoint, toRegion } from '../region';
 import { createTaxiNetwork } from './taxi-network';
 
-export const AIRPORTS = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const satisfies readonly AirportCode[];
-
 /** One direction of a runway: its threshold, its far end, and the course from one to the other. */
 export type RunwayEnd = {
   runway: string;

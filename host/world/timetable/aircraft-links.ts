@@ -1,6 +1,6 @@
-import type { AirportCode } from '../../../app/src/core/capabilities';
+import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
 import type { AirportCall, Flight } from '../flight';
-import { AIRPORTS, airfieldOf, type Stand } from '../movement/airfield';
+import { airfieldOf, type Stand } from '../movement/airfield';
 import { PLACES } from '../places';
 import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
@@ -133,5 +133,5 @@ const isTaiwan = (iata: string): boolean => PLACES.get(iata)?.zone === 'Asia/Tai
 
 const airportOf = (iata: string): AirportCode | undefined => {
   const icao = PLACES.get(iata)?.icao;
-  return AIRPORTS.find((airport) => airport === icao);
+  return AIRPORT_CODES.find((airport) => airport === icao);
 };

@@ -1,6 +1,7 @@
+import { AIRPORT_CODES } from '../../../app/src/core/capabilities';
 import { listenTo, TOWED_AFTER_S } from '../answers/listening';
 import { airTime, cancelledFlight, type Flight, flightOf } from '../flight';
-import { AIRPORTS, airfieldOf } from '../movement/airfield';
+import { airfieldOf } from '../movement/airfield';
 import { moveFor, placeOn, runwayOptions } from '../movement/ground-ways';
 import { mannerOf } from '../movement/manners';
 import { durationOf } from '../movement/track';
@@ -37,8 +38,8 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   const start = midnightOf(date) + DAY_STARTS;
   const end = start + 24 * HOUR;
   const runways = createRunwayBook();
-  const ground = new Map(AIRPORTS.map((airport) => [airport, createGroundBook()]));
-  const stands = new Map(AIRPORTS.map((airport) => [airport, createStandBook(airfieldOf(airport))]));
+  const ground = new Map(AIRPORT_CODES.map((airport) => [airport, createGroundBook()]));
+  const stands = new Map(AIRPORT_CODES.map((airport) => [airport, createStandBook(airfieldOf(airport))]));
   const legs = linkAircraft(date, servicesOf(date));
   const flights: Flight[] = [];
   const agenda = createAgenda();

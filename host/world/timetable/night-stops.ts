@@ -1,5 +1,5 @@
-import type { AirportCode } from '../../../app/src/core/capabilities';
-import { AIRPORTS, airfieldOf, type Stand } from '../movement/airfield';
+import { AIRPORT_CODES, type AirportCode } from '../../../app/src/core/capabilities';
+import { airfieldOf, type Stand } from '../movement/airfield';
 import { leavesLaneFree, placeOn } from '../movement/ground-ways';
 import { HOUR, midnightOf, nextDate } from '../taipei';
 import { type Leg, linkAircraft } from './aircraft-links';
@@ -50,7 +50,7 @@ function plannedNight(date: string): NightStop[] {
   const morning = linkAircraft(date, servicesOf(date)).filter(
     (leg) => leg.from && !leg.before && isAbroad(leg) && leg.service.departs < start + MORNING_S,
   );
-  return AIRPORTS.flatMap((airport) => {
+  return AIRPORT_CODES.flatMap((airport) => {
     const { stands } = airfieldOf(airport);
     const book = createStandBook({ icao: airport, stands });
     const taken = new Set<Stand>();

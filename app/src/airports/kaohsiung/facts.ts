@@ -1,4 +1,22 @@
+import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
+import { OUTSIDE_PAGES } from '../../core/sources';
 import type { AirportFacts, AirportPage } from '../facts';
+
+export const capabilities: SceneCapabilities = {
+  ...USUAL_CAPABILITIES,
+  airport: 'RCKH',
+  scene_builder: 'kaohsiung',
+  metro_provider: 'kaohsiung',
+  schedule_provider: 'kaohsiung',
+  ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'observed-ground', 'announcements', 'ground'],
+  scenarios: ['current'],
+  default_scenario: 'current',
+  model_export: 'kaohsiung-airport.glb',
+  source_links: [
+    { title: '高雄國際機場航班查詢', url: OUTSIDE_PAGES.kaohsiungFlights },
+    { title: '高雄國際機場航班開放資料（備援）', url: OUTSIDE_PAGES.kaohsiungOpenData },
+  ],
+};
 
 export const facts: AirportFacts = {
   cacheableSceneFiles: [

@@ -1,3 +1,4 @@
+import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
 import type { AirportFacts, AirportPage } from '../facts';
 
 // biome-ignore format: one long list of way numbers
@@ -7,6 +8,18 @@ const MOTORWAYS = new Set([
   '49134095', '49134103', '49134111', '49134112', '49134114', '49134115', '49134120', '49134121', '49134122', '49134131',
   '49164245', '49164260', '49164261', '49164262', '49164263', '49164273', '49164288', '857513613',
 ]);
+
+export const capabilities: SceneCapabilities = {
+  ...USUAL_CAPABILITIES,
+  airport: 'RCSS',
+  scene_builder: 'songshan',
+  metro_provider: 'wenhu',
+  schedule_provider: 'songshan',
+  ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'export', 'announcements', 'ground'],
+  scenarios: ['current', 'planned'],
+  default_scenario: 'current',
+  model_export: 'songshan-airport.glb',
+};
 
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taipei-rail.json'],

@@ -1,4 +1,21 @@
+import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
 import type { AirportFacts, AirportPage } from '../facts';
+
+export const capabilities: SceneCapabilities = {
+  ...USUAL_CAPABILITIES,
+  airport: 'RCMQ',
+  scene_builder: 'taichung',
+  metro_provider: null,
+  schedule_provider: null,
+  ready: ['scene', 'weather', 'flight-board', 'received-airframes', 'display-schedule'],
+  scenarios: ['current'],
+  default_scenario: 'current',
+  model_export: null,
+  landing_simulation: false,
+  received_display: true,
+  retain_last_seen: false,
+  timetable_simulation: true,
+};
 
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/airports/RCMQ/surroundings.json.gz', '/static/airports/RCMQ/transport-guide.json'],
@@ -7,6 +24,7 @@ export const facts: AirportFacts = {
   boardingBridges: { cabin: 'rectangular' },
   nightSky: 0.23,
   traffic: {},
+  hasBusGuide: true,
   runwayFacts: [
     ['標線與邊燈', '外觀示意・尺寸與燈位估計'],
     ['中心線燈／接地區燈', 'AIP 列為未設置'],

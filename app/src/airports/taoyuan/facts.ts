@@ -1,4 +1,20 @@
+import { type SceneCapabilities, USUAL_CAPABILITIES } from '../../core/capabilities';
+import { OUTSIDE_PAGES } from '../../core/sources';
 import type { AirportFacts, AirportPage } from '../facts';
+
+export const capabilities: SceneCapabilities = {
+  ...USUAL_CAPABILITIES,
+  airport: 'RCTP',
+  scene_builder: 'taoyuan',
+  metro_provider: 'taoyuan',
+  schedule_provider: 'taoyuan',
+  ready: ['scene', 'schedule', 'traffic', 'weather', 'metro', 'apm', 'export', 'announcements', 'ground'],
+  scenarios: ['current', 'planned'],
+  default_scenario: 'planned',
+  apm: true,
+  model_export: 'taoyuan-airport.glb',
+  source_links: [{ title: '桃園捷運即時列車', url: OUTSIDE_PAGES.airportMetro, date: '每 20 秒擷取；位置估算' }],
+};
 
 export const facts: AirportFacts = {
   cacheableSceneFiles: ['/static/data/taoyuan-surroundings.json'],

@@ -1,5 +1,4 @@
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
-import { icon, iconButton, type PageAirport } from '../page/markup';
+import { icon, iconButton } from '../page/markup';
 
 export type SoundRow = { id: string; title: string; text: string; off: string; rowId?: string; more?: string };
 
@@ -89,8 +88,11 @@ export const renderSettings = ({
       </div>`;
 
 export const renderSettingsDialog = ({
-  icao,
-}: PageAirport): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
+  announces,
+}: Pick<
+  SettingsOptions,
+  'announces'
+>): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>
-      ${renderSettings({ announces: SCENE_CAPABILITIES[icao].ready.includes('announcements') })}
+      ${renderSettings({ announces })}
     </dialog>`;

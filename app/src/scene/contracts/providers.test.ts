@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
 import type { MetroLayerOptions } from '../../transit/kit/metro-layer';
 import { createNullMetroLayer, mergeSourceLinks, requireProvider, selectMetroLayer } from './providers';
 

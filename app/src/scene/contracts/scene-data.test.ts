@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { SCENE_CAPABILITIES, validateSceneCapabilities } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
+import { validateSceneCapabilities } from '../../core/capabilities';
 import { createSceneDataLoader, isCacheableSceneUrl } from '../start/scene-data-loader';
 import { entriesToDrop, type SceneJsonCacheEntry } from '../start/scene-data-store';
 import { loadAirportSceneData } from './scene-data';

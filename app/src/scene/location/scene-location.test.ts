@@ -13,7 +13,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 
 /** An airport whose +x is east, seen from 500 m above its middle. */
 function openScene(service?: LocationSettings) {
-  document.body.innerHTML = `<div id="labels"></div><div id="detail"></div>${renderCameraControls()}${renderSettingsDialog({ icao: 'RCTP' })}`;
+  document.body.innerHTML = `<div id="labels"></div><div id="detail"></div>${renderCameraControls()}${renderSettingsDialog({})}`;
   const camera = new PerspectiveCamera(40, 1, 1, 10_000);
   camera.position.set(0, 500, 0);
   camera.up.set(0, 0, -1);

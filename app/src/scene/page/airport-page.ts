@@ -1,5 +1,5 @@
-import { AIRPORT_FACTS, AIRPORT_PAGES } from '../../airports/facts';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { AIRPORT_FACTS, AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import { renderLoadingScreen } from '../../runtime/page/loading-screen-markup';
 import { icon } from '../../runtime/page/markup';
 import { renderSettingsDialog } from '../../runtime/settings/settings-dialog';
@@ -67,7 +67,7 @@ export function renderAirportPage(code: string): string {
     ${renderBoardingAnnouncement(airport)}
     ${renderOperationsBar(airport)}
 
-    ${renderSettingsDialog(airport)}
+    ${renderSettingsDialog({ announces: SCENE_CAPABILITIES[icao].ready.includes('announcements') })}
     ${renderSearchDialog(airport)}
     ${renderSourcesDialog(airport)}
     <div id="toast" class="toast" role="status"></div>

@@ -1,5 +1,5 @@
-import { AIRPORT_PAGES } from '../../airports/facts';
-import { type ReadyTag, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
+import type { ReadyTag } from '../../core/capabilities';
 import { type CheckRow, checkRow, type PageAirport, panelHeading } from '../../runtime/page/markup';
 
 /** Some rows are only where something is ready. */

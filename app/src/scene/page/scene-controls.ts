@@ -1,5 +1,4 @@
-import { AIRPORT_PAGES } from '../../airports/facts';
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
+import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import { icon, type PageAirport } from '../../runtime/page/markup';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 

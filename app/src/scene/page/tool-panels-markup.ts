@@ -1,5 +1,4 @@
-import { AIRPORT_PAGES } from '../../airports/facts';
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
+import { AIRPORT_PAGES, SCENE_CAPABILITIES } from '../../airports/facts';
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { icon, iconButton, type PageAirport, panelHeading } from '../../runtime/page/markup';
 

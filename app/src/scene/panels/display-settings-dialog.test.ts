@@ -10,7 +10,7 @@ const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector
 
 beforeEach(() => {
   localStorage.clear();
-  document.body.innerHTML = `<button id="open-settings"></button>${renderSettingsDialog({ icao: 'RCTP' } as never)}`;
+  document.body.innerHTML = `<button id="open-settings"></button>${renderSettingsDialog({})}`;
 });
 afterEach(() => {
   globalThis.airportAppRuntime = undefined;

@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { Group } from 'three';
 import { expect, test } from 'vitest';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import { renderSourcesDialog } from '../page/dialogs';
 import { openTestScene } from '../start/scene-context.fixture';
 import type { SceneInputs } from '../start/scene-inputs';

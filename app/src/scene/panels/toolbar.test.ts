@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
+
 import { Mesh } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
 import { renderSourcesDialog } from '../page/dialogs';
 import { renderLayerPanel } from '../page/layer-panel';
 import { renderToolBar } from '../page/scene-controls';

@@ -1,9 +1,10 @@
 import { Group, Mesh, type Object3D, PerspectiveCamera, PlaneGeometry, Scene } from 'three';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
 import { airport as kaohsiung } from '../../airports/kaohsiung/airport';
 import { airport as songshan } from '../../airports/songshan/airport';
 import { airport as taichung } from '../../airports/taichung/airport';
 import { airport as taoyuan } from '../../airports/taoyuan/airport';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import type { AirportCode } from '../../core/capabilities';
 import { SceneControls } from '../camera/orbit-controls';
 import { createSceneContext } from '../composition/create-context';
 import type { SceneFeature } from '../contracts/scene-data';

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 

@@ -3,7 +3,8 @@ import { type AircraftPose, createPose } from '../../aircraft/motion/aircraft-po
 import { goAroundLabel } from '../../aircraft/motion/runway/go-around';
 import type { TrafficSnapshot } from '../../aircraft/motion/track/position-snapshot';
 import { positionStatusOf } from '../../aircraft/motion/track/position-status';
-import { type AirportCode, SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
+import type { AirportCode } from '../../core/capabilities';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { renderAirportPage } from '../../scene/page/airport-page';

@@ -1,3 +1,4 @@
+import { AIRPORT_FACTS } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import { escapeHtml } from '../../core/text';
 import { iconButton, panelHeading } from '../../runtime/page/markup';
@@ -19,9 +20,6 @@ type BusPanelOptions = {
   onRefresh?(): Promise<void>;
 };
 
-/** Taichung has its guide instead. */
-const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH'];
-
 function stopRow({ id, ref, name, stop }: BusStopFeature): string {
   const note = [stop.floor, stop.location].filter(Boolean).join(' · ');
   return stationRowMarkup({ attribute: 'data-bus-stop', id, code: ref, name, note, icon: ctaIcon('external') });
@@ -36,7 +34,7 @@ export function bindBusPanel({
   onSelect = () => {},
   onRefresh,
 }: BusPanelOptions): { button: HTMLElement; panel: HTMLElement } | undefined {
-  if (!AIRPORTS.includes(airport)) return undefined;
+  if (AIRPORT_FACTS[airport].hasBusGuide) return undefined;
   const button = addBusButton(tools, '公車資訊', 'bus-panel');
   const panel = document.createElement('section');
   Object.assign(panel, { id: 'bus-panel', className: 'tool-panel metro-panel glass', hidden: true });

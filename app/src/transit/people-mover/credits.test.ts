@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { SCENE_CAPABILITIES } from '../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../airports/facts';
 import { sceneSourceLinks } from '../../scene/panels/source-links';
 import type { SceneInputs } from '../../scene/start/scene-inputs';
 

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest';
 import { type AircraftPose, createPose } from '../../../aircraft/motion/aircraft-pose';
 import { buildDepartureSegments } from '../../../aircraft/motion/ground/departure-segments';
 import { locateOnRoute } from '../../../aircraft/motion/ground/route-stations';
-import { SCENE_CAPABILITIES } from '../../../core/capabilities';
+import { SCENE_CAPABILITIES } from '../../../airports/facts';
 import { AIRCRAFT_DATABASE } from '../../../core/sources';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { KaohsiungArrivalRoutes } from '../routes/arrival-routes';
