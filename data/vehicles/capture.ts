@@ -4,11 +4,13 @@ import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
 import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
 import { buildServiceTemplate } from '../../app/src/ground/vehicles/service-models';
+import { type Packing, packNumbers } from '../../app/src/runtime/packages/packed-numbers';
 import {
   type StoredGeometry,
   type StoredView,
   VEHICLE_CONTRACT,
   type VehicleGeometryIndex,
+  type ViewArray,
   type ViewType,
 } from '../../app/src/runtime/packages/vehicle-bundle';
 import { addParkedCars } from '../../app/src/scene/blocks/roads/parked-cars';
@@ -22,11 +24,11 @@ import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model'
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
-// Far below what a picture shows. Numbers with short fractions halve what a phone downloads.
-const STEPS_PER_UNIT: Record<string, number> = { position: 8192, normal: 4096 };
+// Far below what a picture shows
+const STEPS_PER_UNIT: Record<string, number> = { position: 8192, normal: 4096, uv: 65536, color: 65536 };
 
-/** Builds every vehicle that the app builds, and writes down the shapes of its meshes. */
-export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer } {
+/** Builds every vehicle that the app builds, and writes down the shapes of its meshes in packed numbers. */
+export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer } {
   const bundle = createWriter();
   const models: Record<string, string[]> = {};
   const surfaces: Record<string, Record<string, number>> = {};
@@ -54,10 +56,11 @@ export function captureVehicles(): { index: VehicleGeometryIndex; blob: Buffer }
   } finally {
     globalThis.airportVehicleAssetCapture = undefined;
   }
-  const { geometries, blob } = bundle.finish();
-  const content = { contract: VEHICLE_CONTRACT, binaryBytes: blob.length, models, geometries, surfaces } as const;
-  const engineRevision = digest(Buffer.from(JSON.stringify(content) + digest(blob)));
-  return { index: { ...content, engineRevision }, blob };
+  const { geometries, binaryBytes, packed } = bundle.finish();
+  const sizes = { binaryBytes, packedBytes: packed.length };
+  const content = { contract: VEHICLE_CONTRACT, ...sizes, models, geometries, surfaces } as const;
+  const engineRevision = digest(Buffer.from(JSON.stringify(content) + digest(packed)));
+  return { index: { ...content, engineRevision }, packed };
 }
 
 const digest = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex');
@@ -65,32 +68,36 @@ const digest = (bytes: Uint8Array): string => createHash('sha256').update(bytes)
 /** Equal numbers and equal shapes are stored once. */
 function createWriter() {
   const geometries: Record<string, StoredGeometry> = {};
-  const places = new Map<string, number>();
-  const chunks: Buffer[] = [];
+  const places = new Map<string, Pick<StoredView, 'offset' | 'packed'>>();
+  const chunks: Uint8Array[] = [];
   let end = 0;
+  let packedEnd = 0;
 
-  function place(bytes: Buffer): number {
-    const id = digest(bytes);
+  function place(array: ViewArray, packing: Packing) {
+    const numbers = packNumbers(array, packing);
+    const id = digest(numbers) + Object.values(packing);
     const known = places.get(id);
-    if (known !== undefined) return known;
-    const offset = end;
-    places.set(id, offset);
-    const padding = (ALIGNMENT - (bytes.length % ALIGNMENT)) % ALIGNMENT;
-    chunks.push(Buffer.from(bytes), Buffer.alloc(padding)); // a copy: the builders may reuse their arrays
-    end += bytes.length + padding;
-    return offset;
+    if (known) return known;
+    const { itemSize: _, ...packed } = packing;
+    const added = { offset: end, packed: { offset: packedEnd, ...packed } };
+    places.set(id, added);
+    chunks.push(numbers);
+    packedEnd += numbers.length;
+    end += Math.ceil(array.byteLength / ALIGNMENT) * ALIGNMENT;
+    return added;
   }
 
-  function viewOf({ array: built, itemSize, normalized }: BufferAttribute, steps?: number): StoredView {
-    const array =
-      steps && built instanceof Float32Array ? built.map((value) => Math.round(value * steps) / steps) : built;
-    const bytes = Buffer.from(array.buffer, array.byteOffset, array.byteLength);
+  function viewOf({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
+    const hasFractions = array instanceof Float32Array;
+    const stepsPerUnit = hasFractions ? STEPS_PER_UNIT[name] : 1;
+    if (!stepsPerUnit) throw new Error(`how fine are the steps of "${name}"?`);
+    const width = hasFractions || array.BYTES_PER_ELEMENT > 2 ? 3 : 2;
     return {
       type: array.constructor.name as ViewType,
-      offset: place(bytes),
       length: array.length,
       itemSize,
       normalized,
+      ...place(array as ViewArray, { width, stepsPerUnit, itemSize }),
     };
   }
 
@@ -98,19 +105,16 @@ function createWriter() {
     const { start, count } = drawRange;
     const geometry: StoredGeometry = {
       attributes: Object.fromEntries(
-        Object.entries(attributes).map(([name, attribute]) => [
-          name,
-          viewOf(attribute as BufferAttribute, STEPS_PER_UNIT[name]),
-        ]),
+        Object.entries(attributes).map(([name, attribute]) => [name, viewOf(attribute as BufferAttribute, name)]),
       ),
-      index: index && viewOf(index),
+      index: index && viewOf(index, 'index'),
       groups: groups.map((group) => ({ ...group, materialIndex: group.materialIndex ?? 0 })),
       drawRange: start === 0 && count === Infinity ? null : { start, count: count === Infinity ? null : count },
     };
-    const id = digest(Buffer.from(JSON.stringify(geometry)));
+    const id = digest(Buffer.from(JSON.stringify(geometry))).slice(0, 16); // the index lists them by the thousand
     geometries[id] = geometry;
     return id;
   }
 
-  return { add, finish: () => ({ geometries, blob: Buffer.concat(chunks) }) };
+  return { add, finish: () => ({ geometries, binaryBytes: end, packed: Buffer.concat(chunks) }) };
 }

@@ -10,12 +10,11 @@ export const vehiclesStep: DataStep = {
   },
   async run(output) {
     const { captureVehicles } = await import('./capture'); // now: the models may have changed since the steps began
-    const { index, blob } = captureVehicles();
-    const { engineRevision, models } = index;
-    const packed = gzipSync(blob);
+    const { index, packed } = captureVehicles();
+    const { engineRevision, models, binaryBytes } = index;
     const indexText = gzipSync(JSON.stringify(index));
     output.packageFile('VEHICLES', 'index.json.gz', '/assets/vehicles/index', indexText, { engineRevision });
-    output.packageFile('VEHICLES', 'geometry.bin.gz', '/assets/vehicles/geometry', packed);
-    output.note(`${Object.keys(models).length} models, ${(blob.length / 1e6).toFixed(0)} MB unpacked`);
+    output.packageFile('VEHICLES', 'geometry.bin.gz', '/assets/vehicles/geometry', gzipSync(packed, { level: 9 }));
+    output.note(`${Object.keys(models).length} models, ${(binaryBytes / 1e6).toFixed(0)} MB unpacked`);
   },
 };

@@ -1,6 +1,7 @@
 import { BufferGeometry, Float32BufferAttribute, Group, Mesh } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportAppRuntime } from '../runtime-object';
+import { packNumbers } from './packed-numbers';
 import { installVehicleAssets, installVehicleGeometry, registerBundledVehicleGeometry } from './vehicle-assets';
 import type { StoredView, VehicleGeometryIndex } from './vehicle-bundle';
 import { useBundledGeometry } from './vehicle-geometry';
@@ -63,6 +64,35 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
   const list = [createShape(), createShape()];
   useBundledGeometry(list, 'car:sedan');
   expect(list).toEqual([body.geometry, body.geometry]);
+});
+
+test('packed shapes come out as they went in, and not before a model wears them', () => {
+  const corners = new Float32Array([0, -80.5, 1, 0.125, 75, -1, 0, 0, 5]);
+  const order = new Uint16Array([0, 65535, 1]); // far apart: the differences run over
+  const numbers = [
+    packNumbers(corners, { width: 3, stepsPerUnit: 8192, itemSize: 3 }),
+    packNumbers(order, { width: 2, stepsPerUnit: 1, itemSize: 1 }),
+  ];
+  const bytes = Uint8Array.from(numbers.flatMap((part) => [...part]));
+  const { index } = createBundle({ view: { packed: { offset: 0, width: 3, stepsPerUnit: 8192 } } });
+  index.geometries['triangle']!.index = {
+    type: 'Uint16Array',
+    offset: 36,
+    length: 3,
+    itemSize: 1,
+    normalized: false,
+    packed: { offset: 27, width: 2, stepsPerUnit: 1 },
+  };
+  const packed = { ...index, binaryBytes: 42, packedBytes: bytes.length };
+  expect(() => installVehicleGeometry(packed, bytes.buffer.slice(1), 'r1')).toThrow(OUTDATED);
+  installVehicleGeometry(packed, bytes.buffer, 'r1');
+  const { blob } = globalThis.airportVehicleGeometry!;
+  expect(new Uint8Array(blob).every((byte) => byte === 0)).toBe(true);
+
+  const [worn] = useBundledGeometry([createShape()], 'car:sedan');
+  expect(worn!.attributes['position']!.array).toEqual(corners);
+  expect(worn!.index!.array).toEqual(order);
+  expect((worn!.attributes['position']!.array as Float32Array).buffer).toBe(blob);
 });
 
 test.each([
