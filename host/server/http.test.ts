@@ -14,6 +14,7 @@ const BOARD = Array.from({ length: 500 }, (_, row) => ({ row, remark: '準時ON 
 
 beforeAll(async () => {
   writeFileSync(join(folder, 'tune.mp3'), '0123456789');
+  writeFileSync(join(folder, 'board.json'), JSON.stringify(BOARD));
   writeFileSync(join(folder, 'plan.json.gz'), gzipSync('{"stops":[]}'));
   server = createServer((request, response) => {
     if (request.url === '/board') return send(response, { status: 200, json: BOARD });
@@ -35,12 +36,12 @@ test('a packed file arrives unpacked, and not twice', async () => {
   expect(again.status).toBe(304);
 });
 
-test('a long answer travels packed to those who can unpack it', async () => {
+test.each(['/board', '/board.json'])('the long text %s travels packed to those who can unpack it', async (path) => {
   for (const [accepted, encoding] of [
     ['gzip, br', 'gzip'],
     ['identity', null],
   ] as const) {
-    const answer = await fetch(`${base}/board`, { headers: { 'accept-encoding': accepted } });
+    const answer = await fetch(base + path, { headers: { 'accept-encoding': accepted } });
     expect(answer.headers.get('content-encoding')).toBe(encoding);
     expect(await answer.json()).toEqual(BOARD);
   }

@@ -2,7 +2,7 @@ import { createReadStream, type Stats, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { constants, gzip } from 'node:zlib';
+import { constants, createGzip, gzip } from 'node:zlib';
 import type { HostAnswer } from './router';
 
 const MAX_BODY_BYTES = 1024 * 1024;
@@ -82,7 +82,15 @@ export class BodyError extends Error {
   }
 }
 
-const PACKED_FROM_BYTES = 4096; // a day's board is 600 kB, and phones ask for it every half minute
+const PACKED_FROM_BYTES = 4096; // a day's board is 600 kB, a city 9 MB
+const PACKING = { level: constants.Z_BEST_SPEED };
+const PACKED_HEADERS = { 'Content-Encoding': 'gzip', Vary: 'Accept-Encoding' };
+
+/** Texts travel packed to those who can unpack them, as any server sends them to a phone. */
+const isWorthPacking = ({ headers }: IncomingMessage, contentType: string, bytes: number): boolean =>
+  bytes >= PACKED_FROM_BYTES &&
+  /^text\/|json|xml/.test(contentType) &&
+  /\bgzip\b/.test(String(headers['accept-encoding']));
 
 export function send(response: ServerResponse, answer: HostAnswer): void {
   const { status, json, bytes } = answer;
@@ -97,12 +105,9 @@ export function send(response: ServerResponse, answer: HostAnswer): void {
     });
     response.end(response.req.method === 'HEAD' ? undefined : content);
   };
-  const isAccepted = /\bgzip\b/.test(String(response.req.headers['accept-encoding']));
-  if (json !== undefined && isAccepted && body!.length >= PACKED_FROM_BYTES) {
-    gzip(body!, { level: constants.Z_BEST_SPEED }, (error, packed) =>
-      error ? finish(body) : finish(packed, { 'Content-Encoding': 'gzip', Vary: 'Accept-Encoding' }),
-    );
-  } else finish(body);
+  const isPacked = Boolean(answer.headers?.['Content-Encoding']);
+  if (!body || isPacked || !isWorthPacking(response.req, contentType, body.length)) finish(body);
+  else gzip(body, PACKING, (error, packed) => (error ? finish(body) : finish(packed, PACKED_HEADERS)));
 }
 
 export function sendText(response: ServerResponse, extension: '.html' | '.js', text: string): void {
@@ -117,9 +122,10 @@ export async function sendFile(
   cacheControl = 'no-cache',
 ): Promise<void> {
   const packed = file.endsWith('.gz');
+  const contentType = CONTENT_TYPES[extname(packed ? file.slice(0, -3) : file)] ?? 'application/octet-stream';
   const etag = `"${stats.size.toString(36)}-${Math.floor(stats.mtimeMs).toString(36)}"`;
   const headers: Record<string, string | number> = {
-    'Content-Type': CONTENT_TYPES[extname(packed ? file.slice(0, -3) : file)] ?? 'application/octet-stream',
+    'Content-Type': contentType,
     'Cache-Control': cacheControl,
     ETag: etag,
     'Accept-Ranges': 'bytes',
@@ -128,6 +134,12 @@ export async function sendFile(
   if (packed) headers['Content-Encoding'] = 'gzip';
   if (request.headers['if-none-match'] === etag) {
     response.writeHead(304, headers).end();
+    return;
+  }
+  if (!packed && !request.headers.range && isWorthPacking(request, contentType, stats.size)) {
+    response.writeHead(200, { ...headers, ...PACKED_HEADERS, 'Accept-Ranges': 'none' });
+    if (request.method === 'HEAD') response.end();
+    else await pipeline(createReadStream(file), createGzip(PACKING), response).catch(() => response.destroy());
     return;
   }
   const range = parseRange(request.headers.range, stats.size);
