@@ -1,25 +1,23 @@
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { AIRPORT_PAGES } from '../../app/src/airports/facts';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import { loadSigningKeys } from './signing-keys';
 
 /** An https origin, since some features refuse anything else; the native bridge sends its requests to this host. */
 const API_BASE_URL = 'https://quillbay.localhost';
 
-const AIRPORTS = {
-  RCKH: airport('RCKH', 'KHH', '高雄國際機場', '高雄', 22.576944444444443, 120.35027777777778),
-  RCMQ: airport('RCMQ', 'RMQ', '臺中國際機場', '臺中', 24.265, 120.62083333333332),
-  RCSS: airport('RCSS', 'TSA', '臺北松山機場', '松山', 25.06972222222222, 121.5525),
-  RCTP: airport('RCTP', 'TPE', '桃園國際機場', '桃園', 25.077, 121.232),
-};
+const AIRPORTS = Object.fromEntries(
+  AIRPORT_CODES.toSorted().map((icao) => {
+    const { iata, name, city, lat, lon } = AIRPORT_PAGES[icao];
+    return [icao, { icao, iata, name, short_name: name, city, lat, lon }];
+  }),
+);
 
 const SCENE_CONTRACT = 'airport-scene-v2';
 const SCENE_CONTRACTS = { RCTP: 'airport-scene-v3', RCSS: SCENE_CONTRACT, RCKH: SCENE_CONTRACT, RCMQ: SCENE_CONTRACT };
 const VEHICLE_CONTRACT = 'airport-vehicles-v1';
-
-function airport(icao: string, iata: string, name: string, city: string, lat: number, lon: number) {
-  return { icao, iata, name, short_name: name, city, lat, lon };
-}
 
 type AppConfigOptions = {
   packages: string;

@@ -63,12 +63,15 @@ export type AirportFacts = {
   hasAmbience?: true;
 };
 
-/** The words of its page. What the page offers follows from the airport's capabilities. */
+/** The words of its page and its entry on the home page. What its page offers follows from its capabilities. */
 export type AirportPage = {
   name: string;
-  /** Decides whether the page is lit for day or for night before anything is painted. */
+  city: string;
+  iata: string;
   lat: number;
   lon: number;
+  /** Corner of its label on the island map, in map units. */
+  islandLabel: readonly [number, number];
   searchHint?: string;
   sources?: string;
   scenarioCaption: string;

@@ -35,8 +35,11 @@ export const facts: AirportFacts = {
 
 export const page: AirportPage = {
   name: '高雄國際機場',
+  city: '高雄',
+  iata: 'KHH',
   lat: 22.576944444444443,
   lon: 120.35027777777778,
+  islandLabel: [175, 640],
   scenarioCaption: '場景顯示方式',
   boardingPolicy: '官方狀態＋30／10 分鐘提醒',
   metro: { name: '高雄捷運', list: '場景中的列車' },

@@ -32,8 +32,11 @@ export const facts: AirportFacts = {
 
 export const page: AirportPage = {
   name: '臺北松山機場',
+  city: '松山',
+  iata: 'TSA',
   lat: 25.06972222222222,
   lon: 121.5525,
+  islandLabel: [465, 55],
   searchHint: '搜尋航班、航廈或臺北捷運…',
   scenarioCaption: '機場與城市規劃',
   boardingPolicy: '起飛前30分鐘開始登機廣播',

@@ -33,8 +33,11 @@ export const facts: AirportFacts = {
 
 export const page: AirportPage = {
   name: '臺中國際機場',
+  city: '臺中',
+  iata: 'RMQ',
   lat: 24.265,
   lon: 120.62083333333332,
+  islandLabel: [195, 300],
   sources:
     '班表主要使用交通部 TDX 航班資訊；如切換機場官網備援，班表會標示實際來源。航機位置來自 ADS-B 觀測，高度為示意。依低空航向與位置銜接起降及機坪滑行推估，另有班表補位；非實際機位確認。登機通知暫不提供。',
   scenarioCaption: '場景顯示方式',

@@ -31,8 +31,11 @@ export const facts: AirportFacts = {
 
 export const page: AirportPage = {
   name: '桃園國際機場',
+  city: '桃園',
+  iata: 'TPE',
   lat: 25.077,
   lon: 121.232,
+  islandLabel: [220, 75],
   scenarioCaption: '第三航廈顯示方式',
   boardingPolicy: '官方狀態＋30／10 分鐘提醒',
   metro: { name: '機場捷運', list: '場景中的列車', hasExpress: true },

@@ -1,16 +1,11 @@
-/** An airport as the home page lists it. */
-export type ListedAirport = { icao: string; iata: string; name: string; lat: number; lon: number };
+import { AIRPORT_PAGES } from '../../airports/facts';
+import { AIRPORT_CODES } from '../../core/capabilities';
 
-/** These have a 3D page. Positions as in /app-config.json. */
-export const OPEN_AIRPORTS: readonly ListedAirport[] = [
-  { icao: 'RCTP', iata: 'TPE', name: '桃園國際機場', lat: 25.077, lon: 121.232 },
-  { icao: 'RCSS', iata: 'TSA', name: '臺北松山機場', lat: 25.06972222222222, lon: 121.5525 },
-  { icao: 'RCKH', iata: 'KHH', name: '高雄國際機場', lat: 22.576944444444443, lon: 120.35027777777778 },
-  { icao: 'RCMQ', iata: 'RMQ', name: '臺中國際機場', lat: 24.265, lon: 120.62083333333332 },
-];
+/** These have a 3D page. */
+export const OPEN_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
 
 /** These are still to come, in the order of every list. */
-export const COMING_AIRPORTS: readonly Omit<ListedAirport, 'lat' | 'lon'>[] = [
+export const COMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
   { icao: 'RCNN', iata: 'TNN', name: '臺南機場' },
   { icao: 'RCYU', iata: 'HUN', name: '花蓮機場' },
   { icao: 'RCFN', iata: 'TTT', name: '臺東機場' },

@@ -9,11 +9,7 @@ const FULL = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}
 
 type Point = readonly [number, number];
 
-const DOTS: Record<string, Point> = {
-  RCTP: [424.48, 213.45],
-  RCSS: [469.35, 214.54],
-  RCKH: [301.04, 588.46],
-  RCMQ: [338.92, 335.25],
+const COMING_DOTS: Record<string, Point> = {
   RCNN: [280.84, 532.44],
   RCYU: [478.52, 371.53],
   RCFN: [406.25, 561.77],
@@ -29,8 +25,7 @@ const DOTS: Record<string, Point> = {
   RCWA: [182.5, 469.63],
 };
 
-/** Corner of each label box; the map keeps the boxes at one size on screen. */
-const LABEL_BOXES: Record<string, Point> = { RCTP: [220, 75], RCSS: [465, 55], RCKH: [175, 640], RCMQ: [195, 300] };
+/** The map keeps the boxes of the open airports' labels at one size on screen. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
 /** The coming airports that have room for a name, and where the line to it ends. */
@@ -52,9 +47,9 @@ const twilight = (id: string, [x1, x2]: Point, [y1, y2]: Point) =>
 const line = (className: string, [x1, y1]: Point, [x2, y2]: Point) =>
   `<line class="${className}" x1="${x1}" y1="${y1}" x2="${x2}" y2="${y2}" />`;
 
-function openAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]): string {
-  const [x, y] = DOTS[icao]!;
-  const [left, top] = LABEL_BOXES[icao]!;
+function openAirport({ icao, iata, name, lat, lon, islandLabel }: (typeof OPEN_AIRPORTS)[number]): string {
+  const [x, y] = [(lon - 118.2) * 140, (26.5 - lat) * 150].map((units) => Number(units.toFixed(2))) as [number, number];
+  const [left, top] = islandLabel;
   const { width, height, radius } = LABEL_BOX;
   return `<a class="map-airport" data-map-airport="${icao}" href="/?airport=${icao}" aria-label="進入${name} ${iata}立體場景">
             ${line('airport-leader', [x, y], [left + width / 2, top + height / 2])}
@@ -66,7 +61,7 @@ function openAirport({ icao, iata, name }: (typeof OPEN_AIRPORTS)[number]): stri
 }
 
 function comingAirport({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string {
-  const [x, y] = DOTS[icao]!;
+  const [x, y] = COMING_DOTS[icao]!;
   const label = COMING_LABELS[icao];
   const text = label
     ? `
