@@ -66,7 +66,7 @@ function geometryOf(pattern: RailPattern, from: number, to: number, seconds: num
 }
 
 export function transferLeg({ from, to, seconds, official }: Change): TransitLeg {
-  const minutes = Math.round(seconds / MINUTE);
+  const minutes = Math.ceil(seconds / MINUTE); // as the pages round
   const goal = `${codeOf(to)} ${shortNameOf(to)}`;
   return {
     id: `walk:${publicId(from)}-${publicId(to)}`,

@@ -4,6 +4,7 @@ import { isCargoFlight } from '../../flights/flight-status-text';
 import type { JourneyFlightItem, TransportChoice } from '../../journeys/journey-state';
 import type { TravelMode } from '../../journeys/transit/answers';
 import { pageNow } from '../../runtime/requests/page-clock';
+import type { TabState } from '../page/state';
 import { airportTransportGuide } from './guide-texts';
 import type {
   TransportCategory,
@@ -61,6 +62,10 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
 
 export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
   item?.flight.kind === 'arrival' && item.flight.airport === icao ? 'from' : 'to';
+
+/** Who goes to the airport of a landing fetches somebody: is there when it lands, and at the arrivals hall. */
+export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
+  mode !== 'from' && transportModeForFlight(item, airport) === 'from';
 
 /** The terminal that a fresh schedule announces; empty when it is old or names none. */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {

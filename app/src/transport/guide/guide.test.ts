@@ -82,6 +82,7 @@ test.each([
   ['drive', { terminal: 'T1' }, '桃園國際機場 第一航廈 出境大廳'],
   ['drive', { terminal: 'T2', drivePurpose: '', place: 'P4' }, '桃園國際機場 第二航廈 P4 停車場'],
   ['drive', { terminal: 'T2', drivePurpose: 'parking', place: 'P1' }, null],
+  ['drive', { terminal: 'T1', item: flightItem({ kind: 'arrival' }) }, '桃園國際機場 第一航廈 入境大廳'],
   ['taxi', { terminal: '' }, null],
   ['taxi', { terminal: 'T1', mode: 'from' }, '台北&101'],
 ])('navigation by %s (%#)', (entry, choices, destination) => {

@@ -4,7 +4,7 @@ import { distanceText } from '../../journeys/routes/timeline';
 import { minutesUp } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
-import { guideTerminal, transportPlaces } from './access-guide';
+import { guideTerminal, isPickUp, transportPlaces } from './access-guide';
 import { destinationField, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem } from './guide-types';
 import { drivePurpose, isParking, type ParkingAvailability, parkingLabel, type RoadState, roadPoint } from './road';
@@ -92,7 +92,7 @@ function pointTitle(state: RoadState, item: TransportGuideItem): string {
   if (item.id === 'taxi') return iconTitle('car', isLeaving ? '上車處' : '目的地');
   return isParking(state, item)
     ? iconTitle('parking', '停車場')
-    : iconTitle('driving', isLeaving ? '接機上車' : '送機下車');
+    : iconTitle('driving', isLeaving || isPickUp(state) ? '接機上車' : '送機下車');
 }
 
 export type RoadMarkupOptions = { parking?: ParkingAvailability; destination?: string; route?: RoadRoute };

@@ -1,7 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import type { RouteInfo } from '../../journeys/transit/route-info';
 import type { TransportState } from '../page/state';
-import { guideAirport, guideTerminal, transportLocation, transportPlace } from './access-guide';
+import { guideAirport, guideTerminal, isPickUp, transportLocation, transportPlace } from './access-guide';
 import { airportCentres } from './airport-centres';
 import { outsideMapURL } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -10,7 +10,7 @@ import type { TransportGuideItem } from './guide-types';
 
 export type RoadState = Pick<
   TransportState,
-  'airport' | 'terminal' | 'mode' | 'place' | 'drivePurpose' | 'roadDestination'
+  'item' | 'airport' | 'terminal' | 'mode' | 'place' | 'drivePurpose' | 'roadDestination'
 >;
 
 /** A hall, a taxi stand or a car park. `query` is searched in the outside map. */
@@ -47,7 +47,7 @@ export function roadPoint(state: RoadState, item: TransportGuideItem): RoadPoint
     const query = item.targets?.[terminal.id] || item.target || [...names, TAXI_STAND].join(' ');
     return { title: TAXI_STAND, location: transportLocation(item, terminal.id), query };
   }
-  const hall = state.mode === 'from' ? '入境大廳' : '出境大廳';
+  const hall = state.mode === 'from' || isPickUp(state) ? '入境大廳' : '出境大廳';
   return { title: hall, location: names.join(' · '), query: [...names, hall].join(' ') };
 }
 

@@ -1,4 +1,5 @@
 import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import { isPickUp } from '../guide/access-guide';
 import type { TabState, TimeInputs } from './state';
 
 /** How long before a departure one wants to be there, or after an arrival to leave. */
@@ -32,11 +33,9 @@ export function resolvePlanningTime(
   state: TimeInputs & Pick<TabState, 'mode' | 'item' | 'airport'>,
   now = Date.now(),
 ): PlanningTime {
-  const { mode, item, airport, travelDate, travelTime, manualTravelTime } = state;
+  const { mode, item, travelDate, travelTime, manualTravelTime } = state;
   const isLeaving = mode === 'from';
-  // Whoever picks somebody up is there when the aircraft lands.
-  const isPickUp = !isLeaving && item?.flight.kind === 'arrival' && item.flight.airport === airport;
-  const usualMinutes = isPickUp ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
+  const usualMinutes = isPickUp(state) ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
   const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : usualMinutes;
   const byFlight = (parseTaipeiTime(item?.flight.scheduled) + (isLeaving ? 60 : -60) * bufferMinutes) * 1000;
   const hasFlightTime = Number.isFinite(byFlight);

@@ -45,7 +45,7 @@ const isAccess = (trip: RailTrip): boolean => trip.state.phase === 'approach' &&
 function legCard(trip: RailTrip, progress: RideProgress, timing: ReturnType<typeof timingOf>, now: number): string {
   const [{ state, walkSummary }, leg] = [trip, legOf(trip)];
   const { phase } = state;
-  const lead = itineraryEtaMarkup(trip, timing, now);
+  const lead = phase === 'complete' ? '' : itineraryEtaMarkup(trip, timing, now); // who has arrived awaits no arrival
   if (isAccess(trip)) {
     const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg, now);
     return stationAccessMarkup(state, leg, now, {
