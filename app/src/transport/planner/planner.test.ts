@@ -58,6 +58,16 @@ test('without a catalogue it says so and loads again; validation names its field
   ]);
 });
 
+test('a catalogue that the network kept away comes with it', async () => {
+  const { openAt, server } = await startTransportPage();
+  server.tamper = refuse;
+  await openAt('RCKH', 'INT', 'from');
+  server.tamper = undefined;
+  window.dispatchEvent(new Event('online'));
+  await settle();
+  expect([texts('[data-rail-message]'), texts('.app-rail-anchor strong')]).toEqual([[''], ['高雄國際機場']]);
+});
+
 test('broken patterns among the catalogue cost only themselves', async () => {
   const { openAt, server } = await startTransportPage();
   server.tamper = ({ pathname }, catalog: { patterns: unknown[] }) => {

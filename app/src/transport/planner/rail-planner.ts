@@ -346,6 +346,11 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     board.reload();
   }
 
+  function onNetwork(): void {
+    const { catalog, loadingCatalog, message } = state;
+    if (context && active && message && !catalog && !loadingCatalog) void loadCatalog(context);
+  }
+
   function configure(next: RailPlannerContext): void {
     const [previous, wasActive, key] = [context, active, contextKeyOf(next)];
     active = true;
@@ -412,6 +417,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
 
   const listeners = new AbortController();
   onSight(onVisibility, listeners.signal);
+  document.addEventListener('airport-app-network-change', onNetwork, { signal: listeners.signal });
+  window.addEventListener('online', onNetwork, { signal: listeners.signal });
 
   return {
     element: view.element,
