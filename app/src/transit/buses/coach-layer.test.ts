@@ -139,6 +139,20 @@ test('on a route that comes back by the same road, a coach goes the way it is he
   expect(['90', '270'].map((id) => Math.sign(placeOf(id).x))).toEqual([1, -1]);
 });
 
+test('a coach that was drawn on the way there is put on the way back as soon as a report tells', async () => {
+  const points = [-900, 900, -900].map((metres) => [east(metres).longitude, 25]);
+  const paths = [{ ...line, points }];
+  const page = await open(payload({ paths, vehicles: [{ ...coach, ...east(0) }] }));
+  page.passTo(30);
+  expect(page.placeOf('one').x).toBeGreaterThan(100);
+  const vehicles = [{ ...coach, ...east(-300), heading: 270, observed_at: START + 30 }];
+  page.answer = payload({ paths, vehicles });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(31);
+  expect(page.placeOf('one').x).toBeCloseTo(-305, -1);
+});
+
 test.each<[string, unknown, number, string]>([
   [
     'fifty vehicles, one of them nowhere',

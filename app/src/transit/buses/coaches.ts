@@ -50,6 +50,8 @@ const ON_ROUTE_M = 35;
 const OTHER_BRANCH_M = 15;
 /** What speaks against a passage, as metres of distance from it. */
 const PASSAGE = { againstM: 12, shareOfLeap: 0.005, mostForLeapM: 5 };
+/** Nobody catches up so far: its report shows that a coach was drawn on the wrong passage, and it goes on from the right one. */
+const OTHER_PASSAGE_M = 300;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
@@ -169,7 +171,8 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
     target.key = path.key;
     target.now = now;
     target.end = path.length;
-    coach.motion = stepRunning(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+    const isElsewhere = Math.abs(target.distance - (coach.motion?.distance ?? 0)) > OTHER_PASSAGE_M;
+    coach.motion = stepRunning(isElsewhere ? undefined : coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
   }
   return poseAt(path.points, path.elevations, coach.motion!.distance, onPath);
 }
