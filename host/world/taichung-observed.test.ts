@@ -2,10 +2,11 @@
 
 import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
-import { Group, type Object3D, PerspectiveCamera } from 'three';
+import { Group, type Object3D, PerspectiveCamera, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
 import { pointInPolygon } from '../../app/src/core/plan';
+import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createObservationPreview } from '../../app/src/simulation/observations/preview';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
@@ -16,6 +17,8 @@ import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 2400;
 const STEP_S = 0.1;
+const AWAY_S = [17, 101, 306, 30, 600, 100, 10];
+const HEARD_S = 45;
 
 afterEach(() => void vi.useRealTimers());
 
@@ -29,6 +32,43 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
   );
 }
 
+/** The page's layer over the host's answers, in a simulated time that begins at `start`. */
+function openObservations(start: number, isAnswered: (now: number) => boolean = () => true) {
+  vi.useFakeTimers({
+    now: start * 1000,
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  });
+  openTaichungPage();
+  const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
+  const group = new Group();
+  const data: AirportSceneData = JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8'));
+  const preview = createObservationPreview({
+    data,
+    context,
+    group,
+    camera: new PerspectiveCamera(),
+    tools: null,
+    terrainHeight: createTaichungTerrain(context).height,
+    roofCeiling: 40,
+    viewport: () => ({ width: 412, height: 915 }),
+    choose() {},
+    fetcher: async () => {
+      const now = Date.now() / 1000;
+      const json = async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))));
+      return { ok: isAnswered(now), json } as Response;
+    },
+    autoStart: true,
+  });
+  async function play(seconds: number, afterFrame: (time: number) => void = () => {}): Promise<void> {
+    for (let time = 0; time < seconds; time += STEP_S) {
+      await vi.advanceTimersByTimeAsync(STEP_S * 1000);
+      preview.update();
+      afterFrame(time);
+    }
+  }
+  return { preview, group, data, play };
+}
+
 test.each([
   ['2026-03-20T09:15', 'runway 36', Number.NaN],
   ['2026-07-15T09:15', 'runway 18', Number.NaN],
@@ -38,47 +78,21 @@ test.each([
   'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
   async (from, _what, failsAfterS) => {
     const start = Date.parse(`${from}:00+08:00`) / 1000;
-    vi.useFakeTimers({
-      now: start * 1000,
-      toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
-    });
-    openTaichungPage();
-    const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
-    const group = new Group();
-    const data: AirportSceneData = JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8'));
-    const preview = createObservationPreview({
-      data,
-      context,
-      group,
-      camera: new PerspectiveCamera(),
-      tools: null,
-      terrainHeight: createTaichungTerrain(context).height,
-      roofCeiling: 40,
-      viewport: () => ({ width: 412, height: 915 }),
-      choose() {},
-      fetcher: async () => {
-        const now = Date.now() / 1000;
-        const failing = now - start - failsAfterS;
-        const json = async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))));
-        return { ok: !(failing > 0 && failing < 40), json } as Response;
-      },
-      autoStart: true,
-    });
+    const isAnswered = (now: number) => !(now - start > failsAfterS && now - start < failsAfterS + 40);
+    const { preview, group, data, play } = openObservations(start, isAnswered);
     const watch = createSceneWatch({
       group,
       stands: standPlacesOf('RCMQ'),
       codeOf: ({ userData }) => preview.name(userData['flightId']),
     });
     const hits = new Set<string>();
-    for (let time = 0; time < PLAYED_S; time += STEP_S) {
-      await vi.advanceTimersByTimeAsync(STEP_S * 1000);
-      preview.update();
+    await play(PLAYED_S, (time) => {
       watch.look(time);
       for (const [id, model] of preview.airframes.models) {
         const hit = buildingUnder(model, data);
         if (hit) hits.add(`${preview.name(id)} in ${hit.id}`);
       }
-    }
+    });
     const { faults, relocations, counts, drawn } = watch.report();
     expect([...faults, ...relocations, ...hits]).toEqual([]);
     expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);
@@ -86,3 +100,43 @@ test.each([
     preview.dispose();
   },
 );
+
+/** Every heard aircraft three seconds after each return. */
+async function sightings(leaves: boolean) {
+  const { preview, play } = openObservations(Date.parse('2026-12-27T09:10:00+08:00') / 1000);
+  const seen: Map<string, { name: string; at: Vector3; speedMs: number }>[] = [];
+  for (const awayS of AWAY_S) {
+    await play(60);
+    if (leaves) {
+      look(false);
+      await vi.advanceTimersByTimeAsync(awayS * 1000);
+      look(true);
+    } else await play(awayS);
+    await play(3);
+    const heard = preview.snapshot().filter(({ row }) => Date.now() / 1000 - row.observed_at < HEARD_S);
+    seen.push(
+      new Map(
+        heard.flatMap(({ row, position }) => {
+          const speedMs = (row.speed_kmh ?? 0) / 3.6;
+          return position ? [[row.id, { name: preview.name(row.id), at: new Vector3(...position), speedMs }]] : [];
+        }),
+      ),
+    );
+  }
+  preview.dispose();
+  return seen;
+}
+
+test('who looks away from Taichung and back finds its aircraft where a page that was never left draws them', async () => {
+  const steady = await sightings(false);
+  const left = await sightings(true);
+  const faults = steady.flatMap((drawn, visit) =>
+    [...drawn].flatMap(([id, { name, at, speedMs }]) => {
+      const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
+      // Each aircraft has a clock of its own, which takes minutes for its last second.
+      return apart < Math.max(30, speedMs) ? [] : `${AWAY_S[visit]} s away: ${name} ${Math.round(apart)} m`;
+    }),
+  );
+  expect(Math.max(...steady.map(({ size }) => size))).toBeGreaterThan(2);
+  expect(faults).toEqual([]);
+});

@@ -45,8 +45,8 @@ export type TrackedAircraft = ReportTrend & {
   /** Since when it has waited beside a track that is on pavement. */
   heldSince: number | undefined;
   join: GroundJoin;
-  /** The page was away: the next report begins a new history. */
-  resetHistory: boolean;
+  /** The page was away since: the next report begins anew, as on a page that was just opened. */
+  isFromBefore: boolean;
 };
 
 const PARKED_PHASE = '機坪停靠觀測';

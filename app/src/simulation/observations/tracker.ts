@@ -114,18 +114,19 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       lastPositionSince: undefined,
       heldSince: undefined,
       join: createGroundJoin(),
-      resetHistory: false,
+      isFromBefore: false,
     };
   }
 
   function ingest(row: ObservationRow, now: number): boolean {
-    const previous = entries.get(row.id);
+    const known = entries.get(row.id);
     if (!deduper.accept({ ...row, position: row.candidate_position ?? reportedPlace(row, data.meta) }, now))
       return false;
-    if (previous && previous.row.observed_at >= row.observed_at) return false;
+    if (known && known.row.observed_at >= row.observed_at) return false;
+    const previous = known?.isFromBefore ? undefined : known;
+    if (known !== previous) forget(row.id);
     const entry = previous ?? createEntry(row, now);
-    if (entry.resetHistory) entry.trajectory.history = [];
-    Object.assign(entry, trendOf(row, previous), { row, clockAt: now, resetHistory: false });
+    Object.assign(entry, trendOf(row, known), { row, clockAt: now });
     const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
     if (isFresh(observed_at, now) && append(entry)) {
@@ -209,7 +210,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     position[1] = height + POSE_GROUND_Y;
     if (!pose.ground) return pose;
 
-    if (isJoined || (!follows && placement.isPavedWay(stood ? state.position : newest.position, position))) {
+    if (isJoined || (!follows && placement.isPavedWay(stood ? state.position : position, position))) {
       entry.heldSince = undefined;
       return pose;
     }
@@ -325,7 +326,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       now,
     );
     for (const entry of entries.values()) {
-      entry.resetHistory = true;
+      entry.isFromBefore = true;
       entry.clockAt = now;
       entry.clock = Math.max(entry.clock, now - OBSERVATION_DISPLAY_DELAY);
     }
