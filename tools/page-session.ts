@@ -52,10 +52,17 @@ type SessionValues = {
   timeout: string;
 };
 
-type SessionOptions = { name: string; values: SessionValues; built: boolean; prepare?: (page: Page) => Promise<void> };
+type SessionOptions = {
+  name: string;
+  values: SessionValues;
+  built: boolean;
+  prepare?: (page: Page) => Promise<void>;
+  /** The real time, for the host. */
+  now?: () => number;
+};
 
 /** One page in a browser of its own, on a host of its own with an empty device; several may run at the same time. */
-export async function openSession({ name, values, built, prepare }: SessionOptions) {
+export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
   const size = /^(\d+)x(\d+)$/.exec(values.size);
   if (!size) throw new Error(`A size is written 412x915, not ${values.size}`);
   const { theme } = values;
@@ -82,6 +89,7 @@ export async function openSession({ name, values, built, prepare }: SessionOptio
         unheard: values.unheard,
       },
       view: values.view,
+      now,
     });
     closers.push(host.close);
     const browser = await launchChromium();

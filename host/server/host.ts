@@ -28,6 +28,8 @@ type HostOptions = {
   /** The first port to try; 0 takes any that is free. */
   port?: number;
   clock?: ClockSettings;
+  /** The real time, by which that clock goes. */
+  now?: (() => number) | undefined;
   view?: string | undefined;
   /** The host's own strip beside the page, for trying things out. */
   panel?: boolean;
@@ -40,7 +42,7 @@ type HostOptions = {
 
 export async function startHost(options: HostOptions) {
   const { port: firstPort = 0, panel = false, stateFolder = join(ROOT, 'build/host') } = options;
-  const clock = createHostClock(options.clock);
+  const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
 

@@ -1,12 +1,11 @@
-import type { Page, Request, Route } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { ThingKey, ThingKind } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
-import type { HostClock } from '../../host/server/clock';
 import { chance, pick } from '../../host/world/random';
-import { dateAt, HOUR, midnightOf } from '../../host/world/taipei';
 import type { openSession } from '../page-session';
+import type { SharedTime } from './shared-time';
 
 /** So many metres from where a page that was never left draws it, a thing is in a wrong place. */
 const MOST_APART_M: Partial<Record<ThingKind, number>> = {
@@ -22,10 +21,11 @@ const MOST_APART_M: Partial<Record<ThingKind, number>> = {
   nationalTrain: 20,
 };
 const AWAY_S = { shortest: 5, longest: 900 };
-/** Shorter absences are waited for; the clock leaps over longer ones, while the other page loads. */
-const LEAPS_FROM_S = 60;
-const MINUTE_MS = 60_000;
+/** The page works on for so long; then the phone sleeps. */
+const AWAKE_S = 60;
 const SETTLED_MS = 3000;
+/** Each aircraft that receivers hear at Taichung has a clock of its own, which takes minutes for its last second. */
+const UNSURE_MS = 1000;
 /** A new page has its second answers by then. */
 const FRESH_MS = 8000;
 const SPOILT_S = 20; // the feeds of what moves ask at least so often
@@ -33,9 +33,9 @@ const LATE_MS = 6000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
 const SPOILS = {
-  late: async (route: Route) => {
+  late: async (route: Route, time: SharedTime) => {
     const response = await route.fetch();
-    await new Promise((done) => setTimeout(done, LATE_MS));
+    await time.hold(route.request(), LATE_MS);
     await route.fulfill({ response });
   },
   failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
@@ -46,18 +46,12 @@ type Session = Awaited<ReturnType<typeof openSession>>;
 type Opened = Awaited<ReturnType<Session['openBeside']>>;
 type Sight = { things: Map<string, PlacedThing>; card: string | null; lists: Record<string, number> };
 
+type AwayOptions = { session: Session; time: SharedTime; icao: AirportCode; turns: number; seed: number };
+
 /** Uses an airport's page as one does on a phone, and compares it with one that is opened anew each time. */
-export async function watchAway(
-  session: Session,
-  icao: AirportCode,
-  { minutes, seed }: { minutes: number; seed: number },
-) {
-  const { page, clock } = session;
+export async function watchAway({ session, time, icao, turns, seed }: AwayOptions) {
+  const { page } = session;
   const faults: string[] = [];
-  const asked = new Set<Request>();
-  page.on('request', (request) => request.url().includes('/api/') && asked.add(request));
-  for (const event of ['requestfinished', 'requestfailed'] as const)
-    page.on(event as 'requestfinished', (request) => void asked.delete(request));
 
   /**
    * Coaches drive on from their last report, and a newer one corrects them bit by bit. So that they can be compared,
@@ -75,9 +69,14 @@ export async function watchAway(
 
   async function openFresh(attempts = 3): Promise<Opened> {
     vehicles = undefined;
-    const opened = await session.openBeside(icao, shareCoaches);
+    const opened = await time.during(
+      session.openBeside(icao, async (fresh) => {
+        await time.join(fresh);
+        await shareCoaches(fresh);
+      }),
+    );
     if (!opened.ready) {
-      await opened.page.waitForTimeout(FRESH_MS);
+      await time.run(FRESH_MS);
       return opened;
     }
     await opened.close();
@@ -85,21 +84,15 @@ export async function watchAway(
     return openFresh(attempts - 1);
   }
 
-  /** A busy machine takes its time for what the page asks on its return. */
-  async function answered(): Promise<void> {
-    for (let wait = 0; wait < LATE_MS && (wait < 500 || asked.size); wait += 100) await page.waitForTimeout(100);
-  }
-
   async function leave(awayS: number): Promise<Opened> {
-    if (awayS < LEAPS_FROM_S) {
+    if (awayS < AWAKE_S) {
       const fresh = await openFresh();
       await page.evaluate(look, false);
-      await page.waitForTimeout(awayS * 1000);
+      await time.run(awayS * 1000);
       return fresh;
     }
     await page.evaluate(look, false);
-    leap(clock, awayS);
-    await page.evaluate((start) => Object.assign((window as never)['__hostClock'], start), clock.start);
+    await time.leap(awayS * 1000);
     return openFresh();
   }
 
@@ -111,11 +104,11 @@ export async function watchAway(
       const { pathname } = new URL(route.request().url());
       if (spoilt.has(pathname)) return route.fallback();
       spoilt.add(pathname);
-      return SPOILS[spoil](route);
+      return SPOILS[spoil](route, time);
     };
     await page.route('**/api/**', answer);
     for (let second = 0; second < SPOILT_S; second++) {
-      await page.waitForTimeout(1000);
+      await time.run(1000);
       compareKept(before, await see(page), await see(fresh.page), note);
     }
     await page.unroute('**/api/**', answer);
@@ -125,13 +118,14 @@ export async function watchAway(
   /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
   async function comparable(hasStayed: boolean): Promise<(thing: ThingKey) => boolean> {
     const heard = await page.evaluate(async (icao) => {
-      const { aircraft = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
-      return aircraft.map(({ id }: { id: string }) => id);
+      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+      return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
     }, icao);
-    return ({ kind, id }) => (kind === 'flight' ? heard.includes(id) : kind !== 'bus' || !hasStayed);
+    return ({ kind, id }) =>
+      kind === 'flight' || kind === 'observation' ? heard.includes(id) : kind !== 'bus' || !hasStayed;
   }
 
-  for (let turn = 0, end = performance.now() + minutes * MINUTE_MS; performance.now() < end; turn++) {
+  for (let turn = 0; turn < turns; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
     const awayS = Math.round(AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2));
@@ -139,22 +133,24 @@ export async function watchAway(
     const noted = new Set<string>();
     const note = (fault: string) => noted.add(`${fault} (turn ${turn + 1}, ${what})`);
 
-    await openCard(page, draw(3));
+    await openCard(page, time, draw(3));
     const before = await see(page);
     const fresh = spoil ? await disturb(spoil, before, note) : await leave(awayS);
     try {
       await page.evaluate(look, true);
-      await answered();
-      await page.waitForTimeout(SETTLED_MS);
+      await time.run(SETTLED_MS - UNSURE_MS);
       const known = [...(await see(page)).things.values(), ...(await see(fresh.page)).things.values()];
-      const steady = await see(fresh.page, known);
-      const after = await see(page, known);
+      const earlier = await see(fresh.page, known);
+      await time.run(UNSURE_MS);
+      const [after, steady] = [await see(page, known), await see(fresh.page, known)];
       compareKept(before, after, steady, note);
-      const later = await see(fresh.page, known);
-      comparePlaces(after, [steady, later], note, await comparable(spoil !== undefined));
+      const isComparable = await comparable(spoil !== undefined);
+      await time.run(UNSURE_MS);
+      comparePlaces(after, [earlier, steady, await see(fresh.page, known)], note, isComparable);
       console.log(
         `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
       );
+      for (const fault of noted) console.log(`    ${fault}`);
     } finally {
       await fresh.close();
     }
@@ -163,28 +159,25 @@ export async function watchAway(
   return faults;
 }
 
-function leap(clock: HostClock, seconds: number): void {
-  const now = clock.now() / 1000 + seconds;
-  const date = dateAt(now);
-  clock.set({ ...clock.settings, date, hour: (now - midnightOf(date)) / HOUR });
-}
-
 /** Card and list are open at once, which the page itself never does, so that each turn looks at both. */
-async function openCard(page: Page, share: number): Promise<void> {
-  await page.evaluate(async (chosen) => {
-    const list = document.getElementById('flight-list');
-    if (list) list.hidden = false;
-    await new Promise((done) => setTimeout(done, 500));
+async function openCard(page: Page, time: SharedTime, share: number): Promise<void> {
+  const showList = () =>
+    page.evaluate(() => {
+      const list = document.getElementById('flight-list');
+      if (list) list.hidden = false;
+    });
+  await showList();
+  await time.run(500);
+  await page.evaluate((chosen) => {
     const rows = document.querySelectorAll<HTMLElement>('#flights-content button, #metro-trains button');
     rows[Math.floor(chosen * rows.length)]?.click();
-    if (list) list.hidden = false;
   }, share);
+  await showList();
 }
 
 async function see(page: Page, known: readonly ThingKey[] = []): Promise<Sight> {
   const seen = await page.evaluate(
-    async ({ kinds, rows, known }) => {
-      await new Promise(requestAnimationFrame);
+    ({ kinds, rows, known }) => {
       const card = document.getElementById('detail');
       return {
         things: globalThis.airportSceneThings!(kinds, known),
@@ -205,27 +198,27 @@ function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: s
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
 }
 
-/** `steady` is the other page just before and just after: things move on while both are asked. */
+/** `steady` is the other page at the same moment. */
 function comparePlaces(
   after: Sight,
-  [earlier, later]: [Sight, Sight],
+  [earlier, steady, later]: [Sight, Sight, Sight],
   note: (fault: string) => void,
   isComparable: (thing: ThingKey) => boolean,
 ): void {
-  for (const [key, thing] of earlier.things) {
+  for (const [key, thing] of steady.things) {
     const { kind, name, place } = thing;
-    const next = later.things.get(key);
-    if (!next || !isComparable(thing)) continue;
+    if (!isComparable(thing)) continue;
     const found = after.things.get(key);
-    if (!found) note(`${key} ${name} is missing`);
-    else {
-      const apart = distanceToPath(found.place, place, next.place);
-      if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
+    if (!found) {
+      note(`${key} ${name} is missing`);
+      continue;
     }
+    const ends = kind === 'observation' ? [earlier.things.get(key)?.place, later.things.get(key)?.place] : [];
+    const apart = Math.min(...[place, ...ends].map((end = place) => distanceToPath(found.place, place, end)));
+    if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
   }
   for (const [key, thing] of after.things)
-    if (!earlier.things.has(key) && !later.things.has(key) && isComparable(thing))
-      note(`${key} ${thing.name} is only here`);
+    if (!steady.things.has(key) && isComparable(thing)) note(`${key} ${thing.name} is only here`);
 }
 
 type Place = PlacedThing['place'];

@@ -13,6 +13,7 @@ import { watchAway } from './away';
 import { watchFlights, watchIsland } from './home-watch';
 import type { MovementCounts } from './movements';
 import type { WatchedScene } from './scene-script';
+import { createSharedTime } from './shared-time';
 import { busiestHour, trueMovements } from './true-movements';
 
 const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCTP unless named), the island map, the board and the runway cards side by side
@@ -21,10 +22,11 @@ It fails when an aircraft jumps, stands in a building or in another one, a fligh
 places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
 
 --minutes 10     how long
---away           uses the airport's page as one does on a phone instead: in each turn it is left for 5 s to 15 minutes,
-                 or gets a late, a failed or an empty answer. It fails when an aircraft, train or coach is not where a
-                 page that was just opened draws it, an open card has closed, or a list has lost all its rows
---seed 7         of these turns; a run prints its own
+--away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for 5 s
+                 to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or coach is
+                 not where a page that was just opened draws it, an open card has closed, or a list has lost all its rows.
+                 The pages' time waits for the machine, so a busy one only takes longer
+--seed 7         of what happens then; a run prints its own
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;
 
@@ -69,7 +71,10 @@ async function prepare(page: Page): Promise<void> {
 
 /** On a busy machine a page may give up loading, and whoever uses it tries again. */
 async function openScene(attempts = 3): Promise<Session> {
-  const opened = await openSession({ name: icao!, values, built: true, ...(!values.away && { prepare }) });
+  const page = { name: icao!, values, built: true };
+  const opened = await (values.away
+    ? time.during(openSession({ ...page, prepare: time.join, now: time.now }))
+    : openSession({ ...page, prepare }));
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await close(opened);
@@ -125,10 +130,12 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<Watche
 
 async function watchReturns(session: Session, icao: AirportCode): Promise<Watched> {
   console.log(`${icao}: --seed ${values.seed}`);
-  const faults = await watchAway(session, icao, { minutes, seed: Number(values.seed) });
+  const faults = await watchAway({ session, time, icao, turns: minutes, seed: Number(values.seed) });
+  await time.end();
   return { faults, pages: { away: session } };
 }
 
+const time = createSharedTime();
 await preparePages(console.error);
 const session = await openScene();
 try {
