@@ -15,18 +15,23 @@ type DialogContent<Result> = {
   actions: readonly DialogAction<Result>[];
 };
 
+function addLayer(document: Document): ShadowRoot {
+  const host = document.createElement('quillbay-host');
+  const root = host.attachShadow({ mode: 'open' });
+  const style = document.createElement('style');
+  style.textContent = css;
+  root.append(style);
+  document.documentElement.append(host);
+  return root;
+}
+
 /** The native side's own dialogs, apart from the page's markup and styles. */
 export function createDialogs(document: Document) {
   let root: ShadowRoot | undefined;
 
   function layer(): ShadowRoot {
     if (root?.host.isConnected) return root;
-    const host = document.createElement('quillbay-host');
-    root = host.attachShadow({ mode: 'open' });
-    const style = document.createElement('style');
-    style.textContent = css;
-    root.append(style);
-    document.documentElement.append(host);
+    root = addLayer(document);
     return root;
   }
 

@@ -32,8 +32,7 @@ const ENTRY = {
   },
 } as const;
 
-/** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
-export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
+function createMemberService(host: HostClient) {
   const state = () => host.call<State>('members/state');
 
   /** Sends with the session's token; the service's own sentence becomes the error. */
@@ -45,18 +44,30 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
     throw new Error(message ?? '會員服務暫時無法使用。');
   }
 
-  function field(label: string, attributes: Readonly<Record<string, string>>) {
-    const input = dialogs.element('input');
-    for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
-    const part = dialogs.element('label', label);
-    part.append(input);
-    return { part, input };
-  }
+  return { state, send };
+}
+
+function createField(dialogs: Dialogs, label: string, attributes: Readonly<Record<string, string>>) {
+  const input = dialogs.element('input');
+  for (const [name, value] of Object.entries(attributes)) input.setAttribute(name, value);
+  const part = dialogs.element('label', label);
+  part.append(input);
+  return { part, input };
+}
+
+/** The account screens that a phone shows over the app: sign in, register, and the member's own page. */
+export function createMemberScreens({ host, dialogs, storage, onClose }: MemberScreensOptions) {
+  const { state, send } = createMemberService(host);
 
   async function showEntry(view: 'login' | 'register'): Promise<Next | undefined> {
     const { title, text, action, other, password: purpose } = ENTRY[view];
-    const email = field('電子郵件', { type: 'email', autocomplete: 'username', required: '' });
-    const password = field('密碼', { type: 'password', autocomplete: purpose, required: '', minlength: '8' });
+    const email = createField(dialogs, '電子郵件', { type: 'email', autocomplete: 'username', required: '' });
+    const password = createField(dialogs, '密碼', {
+      type: 'password',
+      autocomplete: purpose,
+      required: '',
+      minlength: '8',
+    });
     return dialogs.open<Next>({
       title,
       text,
@@ -105,9 +116,9 @@ export function createMemberScreens({ host, dialogs, storage, onClose }: MemberS
   async function showAccount(member: Member): Promise<Next | undefined> {
     const { email, settings } = member;
     const profile = settings.profile ?? {};
-    const name = field('顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
+    const name = createField(dialogs, '顯示名稱', { maxlength: String(MAX_NAME_LENGTH), autocomplete: 'nickname' });
     name.input.value = profile.name ?? '';
-    const picture = field('大頭貼', { type: 'file', accept: 'image/*' });
+    const picture = createField(dialogs, '大頭貼', { type: 'file', accept: 'image/*' });
     return dialogs.open<Next>({
       title: '帳戶與安全',
       text: email,

@@ -75,28 +75,6 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
     return search;
   }
 
-  function push({ open, done }: Search, piece: Piece, arriving: number, cost: number, before?: Step): void {
-    const turn = Math.abs(turnBetween(arriving, piece.course));
-    if (turn > SHARPEST_TURN_DEG || done[piece.number]) return;
-    pushByCost(open, { piece, cost: cost + piece.length + turn * TURN_COST_M, before });
-  }
-
-  /** The next cheapest piece that the search reaches. */
-  function advance(search: Search): Step | undefined {
-    while (search.open.length) {
-      const step = popCheapest(search.open);
-      const { piece, cost } = step;
-      if (search.done[piece.number]) continue;
-      search.done[piece.number] = 1;
-      search.reached.push(step);
-      // a runway ends a route, it is never crossed
-      if (!piece.to.runway)
-        for (const next of piece.to.near) if (next.to !== piece.from) push(search, next, piece.course, cost, step);
-      return step;
-    }
-    return undefined;
-  }
-
   /**
    * The cheapest way from a place, leaving it on the given course, to any place that the caller wants.
    * `finish` says what it costs to end at a place when arriving on a course; infinite: not there.
@@ -125,6 +103,28 @@ export function createTaxiNetwork(lines: readonly (readonly RegionPoint[])[], ru
   }
 
   return { junctions, route, pieces };
+}
+
+function push({ open, done }: Search, piece: Piece, arriving: number, cost: number, before?: Step): void {
+  const turn = Math.abs(turnBetween(arriving, piece.course));
+  if (turn > SHARPEST_TURN_DEG || done[piece.number]) return;
+  pushByCost(open, { piece, cost: cost + piece.length + turn * TURN_COST_M, before });
+}
+
+/** The next cheapest piece that the search reaches. */
+function advance(search: Search): Step | undefined {
+  while (search.open.length) {
+    const step = popCheapest(search.open);
+    const { piece, cost } = step;
+    if (search.done[piece.number]) continue;
+    search.done[piece.number] = 1;
+    search.reached.push(step);
+    // a runway ends a route, it is never crossed
+    if (!piece.to.runway)
+      for (const next of piece.to.near) if (next.to !== piece.from) push(search, next, piece.course, cost, step);
+    return step;
+  }
+  return undefined;
 }
 
 const keyOf = ([east, north]: RegionPoint): string => `${Math.round(east * 2)},${Math.round(north * 2)}`;

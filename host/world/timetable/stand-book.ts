@@ -35,26 +35,8 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   /** All that an aircraft could use, best first. Who finds none asks again a little later. */
   function fittingStands(service: Service, performance: Performance, next?: Service): readonly Stand[] {
     let fitting = wanted.get(service);
-    if (!fitting) {
-      fitting = stands
-        .filter((stand) => fitsOn(stand, performance, service))
-        .map((stand) => ({
-          stand,
-          rank: rankOf(stand, service, performance.span) + (next && !admits(stand, next) ? WRONG_ROUTE : 0),
-        }))
-        .sort((left, right) => left.rank - right.rank)
-        .map(({ stand }) => stand);
-      wanted.set(service, fitting);
-    }
+    if (!fitting) wanted.set(service, (fitting = bestFirst(stands, service, performance, next)));
     return fitting;
-  }
-
-  const stayOn = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
-    return { place: placeOn(stand, performance), from, until, isTight: false };
-  };
-
-  function comesWithin(metres: number, { point, box }: Place, other: Place): boolean {
-    return boxesTouch(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
   }
 
   /** Some neighbouring stands have room for one large aircraft or two small ones, never for both. */
@@ -132,6 +114,30 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
 
     giveUp: (stand: Stand): void => void kept.delete(stand),
   };
+}
+
+const stayOn = (stand: Stand, performance: Performance, from: number, until: number): Stay => {
+  return { place: placeOn(stand, performance), from, until, isTight: false };
+};
+
+function comesWithin(metres: number, { point, box }: Place, other: Place): boolean {
+  return boxesTouch(box, other.box, other.point[0] - point[0], other.point[1] - point[1], metres, metres);
+}
+
+function bestFirst(
+  stands: readonly Stand[],
+  service: Service,
+  performance: Performance,
+  next: Service | undefined,
+): readonly Stand[] {
+  return stands
+    .filter((stand) => fitsOn(stand, performance, service))
+    .map((stand) => ({
+      stand,
+      rank: rankOf(stand, service, performance.span) + (next && !admits(stand, next) ? WRONG_ROUTE : 0),
+    }))
+    .sort((left, right) => left.rank - right.rank)
+    .map(({ stand }) => stand);
 }
 
 export const fitsOn = (stand: Stand, { length, span }: Performance, { kind }: Service): boolean =>

@@ -20,6 +20,14 @@ export function placeTag(dot: { x: number; y: number }, tag: Size, mapWidth: num
   return { left, top, connectorX };
 }
 
+/** On the map, of the airport that a card is about. */
+function findDot({ ownerDocument, dataset }: HTMLElement): Element | null {
+  const icao = dataset['cardAirport'];
+  return ownerDocument.querySelector(
+    `[data-map-airport="${icao}"] .airport-dot, [data-upcoming-airport="${icao}"] .upcoming-dot`,
+  );
+}
+
 export type CardMarkerOptions = { document: Document; isCalm: () => boolean };
 
 /** The ring on the airport of the card in front, and its name beside it. */
@@ -34,16 +42,9 @@ export function createCardMarker({ document, isCalm }: CardMarkerOptions) {
   let animation: Animation | undefined;
   let generation = 0;
 
-  function findDot(): Element | null {
-    const icao = shown?.dataset['cardAirport'];
-    return document.querySelector(
-      `[data-map-airport="${icao}"] .airport-dot, [data-upcoming-airport="${icao}"] .upcoming-dot`,
-    );
-  }
-
   /** All measuring comes before all writing. */
   function place(): void {
-    const dot = findDot();
+    const dot = shown && findDot(shown);
     if (!island || !marker || !tag || !dot) return;
     marker.hidden = false;
     tag.hidden = false;

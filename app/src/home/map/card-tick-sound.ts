@@ -26,6 +26,30 @@ export type CardTickSoundOptions = {
   now?: () => number;
 };
 
+/** Until it ends, `voices` holds what stops it. */
+function playTick(audio: AudioContext, start: number, voices: Set<() => void>): void {
+  const oscillator = audio.createOscillator();
+  const gain = audio.createGain();
+  function stop(): void {
+    if (!voices.delete(stop)) return;
+    oscillator.onended = null;
+    oscillator.stop();
+    oscillator.disconnect();
+    gain.disconnect();
+  }
+  oscillator.type = 'triangle';
+  oscillator.frequency.setValueAtTime(TICK.from, start);
+  oscillator.frequency.exponentialRampToValueAtTime(TICK.to, start + TICK.fall);
+  gain.gain.setValueAtTime(TICK.silent, start);
+  gain.gain.exponentialRampToValueAtTime(TICK.loud, start + TICK.attack);
+  gain.gain.exponentialRampToValueAtTime(TICK.silent, start + TICK.fall);
+  oscillator.connect(gain).connect(audio.destination);
+  oscillator.onended = stop;
+  oscillator.start(start);
+  voices.add(stop);
+  oscillator.stop(start + TICK.length);
+}
+
 /** One tick for each airport card that passes, while the user moves the strip, and the switch that silences them. */
 export function createCardTickSound({
   document = globalThis.document,
@@ -69,31 +93,6 @@ export function createCardTickSound({
     }
   }
 
-  function playTick(audio: AudioContext): void {
-    const start = Math.max(audio.currentTime, nextStart);
-    const oscillator = audio.createOscillator();
-    const gain = audio.createGain();
-    function stop(): void {
-      if (!voices.delete(stop)) return;
-      oscillator.onended = null;
-      oscillator.stop();
-      oscillator.disconnect();
-      gain.disconnect();
-    }
-    oscillator.type = 'triangle';
-    oscillator.frequency.setValueAtTime(TICK.from, start);
-    oscillator.frequency.exponentialRampToValueAtTime(TICK.to, start + TICK.fall);
-    gain.gain.setValueAtTime(TICK.silent, start);
-    gain.gain.exponentialRampToValueAtTime(TICK.loud, start + TICK.attack);
-    gain.gain.exponentialRampToValueAtTime(TICK.silent, start + TICK.fall);
-    oscillator.connect(gain).connect(audio.destination);
-    oscillator.onended = stop;
-    oscillator.start(start);
-    voices.add(stop);
-    oscillator.stop(start + TICK.length);
-    nextStart = start + TICK.apart;
-  }
-
   /** The card with this index has come to the front. */
   function move(index: number): void {
     if (!Number.isInteger(index) || index < 0 || index > LAST_INDEX || index === lastIndex) return;
@@ -101,7 +100,11 @@ export function createCardTickSound({
     lastIndex = index;
     if (!on || !isSeen(document) || now() - armedAt > GESTURE_MS || context?.state !== 'running') return;
     try {
-      for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) playTick(context);
+      for (let step = 0; step < steps && voices.size < MOST_VOICES; step += 1) {
+        const start = Math.max(context.currentTime, nextStart);
+        playTick(context, start, voices);
+        nextStart = start + TICK.apart;
+      }
     } catch {
       // the strip works without sound
     }

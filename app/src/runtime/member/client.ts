@@ -40,21 +40,10 @@ const ANSWER_MS = 15_000;
 const REFRESH_MS = 60_000;
 const CONFLICT = 409;
 
-/** Knows who is signed in, and speaks with the member service for the whole page. */
-export function createMemberClient({
-  fetch: fetcher,
-  events = window,
-  document = globalThis.document,
-}: MemberClientOptions) {
-  const listeners = new Set<(state: MemberState) => void>();
-  let state: MemberState = { ready: false, available: false };
-  let refreshing: Promise<MemberState> | undefined;
-
-  function emit(): void {
-    for (const listener of listeners) listener(state);
-  }
-
-  async function transport(path: string, options: RequestInit = {}): Promise<unknown> {
+/** Asks the member service; a failure's message is the sentence to show. */
+const createTransport =
+  (fetcher: typeof fetch) =>
+  async (path: string, options: RequestInit = {}): Promise<unknown> => {
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(), ANSWER_MS);
     let response: Response;
@@ -72,6 +61,21 @@ export function createMemberClient({
     if (response.ok || (status === CONFLICT && answer?.conflict)) return answer;
     const usual = status === CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
     throw Object.assign(new Error(answer?.message || usual), { status, code: answer?.error });
+  };
+
+/** Knows who is signed in, and speaks with the member service for the whole page. */
+export function createMemberClient({
+  fetch: fetcher,
+  events = window,
+  document = globalThis.document,
+}: MemberClientOptions) {
+  const transport = createTransport(fetcher);
+  const listeners = new Set<(state: MemberState) => void>();
+  let state: MemberState = { ready: false, available: false };
+  let refreshing: Promise<MemberState> | undefined;
+
+  function emit(): void {
+    for (const listener of listeners) listener(state);
   }
 
   async function readState(): Promise<MemberState> {

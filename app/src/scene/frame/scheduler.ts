@@ -51,7 +51,7 @@ export function createFrameScheduler({
     pending = undefined;
     if (!running || suspended || hidden()) return;
     if (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs) {
-      dueMs = nextDue(now);
+      dueMs = nextDue(now, dueMs, cap);
       try {
         render(now);
         reported = false;
@@ -61,14 +61,6 @@ export function createFrameScheduler({
       }
     }
     ask();
-  }
-
-  /** The next slot of the cap's own rhythm; missed slots are skipped, not made up. */
-  function nextDue(now: number): number | undefined {
-    if (cap === null) return undefined;
-    const periodMs = 1000 / cap;
-    if (dueMs === undefined) return now + periodMs;
-    return dueMs + Math.max(1, Math.floor((now - dueMs) / periodMs) + 1) * periodMs;
   }
 
   function onVisibility(): void {
@@ -120,6 +112,14 @@ export function createFrameScheduler({
       events.removeEventListener('pageshow', onReturn);
     },
   };
+}
+
+/** The next slot of the cap's own rhythm; missed slots are skipped, not made up. */
+function nextDue(now: number, dueMs: number | undefined, cap: number | null): number | undefined {
+  if (cap === null) return undefined;
+  const periodMs = 1000 / cap;
+  if (dueMs === undefined) return now + periodMs;
+  return dueMs + Math.max(1, Math.floor((now - dueMs) / periodMs) + 1) * periodMs;
 }
 
 const isCap = (fps: unknown): fps is number | null =>

@@ -40,11 +40,7 @@ export function createLocationMarker({
   frameBearingDeg,
   clock = () => performance.now(),
 }: LocationMarkerOptions) {
-  const element = document.createElement('div');
-  element.className = 'user-location-marker';
-  element.hidden = true;
-  element.setAttribute('aria-hidden', 'true');
-  element.innerHTML = MARKUP;
+  const element = createMark(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;
   document.getElementById('labels')!.append(element);
 
@@ -91,10 +87,6 @@ export function createLocationMarker({
     root.visible = accuracyM <= USELESS_FROM_M;
   }
 
-  function setHidden(part: HTMLElement, hidden: boolean): void {
-    if (part.hidden !== hidden) part.hidden = hidden;
-  }
-
   function hide(): void {
     root.visible = false;
     steppedAt = undefined;
@@ -138,6 +130,19 @@ export function createLocationMarker({
   }
 
   return { root, element, target, shown, place, hide, glide, draw, dispose };
+}
+
+function createMark(document: Document): HTMLElement {
+  const element = document.createElement('div');
+  element.className = 'user-location-marker';
+  element.hidden = true;
+  element.setAttribute('aria-hidden', 'true');
+  element.innerHTML = MARKUP;
+  return element;
+}
+
+function setHidden(part: HTMLElement, hidden: boolean): void {
+  if (part.hidden !== hidden) part.hidden = hidden;
 }
 
 function createFlat(geometry: CircleGeometry | RingGeometry, opacity: number, renderOrder: number) {

@@ -115,22 +115,22 @@ export function createStationLocator({ state, origin, isOriginMode, onStation, r
     });
   }
 
-  /** Takes one new position for the origin and changes nothing else. Ends without one when no good one comes soon. */
-  function renew(signal: AbortSignal): Promise<void> {
-    const { location, geolocation } = currentRuntime() ?? {};
-    if (!location?.state.enabled || !geolocation) return Promise.resolve();
-    return new Promise((done) => {
-      const finished = new AbortController();
-      const end = () => finished.abort();
-      const limit = setTimeout(end, WATCH_TIMEOUT_MS); // positions that are too vague keep the watch from timing out
-      const id = geolocation.watchPosition((fix) => origin.fix(fix) && end(), end, { timeout: WATCH_TIMEOUT_MS });
-      AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
-        clearTimeout(limit);
-        geolocation.clearWatch(id);
-        done();
-      });
-    });
-  }
+  return { locate, stop, renew: (signal: AbortSignal) => renewOrigin(origin, signal) };
+}
 
-  return { locate, stop, renew };
+/** Takes one new position for the origin and changes nothing else. Ends without one when no good one comes soon. */
+function renewOrigin(origin: OriginPicker, signal: AbortSignal): Promise<void> {
+  const { location, geolocation } = currentRuntime() ?? {};
+  if (!location?.state.enabled || !geolocation) return Promise.resolve();
+  return new Promise((done) => {
+    const finished = new AbortController();
+    const end = () => finished.abort();
+    const limit = setTimeout(end, WATCH_TIMEOUT_MS); // positions that are too vague keep the watch from timing out
+    const id = geolocation.watchPosition((fix) => origin.fix(fix) && end(), end, { timeout: WATCH_TIMEOUT_MS });
+    AbortSignal.any([signal, finished.signal]).addEventListener('abort', () => {
+      clearTimeout(limit);
+      geolocation.clearWatch(id);
+      done();
+    });
+  });
 }

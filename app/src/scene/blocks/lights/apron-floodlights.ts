@@ -70,12 +70,7 @@ export function createApronFloodlights({
   function rankCandidate(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
     if (!isShown(source.node)) return false;
-    source.node.updateWorldMatrix(true, false);
-    source.node.localToWorld(lamp.set(...source.pool.source));
-    source.node.localToWorld(aim.set(source.pool.x, 0, source.pool.z));
-    const nearer = Math.min(1, FARTHEST_LAMP_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
-    lamp.x = MathUtils.lerp(aim.x, lamp.x, nearer);
-    lamp.z = MathUtils.lerp(aim.z, lamp.z, nearer);
+    locate(candidate);
     const distance = aim.distanceTo(focus);
     if (distance > FARTHEST_M.fromFocus || lamp.distanceTo(camera.position) > FARTHEST_M.fromCamera) return false;
     candidate.rank = distance * distance * (slotOf(source) ? SERVED_ADVANTAGE : 1);
@@ -140,6 +135,15 @@ export function createApronFloodlights({
   }
 
   return { root, slots, sources: candidates.map(({ source }) => source), update, dispose };
+}
+
+function locate({ source: { node, pool }, lamp, aim }: Candidate): void {
+  node.updateWorldMatrix(true, false);
+  node.localToWorld(lamp.set(...pool.source));
+  node.localToWorld(aim.set(pool.x, 0, pool.z));
+  const nearer = Math.min(1, FARTHEST_LAMP_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
+  lamp.x = MathUtils.lerp(aim.x, lamp.x, nearer);
+  lamp.z = MathUtils.lerp(aim.z, lamp.z, nearer);
 }
 
 const byRank = (a: Candidate, b: Candidate): number => a.rank - b.rank;
