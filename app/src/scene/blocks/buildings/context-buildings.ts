@@ -12,7 +12,6 @@ import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon, re
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce } from '../geometry/build-steps';
-import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import {
@@ -27,7 +26,7 @@ import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { offerFacadeSamples } from './facade-samples';
 import { buildFarBuildingGeometry, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
-import { buildPrismGeometry, type FootprintRing } from './footprints';
+import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
 
@@ -79,9 +78,11 @@ const TILES_PER_STEP = 8;
 type Tile = {
   key: string;
   selectionId: string | null;
-  blocks: BufferGeometry[];
+  buildings: number;
+  corners: number;
+  blocks?: Blocks;
   /** Reviewed landmarks among them, which keep their full shape from afar. */
-  landmarks: BufferGeometry[];
+  landmarks: FarBuilding[];
   far: FarBuilding[];
 };
 type TileMesh = { mesh: Mesh; wearDetail(material: Material): void };
@@ -99,11 +100,29 @@ export function* buildContextBuildingSteps(
   const hasFacade = (building: ContextBuilding) =>
     facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
 
-  const kept: ContextBuilding[] = [];
+  const tiles = new Map<string, Tile>();
+  const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
+  function tileFor(building: ContextBuilding): Tile {
+    const [x, z] = building.center;
+    const id = selectionId(building);
+    const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
+    const known = tiles.get(key);
+    if (known) return known;
+    const tile = { key, selectionId: id, buildings: 0, corners: 0, landmarks: [], far: [] };
+    tiles.set(key, tile);
+    return tile;
+  }
+
+  const kept: { building: ContextBuilding; tile: Tile }[] = [];
   const isExcluded = createExclusion(options.exclude ?? []);
   const records = review ? reviewedBuildings(buildings) : buildings;
   for (const [index, building] of records.entries()) {
-    if (!isExcluded(building)) kept.push(building);
+    if (!isExcluded(building)) {
+      const tile = tileFor(building);
+      tile.buildings += 1;
+      tile.corners += countBlockCorners(building.points);
+      kept.push({ building, tile });
+    }
     if ((index + 1) % BUILDINGS_PER_STEP === 0) {
       yield { kind: 'filter-buildings', done: index + 1, total: records.length };
     }
@@ -112,10 +131,17 @@ export function* buildContextBuildingSteps(
   const darkAreas = unlitAreas.filter((area) => area.length >= 3);
   const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
     landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
+  function addBlock({ geometry, add }: Blocks, { building, base, top, opacity, windowUse }: FarBuilding): void {
+    const { first, end } = add(building.points, base, top);
+    if (facadeArea) applyFacadeAttributes(geometry, building, hasFacade(building), first);
+    if (isLit) bytesOf(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
+    if (!softEdges) return;
+    const colours = bytesOf(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
+    for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
+  }
+
   const faces: FarBuilding[] = [];
-  const tiles = new Map<string, Tile>();
-  const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
-  for (const [index, building] of kept.entries()) {
+  for (const [index, { building, tile }] of kept.entries()) {
     const ground = building.points.map(([x, z]) => terrainHeight(x, z));
     const highest = Math.max(...ground);
     const lowest = Math.min(...ground);
@@ -127,22 +153,10 @@ export function* buildContextBuildingSteps(
       opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
     };
-    const block = buildPrismGeometry(building.points, entry.base, entry.top);
-    if (facadeArea) {
-      const selected = hasFacade(building);
-      applyFacadeAttributes(block, building, selected);
-      if (selected) faces.push(entry);
-    }
-    if (isLit) fillAttribute(block, 'cityUse', [entry.windowUse!], false);
-    if (softEdges) fillAttribute(block, 'color', [255, 255, 255, Math.round(255 * entry.opacity!)], true);
-
-    const [x, z] = building.center;
-    const id = selectionId(building);
-    const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
-    const tile = tiles.get(key) ?? { key, selectionId: id, blocks: [], landmarks: [], far: [] };
-    tiles.set(key, tile);
-    tile.blocks.push(block);
-    if (building.landmarkReview) tile.landmarks.push(block);
+    if (hasFacade(building)) faces.push(entry);
+    tile.blocks ??= createBlocks(tile.corners);
+    addBlock(tile.blocks, entry);
+    if (building.landmarkReview) tile.landmarks.push(entry);
     else tile.far.push(entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
   }
@@ -176,6 +190,7 @@ export function* buildContextBuildingSteps(
   const meshes: TileMesh[] = [];
   for (const tile of tiles.values()) {
     const tileMesh = buildTileMesh(tile, plain, far.material, {
+      addBlock,
       paletteOf: (building) => (hasFacade(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
@@ -254,12 +269,13 @@ function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: Cont
   return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
-/** The same bytes for every vertex. */
-function fillAttribute(geometry: BufferGeometry, name: string, value: readonly number[], normalized: boolean): void {
-  const { count } = geometry.getAttribute('position');
-  const bytes = new Uint8Array(count * value.length);
-  for (let start = 0; start < bytes.length; start += value.length) bytes.set(value, start);
-  geometry.setAttribute(name, new BufferAttribute(bytes, value.length, normalized));
+/** The attribute's bytes, which are zero at first. */
+function bytesOf(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
+  const known = geometry.getAttribute(name);
+  if (known) return known.array as Uint8Array;
+  const bytes = new Uint8Array(geometry.getAttribute('position').count * itemSize);
+  geometry.setAttribute(name, new BufferAttribute(bytes, itemSize, normalized));
+  return bytes;
 }
 
 function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
@@ -274,22 +290,36 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
   return selectable;
 }
 
-type FarLook = { paletteOf: Parameters<typeof buildFarBuildingGeometry>[1]; enabled(): boolean };
+type TileLook = {
+  addBlock(blocks: Blocks, entry: FarBuilding): void;
+  paletteOf: Parameters<typeof buildFarBuildingGeometry>[1];
+  enabled(): boolean;
+};
+
+function shapeOf(entries: readonly FarBuilding[], addBlock: TileLook['addBlock']): BufferGeometry {
+  const blocks = createBlocks(entries.reduce((sum, { building }) => sum + countBlockCorners(building.points), 0));
+  for (const entry of entries) addBlock(blocks, entry);
+  return blocks.finish();
+}
 
 /** One mesh for the tile, which takes a plain shape when it is far away. */
-function buildTileMesh(tile: Tile, plain: Material, farMaterial: Material, { paletteOf, enabled }: FarLook): TileMesh {
-  const { key, selectionId, blocks, far } = tile;
-  const detail = mergeAndRelease(blocks);
+function buildTileMesh(
+  tile: Tile,
+  plain: Material,
+  farMaterial: Material,
+  { addBlock, paletteOf, enabled }: TileLook,
+): TileMesh {
+  const { key, selectionId, far, landmarks: landmarkEntries } = tile;
+  const detail = tile.blocks!.finish();
   detail.computeBoundingSphere();
-  const landmarkShape = far.length > 0 && tile.landmarks.length > 0 ? mergeAndRelease(tile.landmarks) : null;
+  const landmarkShape = far.length > 0 && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
   const mesh = new Mesh(detail, plain);
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
-  mesh.userData['buildingCount'] = blocks.length;
-  mesh.userData['contextFacadeSelected'] = blocks.some(({ userData }) => userData['facadeSelected'] === true);
+  mesh.userData['buildingCount'] = tile.buildings;
+  mesh.userData['contextFacadeSelected'] = detail.userData['facadeSelected'] === true;
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
-  tile.blocks = tile.landmarks = [];
 
   let detailMaterial = plain;
   let isFar = false;

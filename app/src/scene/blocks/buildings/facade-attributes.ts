@@ -28,54 +28,76 @@ export function insideFacadeBounds(
   return x >= minX && x < maxX && z >= minZ && z < maxZ;
 }
 
-/** Says where on a reviewed roof each vertex lies: 0 to 1 along and across the front, then the roof's profile. */
-export function applyRoofReview(geometry: BufferGeometry, building: ContextBuilding): BufferGeometry {
-  const position = geometry.getAttribute('position');
-  const review = new Float32Array(position.count * 3);
+/**
+ * Says where on a reviewed roof each vertex lies: 0 to 1 along and across the front, then the roof's profile. The
+ * building's vertices are those from `first` to before `end`.
+ */
+export function applyRoofReview(
+  geometry: BufferGeometry,
+  building: ContextBuilding,
+  first = 0,
+  end = geometry.getAttribute('position').count,
+): BufferGeometry {
+  const review = numbersOf(geometry, 'contextRoofReview', 3);
   const profile = roofReviewProfiles[building.id];
   const measure = profile && frontFrame(building);
-  if (measure) {
-    const corners = building.points.map(([x, z]) => measure(x, z));
-    const [along, across] = [0, 1].map((axis) => rangeOf(corners.map((corner) => corner[axis]!))) as [Range, Range];
-    for (let vertex = 0; vertex < position.count; vertex += 1) {
-      const [u, v] = measure(position.getX(vertex), position.getZ(vertex));
-      review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
-    }
+  if (!measure) return geometry;
+  const position = geometry.getAttribute('position');
+  const corners = building.points.map(([x, z]) => measure(x, z));
+  const [along, across] = [0, 1].map((axis) => rangeOf(corners.map((corner) => corner[axis]!))) as [Range, Range];
+  for (let vertex = first; vertex < end; vertex += 1) {
+    const [u, v] = measure(position.getX(vertex), position.getZ(vertex));
+    review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
   }
-  return geometry.setAttribute('contextRoofReview', new BufferAttribute(review, 3));
+  return geometry;
 }
 
-/** Writes what the facade shader reads onto the block that `buildPrismGeometry` made of the building's own ring. */
+/** Writes what the facade shader reads onto the building's block, which begins at vertex `first` of the geometry. */
 export function applyFacadeAttributes(
   geometry: BufferGeometry,
   building: ContextBuilding,
   selected: boolean,
+  first = 0,
 ): BufferGeometry {
   const { points } = building;
   const position = geometry.getAttribute('position');
-  const meta = new Float32Array(position.count * 4);
-  const local = new Float32Array(position.count * 3);
-  const facts = computeFacadeMeta(building, selected);
-  for (let vertex = 0; vertex < position.count; vertex += 1) meta.set(facts, vertex * 4);
+  const meta = numbersOf(geometry, 'contextFacadeMeta', 4);
+  const local = numbersOf(geometry, 'contextFacadeLocal', 3);
 
   const measure = frontFrame(building);
-  points.forEach(([x, z], corner) => {
-    if (measure) local.set(measure(x, z), corner * 3);
-  });
-  let wall = points.length;
-  points.forEach(([x, z], corner) => {
+  let end = first;
+  for (const [x, z] of points) {
+    if (measure) local.set(measure(x, z), end * 3);
+    end += 1;
+  }
+  for (let corner = 0; corner < points.length; corner += 1) {
+    const [x, z] = points[corner]!;
     const [endX, endZ] = points[(corner + 1) % points.length]!;
     const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_WALL_M) return;
-    const height = position.getY(wall + 2) - position.getY(wall);
-    local.set([0, 0, 1, length, 0, 1, 0, height, 1, length, height, 1], wall * 3);
-    wall += 4;
-  });
+    if (length < SHORTEST_WALL_M) continue;
+    const span = position.getY(end + 2) - position.getY(end);
+    local.set([0, 0, 1, length, 0, 1, 0, span, 1, length, span, 1], end * 3);
+    end += 4;
+  }
+  const [height, seed, kind, chosen] = computeFacadeMeta(building, selected);
+  for (let at = first * 4; at < end * 4; at += 4) {
+    meta[at] = height;
+    meta[at + 1] = seed;
+    meta[at + 2] = kind;
+    meta[at + 3] = chosen;
+  }
 
-  geometry.setAttribute('contextFacadeMeta', new BufferAttribute(meta, 4));
-  geometry.setAttribute('contextFacadeLocal', new BufferAttribute(local, 3));
-  geometry.userData['facadeSelected'] = selected;
-  return applyRoofReview(geometry, building);
+  geometry.userData['facadeSelected'] ||= selected;
+  return applyRoofReview(geometry, building, first, end);
+}
+
+/** The attribute's numbers, which are zero at first. */
+function numbersOf(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
+  const known = geometry.getAttribute(name);
+  if (known) return known.array as Float32Array;
+  const numbers = new Float32Array(geometry.getAttribute('position').count * itemSize);
+  geometry.setAttribute(name, new BufferAttribute(numbers, itemSize));
+  return numbers;
 }
 
 /** Measures places in metres along the building's front and out of it, from the front's middle. */

@@ -1,10 +1,9 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
-import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';
-import { buildPrismGeometry, simplifyFootprint } from './footprints';
+import { countBlockCorners, createBlocks, simplifyFootprint } from './footprints';
 
 export type FarBuilding = {
   building: ContextBuilding;
@@ -24,29 +23,25 @@ export function buildFarBuildingGeometry(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
 ): BufferGeometry {
-  const blocks = entries.map((entry) => {
-    const { building, base, top } = entry;
-    return paint(buildPrismGeometry(simplifyFootprint(building.points), base, top), entry, paletteOf(building));
+  const rings = entries.map(({ building }) => simplifyFootprint(building.points));
+  const corners = rings.reduce((sum, ring) => sum + countBlockCorners(ring), 0);
+  const blocks = createBlocks(corners);
+  const colours = new Uint8Array(corners * 4);
+  const uses = new Uint8Array(corners);
+  const hue = new Color();
+  entries.forEach(({ building, base, top, opacity = 1, windowUse = 0 }, place) => {
+    const { wall, roof, window } = paletteOf(building);
+    const [wallBytes, roofBytes] = [wall, roof].map((hex) => [...hue.set(hex).toArray(), opacity].map(toByte));
+    const ring = rings[place]!;
+    const { first, end } = blocks.add(ring, base, top);
+    const walls = first + ring.length;
+    for (let vertex = first; vertex < end; vertex += 1) {
+      colours.set(vertex < walls ? roofBytes! : wallBytes!, vertex * 4);
+      uses[vertex] = vertex < walls || window === 'none' ? UNLIT : windowUse;
+    }
   });
-  return mergeAndRelease(blocks);
-}
-
-function paint(
-  geometry: BufferGeometry,
-  { opacity = 1, windowUse = 0 }: FarBuilding,
-  { wall, roof, window }: FarPalette,
-): BufferGeometry {
-  const normal = geometry.getAttribute('normal');
-  const normals = new Int8Array(normal.count * 3);
-  const colours = new Uint8Array(normal.count * 4);
-  const uses = new Uint8Array(normal.count);
-  const [wallBytes, roofBytes] = [wall, roof].map((hex) => [...new Color(hex).toArray(), opacity].map(toByte));
-  for (let vertex = 0; vertex < normal.count; vertex += 1) {
-    const isRoof = normal.getY(vertex) > 0.5;
-    for (let axis = 0; axis < 3; axis += 1) normals[vertex * 3 + axis] = normal.getComponent(vertex, axis) * 127;
-    colours.set(isRoof ? roofBytes! : wallBytes!, vertex * 4);
-    uses[vertex] = isRoof || window === 'none' ? UNLIT : windowUse;
-  }
+  const geometry = blocks.finish();
+  const normals = Int8Array.from(geometry.getAttribute('normal').array, (part) => part * 127);
   geometry.setAttribute('normal', new BufferAttribute(normals, 3, true));
   geometry.setAttribute('color', new BufferAttribute(colours, 4, true));
   geometry.setAttribute('farBuildingUse', new BufferAttribute(uses, 1));

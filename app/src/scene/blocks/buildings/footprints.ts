@@ -1,5 +1,6 @@
-import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
+import { BufferAttribute, BufferGeometry, ShapeUtils, Vector2 } from 'three';
 import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
+import { compactIndex } from '../geometry/surface-geometry';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 
@@ -71,42 +72,84 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   return keepsShape ? simple : open;
 }
 
+/** How many corners the block of a ring has. */
+export function countBlockCorners(ring: FootprintRing): number {
+  let corners = ring.length;
+  for (let corner = 0; corner < ring.length; corner++) if (wallLength(ring, corner) >= SHORTEST_WALL_M) corners += 4;
+  return corners;
+}
+
+function wallLength(ring: FootprintRing, corner: number): number {
+  const [x, z] = ring[corner]!;
+  const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
+  return Math.hypot(endX - x, endZ - z);
+}
+
 /**
- * A building's block from height `base` to height `top`, without a floor. First come the roof's vertices, one for each
- * point of the ring, then four for each wall: start and end below, start and end above. Facades count on this order.
+ * The blocks of buildings in one shape, with room for so many corners. A city has tens of thousands: a geometry for each
+ * would take five times as long.
  */
-export function buildPrismGeometry(ring: FootprintRing, base: number, top: number): BufferGeometry {
-  const positions: number[] = [];
-  const normals: number[] = [];
+export function createBlocks(corners: number) {
+  const positions = new Float32Array(corners * 3);
+  const normals = new Float32Array(corners * 3);
   const index: number[] = [];
-  for (const [x, z] of ring) {
-    positions.push(x, top, z);
-    normals.push(0, 1, 0);
-  }
-  const outline = ring.map(([x, z]) => new Vector2(x, z));
-  for (const [a, b, c] of ShapeUtils.triangulateShape(outline, []) as [number, number, number][]) {
-    const [[ax, az], [bx, bz], [cx, cz]] = [ring[a]!, ring[b]!, ring[c]!];
-    const facesUp = (bz - az) * (cx - ax) - (bx - ax) * (cz - az) > 0;
-    index.push(a, facesUp ? b : c, facesUp ? c : b);
-  }
-
-  const outward = Math.sign(signedArea(ring)) || 1;
-  ring.forEach(([x, z], corner) => {
-    const [endX, endZ] = ring[(corner + 1) % ring.length]!;
-    const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_WALL_M) return;
-    const first = positions.length / 3;
-    positions.push(x, base, z, endX, base, endZ, x, top, z, endX, top, endZ);
-    const normal = [(outward * (endZ - z)) / length, 0, (-outward * (endX - x)) / length];
-    normals.push(...normal, ...normal, ...normal, ...normal);
-    const [startBase, endBase, startTop, endTop] = [first, first + 1, first + 2, first + 3];
-    if (outward > 0) index.push(startBase, startTop, endBase, startTop, endTop, endBase);
-    else index.push(startBase, endBase, startTop, startTop, endBase, endTop);
-  });
-
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setAttribute('normal', new Float32BufferAttribute(normals, 3));
-  geometry.setIndex(index);
-  return geometry;
+  geometry.setAttribute('position', new BufferAttribute(positions, 3));
+  geometry.setAttribute('normal', new BufferAttribute(normals, 3));
+  let end = 0;
+
+  function addCorner(x: number, y: number, z: number, normalX: number, normalY: number, normalZ: number): void {
+    const at = end++ * 3;
+    positions[at] = x;
+    positions[at + 1] = y;
+    positions[at + 2] = z;
+    normals[at] = normalX;
+    normals[at + 1] = normalY;
+    normals[at + 2] = normalZ;
+  }
+
+  /**
+   * A block from height `base` to height `top`, without a floor. First come the roof's vertices, one for each point of
+   * the ring, then four for each wall: start and end below, start and end above. Facades count on this order. Returns
+   * where its vertices begin and end.
+   */
+  function add(ring: FootprintRing, base: number, top: number): { first: number; end: number } {
+    const first = end;
+    for (const [x, z] of ring) addCorner(x, top, z, 0, 1, 0);
+    const outline = ring.map(([x, z]) => new Vector2(x, z));
+    for (const [a, b, c] of ShapeUtils.triangulateShape(outline, []) as [number, number, number][]) {
+      const [[ax, az], [bx, bz], [cx, cz]] = [ring[a]!, ring[b]!, ring[c]!];
+      const facesUp = (bz - az) * (cx - ax) - (bx - ax) * (cz - az) > 0;
+      index.push(first + a, first + (facesUp ? b : c), first + (facesUp ? c : b));
+    }
+
+    const outward = Math.sign(signedArea(ring)) || 1;
+    for (let corner = 0; corner < ring.length; corner++) {
+      const length = wallLength(ring, corner);
+      if (length < SHORTEST_WALL_M) continue;
+      const [x, z] = ring[corner]!;
+      const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
+      const normalX = (outward * (endZ - z)) / length;
+      const normalZ = (-outward * (endX - x)) / length;
+      const [startBase, endBase, startTop, endTop] = [end, end + 1, end + 2, end + 3];
+      addCorner(x, base, z, normalX, 0, normalZ);
+      addCorner(endX, base, endZ, normalX, 0, normalZ);
+      addCorner(x, top, z, normalX, 0, normalZ);
+      addCorner(endX, top, endZ, normalX, 0, normalZ);
+      if (outward > 0) index.push(startBase, startTop, endBase, startTop, endTop, endBase);
+      else index.push(startBase, endBase, startTop, startTop, endBase, endTop);
+    }
+    return { first, end };
+  }
+
+  return { geometry, add, finish: () => geometry.setIndex(compactIndex(index, corners)) };
+}
+
+export type Blocks = ReturnType<typeof createBlocks>;
+
+/** The block of a single building. */
+export function buildPrismGeometry(ring: FootprintRing, base: number, top: number): BufferGeometry {
+  const blocks = createBlocks(countBlockCorners(ring));
+  blocks.add(ring, base, top);
+  return blocks.finish();
 }
