@@ -8,7 +8,8 @@ import { chance } from './random';
 import { openTraffic } from './scene-traffic.fixture';
 
 const START = Date.parse('2026-12-23T10:00:00+08:00') / 1000;
-const WRONG = [null, 7, { a: null }, [null], 'x', 1e308];
+const ENDLESS = '很長'.repeat(3000);
+const WRONG = [null, 7, { a: null }, [null], 'x', 1e308, ENDLESS];
 
 /** One value in twenty of an answer's rows, or a row itself, becomes something else. The envelope stays whole. */
 function createSpoiler(seed: number) {
@@ -54,11 +55,12 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])('%s: the board lists its sound rows 
   const answer = await ask('/api/schedule', icao);
   const rows = listed(createSpoiler(2)(answer));
   expect(rows.length).toBeGreaterThan(listed(answer).length * 0.7);
-  expect(rows.join()).not.toMatch(/\[object|undefined|NaN/);
+  expect(rows.join()).not.toMatch(/\[object|undefined|NaN|(很長){300}/);
 });
 
 test('the island keeps its sound aircraft', async () => {
   const answer = await ask('/api/island-flights', 'RCTP');
   const { aircraft } = readIslandFlights(createSpoiler(3)(answer));
   expect(aircraft.length).toBeGreaterThan(readIslandFlights(answer).aircraft.length * 0.5);
+  expect(JSON.stringify(aircraft).includes(ENDLESS)).toBe(false);
 });

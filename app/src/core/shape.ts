@@ -6,8 +6,12 @@ export type Reader<Value> = (value: unknown) => Value | undefined;
 /** A reader for every field of a record; the compiler sees that none is forgotten. */
 export type FieldReaders<Fields> = { [Name in keyof Fields]-?: Reader<Fields[Name]> };
 
+/** Longer than any remark or note that is meant to be read: it would push all else off the screen. */
+const MOST_CHARACTERS = 500;
+
 /** Any text counts as one of a union's words: a word that the app does not know matches no case. */
-export const text = <Text extends string>(value: unknown) => (typeof value === 'string' ? (value as Text) : undefined);
+export const text = <Text extends string>(value: unknown) =>
+  typeof value === 'string' && value.length <= MOST_CHARACTERS ? (value as Text) : undefined;
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 

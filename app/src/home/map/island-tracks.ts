@@ -1,3 +1,4 @@
+import { text } from '../../core/shape';
 import { POSITION_SOURCES } from '../../core/sources';
 import type { Point } from './boxes';
 
@@ -32,14 +33,14 @@ export function readIslandFlights(answer: unknown): IslandFlightsFeed {
   return {
     serverTime,
     live: status === 'live',
-    note: typeof note === 'string' ? note : '',
+    note: text(note) ?? '',
     aircraft: aircraft.flatMap((record) => readAircraft(record) ?? []),
   };
 }
 
 function readAircraft(record: unknown): IslandAircraft | null {
   const { id, source: named, samples } = (record ?? {}) as Record<string, unknown>;
-  const source = typeof named === 'string' && named ? named : POSITION_SOURCES.aggregator.name;
+  const source = text(named) || POSITION_SOURCES.aggregator.name;
   const latest = readReport(record, source);
   if (typeof id !== 'string' || !latest) return null;
   const reports = (Array.isArray(samples) ? samples : [])
@@ -57,7 +58,7 @@ function readReport(record: unknown, ofAircraft: string): Report | null {
     ...projectToMap(longitude as number, latitude as number),
     heading: heading as number,
     at: at as number,
-    source: typeof source === 'string' ? source : ofAircraft,
+    source: text(source) ?? ofAircraft,
   };
 }
 
