@@ -18,7 +18,7 @@ function load(icao: AirportCode, more: Partial<SceneInputs['data']> = {}): Scene
   return {
     ...context,
     capabilities: SCENE_CAPABILITIES[icao],
-    arriving: { taoyuanSurroundings: Promise.resolve(undefined) },
+    arriving: {},
   } as unknown as SceneInputs;
 }
 

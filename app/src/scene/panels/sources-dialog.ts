@@ -18,7 +18,8 @@ export function describeSceneInputs(inputs: SceneInputs): void {
   statistics.textContent = firstStatistics(inputs);
   const own = traits.words?.introduction?.(inputs);
   if (own) introduction.textContent = own;
-  void arriving.taoyuanSurroundings?.then((surroundings) => {
+  // Only Taoyuan waits for sources that come late.
+  void Promise.resolve(arriving.taoyuanSurroundings).then((surroundings) => {
     const list = document.getElementById('source-links');
     const links = sceneSourceLinks(inputs, surroundings, document.body.dataset['flightProvider']);
     if (list) list.innerHTML = sourceLinksMarkup(links);
