@@ -24,8 +24,13 @@ import { buildWenhuTrain } from '../../app/src/transit/taipei-metro/wenhu-model'
 
 const CARS = 12; // enough for both types
 const ALIGNMENT = 4; // bytes: the widest numbers
-// Far below what a picture shows
-const STEPS_PER_UNIT: Record<string, number> = { position: 8192, normal: 4096, uv: 65536, color: 65536 };
+// Steps far below what a picture shows
+const FRACTIONS: Record<string, Omit<Packing, 'itemSize'>> = {
+  position: { stepsPerUnit: 8192, width: 3 },
+  normal: { stepsPerUnit: 4096, width: 2 },
+  uv: { stepsPerUnit: 65536, width: 3 },
+  color: { stepsPerUnit: 65536, width: 3 },
+};
 
 /** Builds every vehicle that the app builds, and writes down the shapes of its meshes in packed numbers. */
 export function captureVehicles(): { index: VehicleGeometryIndex; packed: Buffer } {
@@ -88,16 +93,15 @@ function createWriter() {
   }
 
   function viewOf({ array, itemSize, normalized }: BufferAttribute, name: string): StoredView {
-    const hasFractions = array instanceof Float32Array;
-    const stepsPerUnit = hasFractions ? STEPS_PER_UNIT[name] : 1;
-    if (!stepsPerUnit) throw new Error(`how fine are the steps of "${name}"?`);
-    const width = hasFractions || array.BYTES_PER_ELEMENT > 2 ? 3 : 2;
+    const whole = { stepsPerUnit: 1, width: array.BYTES_PER_ELEMENT > 2 ? 3 : 2 } as const;
+    const packing = array instanceof Float32Array ? FRACTIONS[name] : whole;
+    if (!packing) throw new Error(`how fine are the steps of "${name}"?`);
     return {
       type: array.constructor.name as ViewType,
       length: array.length,
       itemSize,
       normalized,
-      ...place(array as ViewArray, { width, stepsPerUnit, itemSize }),
+      ...place(array as ViewArray, { ...packing, itemSize }),
     };
   }
 

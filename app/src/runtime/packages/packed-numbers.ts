@@ -4,7 +4,7 @@
  * that a phone downloads is less than half as large as one of plain numbers.
  */
 export type Packing = {
-  /** Bytes of a difference: three reach 8388608 steps; two are for whole numbers of 16 bits, which may run over. */
+  /** Bytes of a difference: two reach 32767 steps, three 8388607. Whole numbers of 16 bits need two: they may run over. */
   width: 2 | 3;
   stepsPerUnit: number;
   /** Numbers of a corner. */
