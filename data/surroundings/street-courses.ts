@@ -18,7 +18,13 @@ import { createJunctionTest, thinBetween } from './roads';
 import { leastHalfWidth } from './street-room';
 
 /** A straight piece of what stands on a median: a row of columns, or a station. */
-export type MetroBody = { from: PlanPoint; to: PlanPoint; half: number };
+export type MetroBody = {
+  from: PlanPoint;
+  to: PlanPoint;
+  half: number;
+  /** It reaches so far to its right alone, where cars drive along it. */
+  isOneSided?: boolean;
+};
 
 /** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
 const HALF_CARRIAGEWAY_M = 3.3;
@@ -33,6 +39,7 @@ const EASED = 0.1; // metres aside on each metre ahead
 const STEEPEST = 0.25; // where houses leave no room for that
 const LEAST_M = 0.2;
 const TOLERANCE_M = 0.2;
+const PASSED_M = 3; // nearer to a junction a point would only bend its street
 const PASSES = 3; // pieces of a street that hand on how far they move
 
 /** Metres to the right; between `least` and `most` houses and the metro leave the street its room. */
@@ -49,7 +56,9 @@ export function bendStreets(
   metro: readonly MetroBody[],
   isHeld: (point: PlanPoint) => boolean = () => false,
 ): RoadSegment[] {
-  const needOf = createMetroNeed(metro);
+  const [needOf, stairsNeedOf] = [false, true].map((isOneSided) =>
+    createMetroNeed(metro.filter((body) => (body.isOneSided ?? false) === isOneSided)),
+  );
   const limit = createHouseLimits(houses);
   const onBridges = new Set(streets.filter(({ bridge }) => bridge).flatMap(({ points }) => points.map(String)));
   const bent = new Map<RoadSegment, Sample[]>();
@@ -58,9 +67,10 @@ export function bendStreets(
     const half = leastHalfWidth(street.width ?? USUAL_ROAD_WIDTH_M) + SPARE_M;
     const samples = samplesOf(street.points);
     for (const sample of samples) {
-      const beside = street.oneway ? needOf(sample) : 0;
-      limit(sample, half, beside);
+      const [beside, stairs] = street.oneway ? [needOf(sample), stairsNeedOf(sample)] : [0, 0];
+      limit(sample, half, Math.max(beside, stairs));
       if (beside > 0) sample.least = Math.max(sample.least, beside);
+      if (stairs > 0) sample.least = Math.max(sample.least, Math.min(stairs, sample.most)); // rather into them than into a house
       sample.aside = within(sample, 0);
       if (onBridges.has(String(sample.point)) || isHeld(sample.point)) sample.least = sample.most = sample.aside = 0;
     }
@@ -74,19 +84,38 @@ export function bendStreets(
     ease(samples, (own, next, metres) => Math.min(own, next + STEEPEST * metres));
     if (samples.every(({ aside }) => Math.abs(aside) < LEAST_M)) bent.delete(street);
     for (const { point, direction, aside } of samples) {
-      if (Math.abs(aside) >= LEAST_M && !moved.has(String(point)))
+      // Of streets that meet the one counts that moves farthest: those across it hardly do.
+      const known = distance(point, moved.get(String(point)) ?? point);
+      if (Math.abs(aside) >= Math.max(LEAST_M, known + 0.01))
         moved.set(String(point), roundPoint(placeFrom(point, direction, 0, aside)));
     }
   }
-  const follow = (point: PlanPoint) => moved.get(String(point)) ?? point;
+  const isMet = createJunctionTest(streets);
   const laid = streets.map((street) => {
     const points = bent.get(street)?.map(({ point }) => point) ?? street.points;
-    return street.bridge ? street : { ...street, points: points.map(follow) };
+    return street.bridge ? street : { ...street, points: followMoved(points, moved, isMet) };
   });
   const isJunction = createJunctionTest(laid);
   return laid.map((street, i) =>
     bent.has(streets[i]) ? { ...street, points: thinBetween(street.points, isJunction, TOLERANCE_M) } : street,
   );
+}
+
+/** A junction that moves along a street takes the place of the points that it passes there. */
+function followMoved(
+  line: Polyline,
+  moved: ReadonlyMap<string, PlanPoint>,
+  isMet: (point: PlanPoint) => boolean,
+): PlanPoint[] {
+  const places = line.map((point) => moved.get(String(point)) ?? point);
+  return places.filter((place, i) => {
+    if (i === 0 || i === line.length - 1 || place !== line[i] || isMet(place)) return true;
+    return [i - 1, i + 1].every((next) => {
+      if (places[next] === line[next]) return true;
+      const { ux, uz } = planLine(place, line[next]);
+      return (places[next][0] - place[0]) * ux + (places[next][1] - place[1]) * uz > PASSED_M;
+    });
+  });
 }
 
 function samplesOf(line: Polyline): Sample[] {
@@ -105,9 +134,10 @@ const within = ({ least, most }: Sample, aside: number): number =>
 function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => number {
   const bodies = metro.map((body) => ({ ...body, line: planLine(body.from, body.to) }));
   const near = indexRings(bodies.map(({ from, to, half }) => boundsRing(boundsOf([from, to], half + METRO_REACH_M))));
-  function asideOf({ point, direction }: Sample, { line, half }: MetroBody & { line: PlanLine }): number {
+  function asideOf({ point, direction }: Sample, { line, half, isOneSided }: MetroBody & { line: PlanLine }): number {
     const cos = direction[0] * line.ux + direction[1] * line.uz;
     const [along, across] = line.toLocal(point);
+    if (isOneSided && cos < 0) return 0;
     if (Math.abs(cos) < PARALLEL_COS || along < -SAMPLE_M || along > line.length + SAMPLE_M) return 0;
     const toRight = -Math.sign(cos) * across;
     return toRight > MOST_RIGHT_M ? 0 : toRight + half + HALF_CARRIAGEWAY_M;

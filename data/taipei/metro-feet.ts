@@ -1,5 +1,13 @@
 import { Mesh, type Object3D, Vector3 } from 'three';
-import { boundsOf, boundsRing, type PlanPoint, type Polyline, placeFrom, stepsOf } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  type PlanPoint,
+  type Polyline,
+  placeFrom,
+  planLine,
+  stepsOf,
+} from '../../app/src/core/plan';
 import { createNetworkMaterials } from '../../app/src/transit/kit/network/materials';
 import { orientMetroNetwork } from '../../app/src/transit/kit/network/orientation';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
@@ -41,7 +49,17 @@ export function metroBodies(): MetroBody[] {
     const end = (side: number) => placeFrom([x, z], ahead, (side * length) / 2);
     return { from: end(-1), to: end(1), half: layout.width / 2 + WALL_M };
   });
-  return [...rows, ...halls];
+  return [...rows, ...halls, ...halls.flatMap((hall, i) => stairsBeside(hall, stationEdges()[i]))];
+}
+
+/** What of a station comes down beside its hall, on either side. */
+function stairsBeside({ from, to, half }: MetroBody, edges: readonly { points: Polyline }[]): MetroBody[] {
+  return [planLine(from, to), planLine(to, from)].flatMap((line) => {
+    const feet = edges.flatMap(({ points }) => points.map(line.toLocal)).filter(([, right]) => right > half);
+    if (feet.length === 0) return [];
+    const [first, last, , most] = boundsOf(feet);
+    return [{ from: line.toWorld(first), to: line.toWorld(last), half: most + WALL_M, isOneSided: true }];
+  });
 }
 
 /** What of the metro stands on the streets: the columns of its viaducts, and its stations' columns, walls and stairs. */
@@ -50,10 +68,15 @@ export function metroFeet(): { points: Polyline }[] {
     .flatMap((track) => piersUnder(createTrackPath(track)))
     .filter(({ position: [, y], size: [, height] }) => y - height / 2 < ON_STREET_M)
     .map(({ size: [width], position: [x, , z] }) => ({ points: boundsRing(boundsOf([[x, z]], width / 2)) }));
+  return [...columns, ...stationEdges().flat()];
+}
+
+/** Of each raised station. */
+const stationEdges = once(() => {
   const { pair, stations } = raisedStations();
   const materials = createNetworkMaterials();
-  return [...columns, ...stations.flatMap((station) => edgesOnStreet(buildWenhuStation(station, pair, materials)))];
-}
+  return stations.map((station) => edgesOnStreet(buildWenhuStation(station, pair, materials)));
+});
 
 function edgesOnStreet(station: Object3D): { points: Polyline }[] {
   const edges: { points: Polyline }[] = [];
