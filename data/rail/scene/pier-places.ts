@@ -4,34 +4,60 @@ import {
   boundsRing,
   lineLength,
   nearestOnLine,
-  type PlanPoint,
+  type Polyline,
+  planLine,
   pointAlong,
 } from '../../../app/src/core/plan';
+import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts';
+import type { TrackRange } from '../../../app/src/transit/kit/network-data';
+import { planOf, type TrackRecord } from '../../../app/src/transit/kit/track-path';
 import type { NationalTrack } from '../../../app/src/transit/national-rail/rail-data';
+import { oncePer } from '../../lib/once';
 import { round2 } from '../../lib/plan';
 import { indexRings } from '../../surroundings/land-use';
 import { readCityRoadLines } from '../../surroundings/roads';
 
-const SPACING_M = 42;
 const BESIDE_ROAD_M = 2; // half a pier, and what the map may be wrong by
 const ASIDE_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
+const ALONG_COS = 0.9;
 
-/** Says where the piers of viaducts stand: beside the roads that they cross. Over a road that runs along they keep their place. */
-export function placePiers<Track extends NationalTrack>(icao: AirportCode, tracks: readonly Track[]): Track[] {
+/** Where the piers of viaducts stand, metres along: beside the roads that they cross, and on the medians of those that run along. */
+const pierPlanOf = oncePer((icao: AirportCode) => {
   const roads = readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel');
   const index = indexRings(roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + BESIDE_ROAD_M))));
-  const isFree = (place: PlanPoint) =>
-    index.search(...place, ...place).every((found) => {
-      const { points, width } = roads[found];
-      return nearestOnLine(points, place).distance > width / 2 + BESIDE_ROAD_M;
+  return (line: Polyline, everyM: number, [from, to]: TrackRange = [0, lineLength(line)]): number[] => {
+    const isFree = (along: number) => {
+      const { point, segment } = pointAlong(line, along);
+      const track = planLine(line[segment], line[segment + 1]);
+      return index.search(...point, ...point).every((found) => {
+        const { points, width } = roads[found];
+        const nearest = nearestOnLine(points, point);
+        if (nearest.distance > width / 2 + BESIDE_ROAD_M) return true;
+        const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
+        return Math.abs(road.ux * track.ux + road.uz * track.uz) > ALONG_COS;
+      });
+    };
+    return Array.from({ length: Math.ceil((to - from) / everyM) }, (_, i) => {
+      const due = from + i * everyM;
+      const places = ASIDE_M.map((aside) => due + aside).filter((along) => along >= from && along <= to);
+      return round2(places.find(isFree) ?? due);
     });
-  return tracks.map((track) => {
-    if (track.level !== 'bridge') return track;
-    const length = lineLength(track.points);
-    const piers = Array.from({ length: Math.ceil(length / SPACING_M) }, (_, i) => {
-      const places = ASIDE_M.map((aside) => i * SPACING_M + aside).filter((along) => along >= 0 && along <= length);
-      return round2(places.find((along) => isFree(pointAlong(track.points, along).point)) ?? i * SPACING_M);
-    });
-    return { ...track, piers };
+  };
+});
+
+export const placePiers = (icao: AirportCode, tracks: readonly NationalTrack[]): NationalTrack[] =>
+  tracks.map((track) =>
+    track.level === 'bridge' ? { ...track, piers: pierPlanOf(icao)(track.points, PIER_SPACING_M) } : track,
+  );
+
+export const placeMetroPiers = <Track extends TrackRecord>(
+  icao: AirportCode,
+  tracks: readonly Track[],
+  everyM: number,
+  firstM = 0,
+): Track[] =>
+  tracks.map((track) => {
+    const line = planOf(track.points);
+    const [from, to] = track.visible_range ?? [0, lineLength(line)];
+    return { ...track, piers: pierPlanOf(icao)(line, everyM, [from + firstM, to]) };
   });
-}

@@ -1,5 +1,6 @@
 import { distance, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroStation, StationStructure, TrackPoint } from '../../../app/src/transit/kit/network-data';
+import { TAIPEI_PIER_SPACING_M } from '../../../app/src/transit/taipei-metro/wenhu-line';
 import { METRO_EXIT_3 } from '../../airports/songshan/metro-exit';
 import { projectorOf } from '../../frames';
 import { sourceLinks } from '../../lib/credits';
@@ -10,6 +11,7 @@ import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
 import { alignLine, holdNear, offsetSamples, runsOf, smooth } from './alignment';
+import { placeMetroPiers } from './pier-places';
 import { heightsOf, layTrackPair, spacePoint } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
@@ -53,7 +55,9 @@ const wenhu = once(() => {
 });
 
 /** The Wenhu line's tracks, S towards 南港展覽館. Heights are the scene's own, not above the ground. */
-export const wenhuTracks = () => layTrackPair('', wenhu().line, wenhu().heights);
+export const wenhuTracks = once(() =>
+  placeMetroPiers('RCSS', layTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
+);
 
 /** The north mouth of the tunnel through 福州山, for which the terrain needs a cutting. */
 export function fuzhouPortal(): { center: PlanPoint; railY: number } {

@@ -1,4 +1,5 @@
 import { nearestOnLine, type PlanBounds } from '../../../app/src/core/plan';
+import { TAIPEI_PIER_SPACING_M } from '../../../app/src/transit/taipei-metro/wenhu-line';
 import { projectorOf } from '../../frames';
 import { isWithin } from '../../lib/core-bounds';
 import { sourceLinks } from '../../lib/credits';
@@ -7,6 +8,7 @@ import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stati
 import { OPERATOR_PAGES } from '../operator-pages';
 import { type Alignment, alignLine, holdNear } from './alignment';
 import { mappedRailOf } from './mapped-rail';
+import { placeMetroPiers } from './pier-places';
 import { transferOf } from './songshan';
 import { AIRPORT_MRT_LINE } from './taoyuan';
 import { heightsOf, type LaidTrack, layTrack, layTrackPair, spacePoint } from './tracks';
@@ -48,7 +50,11 @@ export function taipeiRegionalRail() {
   const lines = [...LINES.map(({ pattern, tunnelM }) => cityLine(patternOf(pattern), tunnelM)), airportLine()];
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
-    tracks: lines.flatMap(({ tracks }): LaidTrack[] => tracks),
+    tracks: placeMetroPiers(
+      'RCSS',
+      lines.flatMap(({ tracks }): LaidTrack[] => tracks),
+      TAIPEI_PIER_SPACING_M,
+    ),
     stations: lines.flatMap(({ stations }) => stations),
     buildings: mappedRailOf('RCSS')
       .halls.filter(({ ring }) => nearestOnLine(ring, terminus).distance < TERMINUS.hallsWithinM)

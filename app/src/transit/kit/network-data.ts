@@ -21,6 +21,8 @@ export type MetroTrack = {
   tunnel_ranges?: TrackRange[];
   /** The part that the scene draws. */
   visible_range?: TrackRange;
+  /** Metres along the track at which its viaducts' piers stand, clear of the roads below; by default in equal steps. */
+  piers?: readonly number[];
   driving_side?: 'right';
 };
 
@@ -39,7 +41,7 @@ export type StationStructure = {
   platform_floor?: string;
 };
 
-export type MetroSiding = { id: string; points: TrackPoint[] };
+export type MetroSiding = { id: string; points: TrackPoint[]; piers?: readonly number[] };
 
 export type MetroStation = {
   id: string;

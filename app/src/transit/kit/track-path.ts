@@ -10,6 +10,7 @@ export type TrackRecord = {
   references?: Record<string, TrackStop>;
   tunnel_ranges?: readonly TrackRange[];
   visible_range?: TrackRange;
+  piers?: readonly number[] | undefined;
 };
 
 /** Anything that a vehicle can be placed on. */

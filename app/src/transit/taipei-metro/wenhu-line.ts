@@ -15,14 +15,14 @@ import { lerpPoint, type TrackPath, trackYaw } from '../kit/track-path';
 export const ELEVATED_FROM_M = 2;
 export const DECK_BEAM_M = 0.7;
 const TYRE_OFFSET_M = 0.94;
-const PIER_SPACING_M = 45;
+export const TAIPEI_PIER_SPACING_M = 45;
 const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 
 /** What carries a track where it runs on a viaduct. The caps lie `below` the track, in the deck. */
 export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
-  return every(PIER_SPACING_M, from, to)
-    .filter(isRaisedOn(path))
+  return (path.piers ?? every(TAIPEI_PIER_SPACING_M, from, to))
+    .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
     .flatMap((distance) =>
       pierAt(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
     );

@@ -27,9 +27,10 @@ export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
 /** A column that ends so far `below` the track, and a cap across it. */
 type PierShape = { width: number; below: number; cap?: { size: TrackPoint; below: number } };
 
-const PIER_SPACING_M = 42;
+export const PIER_SPACING_M = 42;
 const VIADUCT_PIER: PierShape = { width: 2.1, below: 0.65, cap: { size: [2.5, 0.7, 4.7], below: 0.55 } };
 const SIDING_PIER: PierShape = { width: 1.6, below: 0.65 };
+export const SIDING_PIERS_FROM_M = 10;
 const VIADUCT_FROM_M = 2;
 /** Across the track, and up from it. */
 const TUNNEL_PROFILE = [
@@ -91,19 +92,16 @@ export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight
   return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
 }
 
-/** `fromM` is for the beam alone, `piers` are metres along the track. */
-type ViaductShape = { width?: number; depth?: number; fromM?: number; piers?: readonly number[] };
-
-/** The beam under a track and its supports, wherever it stands clear of the ground. */
+/** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
-  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M, piers = pierPlaces(path) }: ViaductShape = {},
+  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M } = {},
 ) {
   const isRaised = (distance: number, least = VIADUCT_FROM_M) =>
     heightAbove(terrainHeight, path.sample(distance)) > least;
   const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
-  const supports = piers
+  const supports = (path.piers ?? pierPlaces(path))
     .filter((distance) => isRaised(distance))
     .flatMap((distance) => pierAt(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
@@ -135,7 +133,9 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
     namedMesh('Siding deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.52), materials.concrete),
   );
   group.name = name;
-  const piers = pierPlaces(path, 10).flatMap((distance) => pierAt(path, distance, terrainHeight, SIDING_PIER));
+  const piers = (path.piers ?? pierPlaces(path, SIDING_PIERS_FROM_M)).flatMap((distance) =>
+    pierAt(path, distance, terrainHeight, SIDING_PIER),
+  );
   return { group, piers };
 }
 

@@ -91,7 +91,7 @@ export function* addViaductSteps(
   const beams: BufferGeometry[] = [];
   const piers: Pier[] = [];
   for (const path of paths.filter(({ level }) => level === 'bridge')) {
-    const { beam, supports } = buildViaduct(path, terrainHeight, { ...GIRDER, piers: path.piers });
+    const { beam, supports } = buildViaduct(path, terrainHeight, GIRDER);
     beams.push(beam.deleteAttribute('uv'));
     piers.push(...supports);
     yield;
