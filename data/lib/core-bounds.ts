@@ -5,6 +5,15 @@ import { between, type PlanBounds, type PlanPoint, type Polyline } from '../../a
  */
 export const TAOYUAN_CORE: PlanBounds = [-4800, 4800, -3400, 3400];
 
+/** How far beyond it a place lies; inside less than 0. */
+export function outsideCore([x, z]: PlanPoint): number {
+  const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
+  return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
+}
+
+/** Roads of both files meet there. */
+export const isOnCoreBorder = (point: PlanPoint): boolean => Math.abs(outsideCore(point)) < 0.01;
+
 /** The pieces of a line inside a rectangle and those outside it; neighbours share their point on the border. */
 export function splitLine(line: Polyline, bounds: PlanBounds) {
   const pieces = { inside: [] as Polyline[], outside: [] as Polyline[] };

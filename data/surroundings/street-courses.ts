@@ -151,6 +151,7 @@ function createMetroNeed(metro: readonly MetroBody[]): (sample: Sample) => numbe
 /** Sets how far a street may move between the walls on its left and on its right. */
 function createHouseLimits(houses: readonly { points: Polyline }[]) {
   const walls = houses.flatMap(({ points }) => edgesOf(points).flatMap((edge) => resample(edge, WALL_STEP_M).slice(1)));
+  if (walls.length === 0) return () => {};
   const index = new Flatbush(walls.length);
   for (const [x, z] of walls) index.add(x, z);
   index.finish();

@@ -1,8 +1,8 @@
 import { facts } from '../../app/src/airports/taoyuan/facts';
-import { between, distance, type PlanPoint } from '../../app/src/core/plan';
+import { between, distance } from '../../app/src/core/plan';
 import { measureFromBridges, rampLength } from '../../app/src/scene/blocks/roads/ramps';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { TAOYUAN_CORE } from '../lib/core-bounds';
+import { isOnCoreBorder, outsideCore, TAOYUAN_CORE } from '../lib/core-bounds';
 import { roundPoint } from '../lib/plan';
 import { readFarRoads } from './far-roads';
 import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
@@ -22,7 +22,12 @@ const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
   const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
-  const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroColumns().rows, isOnBorder);
+  const bent = bendStreets(
+    levelBorderBridges(roads),
+    buildCity().buildings,
+    taoyuanMetroColumns().rows,
+    isOnCoreBorder,
+  );
   return addRampFeet(bent);
 }
 
@@ -37,20 +42,13 @@ function isSeenFromAfar({ road, kind, points }: MappedLine): boolean {
  */
 function levelBorderBridges(roads: readonly RoadSegment[]): RoadSegment[] {
   const ground = roads.filter(({ bridge }) => !bridge);
-  const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnBorder);
+  const atBorder = ground.flatMap(({ points }) => [points[0], points[points.length - 1]]).filter(isOnCoreBorder);
   return roads.map((road) => {
     if (!road.bridge || !road.points.some((point) => outsideCore(point) < RAMP_M)) return road;
     const distanceAt = measureFromBridges([...ground, road]);
     return atBorder.some((point) => distanceAt(point) < RAMP_M) ? { ...road, bridge: false, layer: '0' } : road;
   });
 }
-
-function outsideCore([x, z]: PlanPoint): number {
-  const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
-  return Math.max(minX - x, x - maxX, minZ - z, z - maxZ);
-}
-
-const isOnBorder = (point: PlanPoint) => outsideCore(point) < 0.01;
 
 /**
  * The scene knows the height of a road at its points and draws it straight between them. Straight roads have few, so

@@ -16,10 +16,10 @@ const LEFT: Record<string, readonly number[]> = {
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 2, 0, 0],
-  // Streets give way to the columns of metros, too, and keep as much. Taoyuan: most stand beside A11, over an access road.
-  'pier in a lane': [12, 15, 0, 1],
-  // Stations over a street stand on columns beside their platforms, and their stairs come down beside those.
-  'railway in a lane': [7, 40, 0, 0],
+  // Streets give way to the columns and stairs of metros, too, and keep as much. Piers that stand where a road branches.
+  'pier in a lane': [6, 3, 0, 0],
+  // Stairs that come down on a street across, or between a station and houses.
+  'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],
   // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
   'road structure in a lane': [9, 7, 11, 0],

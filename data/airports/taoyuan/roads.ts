@@ -5,8 +5,10 @@ import {
 } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
 import { between, type PlanPoint, type Polyline, planLine, stepsOf } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
-import { TAOYUAN_CORE } from '../../lib/core-bounds';
+import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
+import { bendStreets } from '../../surroundings/street-courses';
+import { taoyuanMetroColumns } from '../../surroundings/taoyuan-metro';
 import { readRoads, thinRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
 import { sinkCoachLane } from './coach-lane';
@@ -159,10 +161,14 @@ export function taoyuanRoads(): RoadSegment[] {
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
     .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }))
     .flatMap(splitAtHairpins);
-  let roads = liftBridges(thinRoads(mapped.map(withoutShortTunnel))).map(meetSurroundings);
+  let roads = liftBridges(besideMetro(thinRoads(mapped.map(withoutShortTunnel)))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
+
+/** Stations stand on the land between carriageways, which the map draws narrower. */
+const besideMetro = (roads: readonly RoadSegment[]): RoadSegment[] =>
+  bendStreets(roads, [], taoyuanMetroColumns().rows, isOnCoreBorder);
 
 /** A line of the map, moved as the scene's roads are. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);
@@ -198,11 +204,8 @@ function withoutShortTunnel(road: RoadSegment): RoadSegment {
 function meetSurroundings(road: RoadSegment): RoadSegment {
   const { points, elevations, bridge } = road;
   if (!bridge || !elevations) return road;
-  const leaves = ([x, z]: PlanPoint) => {
-    const [minX, maxX, minZ, maxZ] = TAOYUAN_CORE;
-    return x === minX || x === maxX || z === minZ || z === maxZ;
-  };
-  return { ...road, elevations: elevations.map((level, i) => (leaves(points[i]) ? SURROUNDING_BRIDGE_M : level)) };
+  const levels = elevations.map((level, i) => (isOnCoreBorder(points[i]) ? SURROUNDING_BRIDGE_M : level));
+  return { ...road, elevations: levels };
 }
 
 function placeRoad({ line, ...road }: LocalRoad): RoadSegment {
