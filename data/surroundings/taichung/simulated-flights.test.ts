@@ -174,6 +174,16 @@ test('who looks away during an approach finds the aircraft where the timetable h
   expect(part('#detail').hidden).toBe(false);
 });
 
+test('who looks away while a crew works finds the next flight at its stand, and not held until they are gone', () => {
+  const rows = [boardRow(), boardRow({ flight_display: 'B78635', direction: 'departure', scheduled_clock: '13:10' })];
+  const { world, simulation, play } = open(rows, NOON + 400);
+  play(600);
+  expect(simulation.name()).toBe('AE761 · 模擬');
+  world.now += 2300;
+  play(5);
+  expect(simulation.name()).toBe('B78635 · 模擬');
+});
+
 test('an arrival displaces a parked departure; cards and bar name the far end of each', () => {
   const leaving = { direction: 'departure', origin_display: '臺中', destination_display: '<b>澎湖</b>' } as const;
   const rows = [boardRow(), boardRow({ ...leaving, flight_display: 'B78635', scheduled_clock: '12:30' })];

@@ -180,7 +180,10 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     if (!root.visible) return void panels.hideLabel();
     const unseenS = now() - seenAt;
     seenAt += unseenS;
-    if (shown && unseenS > UNSEEN_S) catchUp(shown);
+    if (unseenS > UNSEEN_S) {
+      if (shown) catchUp(shown);
+      crew.retirement.finishAll(); // else the next flight would wait for them
+    }
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
       const isFree = shown && !isBusy(shown.state) && !plans.isBusyAt(shown.plan, rebuiltAt);
