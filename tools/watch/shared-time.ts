@@ -5,6 +5,10 @@ export type SharedTime = ReturnType<typeof createSharedTime>;
 /** Time goes on in such steps, and after each waits for all answers. */
 const STEP_MS = 250;
 const LOOK_AGAIN_MS = 20;
+/** Enough for whatever moves, and a third of the work of a smooth page. */
+const FRAME_MS = 50;
+/** A clock runs from its installation until it is told to pause, which it can do only ahead. */
+const INSTALLED_WITHIN_MS = 120_000;
 
 /**
  * The time of a host and its pages. It goes on only as fast as they do: on a busy machine, too, no answer is late and no
@@ -14,6 +18,7 @@ export function createSharedTime() {
   let now = Date.now();
   const asked = new Map<Page, Set<Request>>();
   const held = new Set<Request>();
+  let joining = Promise.resolve();
 
   const isAnswered = () => [...asked.values()].every((requests) => [...requests].every((request) => held.has(request)));
 
@@ -22,9 +27,17 @@ export function createSharedTime() {
   }
 
   async function step(ms: number): Promise<void> {
+    await joining;
     now += ms;
     await Promise.all([...asked.keys()].map((page) => page.clock.runFor(ms)));
     await answered();
+  }
+
+  async function add(page: Page, requests: Set<Request>): Promise<void> {
+    await page.clock.install({ time: now - INSTALLED_WITHIN_MS });
+    await page.clock.pauseAt(now);
+    await page.addInitScript(drawSeldom, FRAME_MS);
+    asked.set(page, requests);
   }
 
   return {
@@ -36,9 +49,7 @@ export function createSharedTime() {
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
       page.on('close', () => asked.delete(page));
-      await page.clock.install({ time: now });
-      await page.clock.pauseAt(now);
-      asked.set(page, requests);
+      await (joining = add(page, requests));
     },
     async run(ms: number): Promise<void> {
       for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
@@ -72,6 +83,12 @@ export function createSharedTime() {
       await Promise.all([...asked.keys()].map((page) => page.clock.resume()));
     },
   };
+}
+
+function drawSeldom(everyMs: number): void {
+  window.requestAnimationFrame = (draw) =>
+    setTimeout(() => draw(performance.now()), everyMs - (performance.now() % everyMs)) as unknown as number;
+  window.cancelAnimationFrame = clearTimeout;
 }
 
 const pause = () => new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
