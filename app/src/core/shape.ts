@@ -12,7 +12,9 @@ const MOST_CHARACTERS = 500;
 /** Any text counts as one of a union's words: a word that the app does not know matches no case. */
 export const text = <Text extends string>(value: unknown) =>
   typeof value === 'string' && value.length <= MOST_CHARACTERS ? (value as Text) : undefined;
-export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
+/** None that anybody sends is larger than a whole number can be. */
+export const number: Reader<number> = (value) =>
+  typeof value === 'number' && Math.abs(value) <= Number.MAX_SAFE_INTEGER ? value : undefined;
 export const flag: Reader<boolean> = (value) => (typeof value === 'boolean' ? value : undefined);
 
 /** A broken item costs only itself. */

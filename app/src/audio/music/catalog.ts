@@ -1,4 +1,4 @@
-import { type Fields, fields } from '../../core/shape';
+import { type Fields, fields, text } from '../../core/shape';
 
 /** Fields that the app does not know travel on to the native player. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
@@ -32,16 +32,20 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
     const cover = track['cover_url'] ?? null;
     return {
       ...track,
+      title: text(track['title']),
+      artist: text(track['artist']),
       audio_url: mediaUrl(track['audio_url'], airport, base),
       cover_url: cover === null ? null : mediaUrl(cover, airport, base),
     };
   });
-  for (const { id, track_ids: listed } of playlists.map(fields)) {
+  const named = playlists.map(fields).map((playlist): Fields => {
+    const { id, name, track_ids: listed } = playlist;
     if (typeof id !== 'string' || !Array.isArray(listed) || !listed.every((one) => ids.has(one)))
       throw new Error('機場歌單曲目不完整');
-  }
+    return { ...playlist, name: text(name) };
+  });
   if (checked.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
-  return { ...catalog, tracks: checked } as AirportMusicCatalog;
+  return { ...catalog, playlists: named, tracks: checked } as AirportMusicCatalog;
 }
 
 function mediaUrl(address: unknown, airport: string, base: URL): string {

@@ -52,6 +52,13 @@ test.each<readonly [fault: object, reason: string]>([
   expect(() => parseAirportMusicCatalog(catalog(fault), 'RCTP', ORIGIN)).toThrow(reason);
 });
 
+test('names that cannot be read are missing ones', () => {
+  const tracks = [track('a', { title: { a: null }, artist: '很長'.repeat(3000) })];
+  const playlists = [{ id: 'p', name: 7, track_ids: ['a'] }];
+  const read = parseAirportMusicCatalog(catalog({ tracks, playlists }), 'RCTP', ORIGIN);
+  expect([read.tracks[0].title, read.tracks[0].artist, read.playlists[0].name]).toEqual(Array(3).fill(undefined));
+});
+
 test('play pressed just as the page comes back is not taken back by what the player said before', async () => {
   const { plugin } = open();
   let tell = (_: object) => {};

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { isRecord, text } from '../../core/shape';
 import { taipeiTimeFormat } from '../../core/taipei-time';
 import { createForegroundInterval, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
@@ -83,7 +83,7 @@ export function bindHomeEnvironment({
     url: () => `/api/environment?airport=${encodeURIComponent(airport)}`,
     read(payload) {
       if (!isRecord(payload)) throw new Error('no environment in the answer');
-      return payload as EnvironmentPayload;
+      return { ...payload, server_time: text(payload['server_time']) ?? '' } as EnvironmentPayload;
     },
     serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
     clock,

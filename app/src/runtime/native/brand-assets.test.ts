@@ -60,8 +60,9 @@ test('two look-ups of one picture ask the device once, and the network only if t
 });
 
 test('only records of airlines pass, with known fields alone', () => {
-  const list = [{ iata: 'c1' }, null, 'BR', { iata: 'BR', evil: 1, name: 'EVA' }, { iata: 'BRX' }];
-  expect(sanitizeAirlineBrands(list)).toEqual([{ iata: 'BR', name: 'EVA' }]);
+  const brand = { iata: 'BR', evil: 1, name: 'EVA', name_zh: { a: null }, icao: 'x'.repeat(6000), tail: null };
+  const list = [{ iata: 'c1' }, null, 'BR', brand, { iata: 'BRX' }];
+  expect(sanitizeAirlineBrands(list)).toEqual([{ iata: 'BR', name: 'EVA', tail: null }]);
   expect(sanitizeAirlineBrands(Array(1001).fill({ iata: 'BR' }))).toHaveLength(1000);
 });
 
@@ -90,7 +91,8 @@ test('a list is kept as it came, unless it is too long', async () => {
   const brand = { iata: 'BR', tail: media('4') };
   expect(await resolveList([brand], true)).toMatchObject([{ tail: local('4'), paint: local('4') }]);
   expect(runtime.cachedAirlineBrands!()).toEqual([brand]);
-  await resolveList([{ iata: 'CI', name: 'x'.repeat(1_048_576) }], true);
+  const long = 'x'.repeat(500);
+  await resolveList(Array(1000).fill({ iata: 'CI', name: long, name_zh: long, logo: long }), true);
   expect(runtime.cachedAirlineBrands!()).toEqual([brand]);
   await resolveList([], true);
   expect(runtime.cachedAirlineBrands!()).toEqual([]);

@@ -1,3 +1,4 @@
+import { type FieldReaders, fields, flag, type Reader, text } from '../../core/shape';
 import { WEB_ORIGINS } from '../../core/sources';
 import {
   type AirlineBrand,
@@ -23,37 +24,37 @@ const STORED_LIST = 'airport-app-brand-metadata-v1';
 const MOST_BRANDS = 1000;
 const LONGEST_LIST = 1_048_576;
 
-const BRAND_FIELDS = [
-  'iata',
-  'icao',
-  'name',
-  'name_zh',
-  'enabled',
-  'tail',
-  'paint',
-  'logo',
-  'actual_tail',
-  'tail_prepared',
-  'tail_mirror',
-  'tail_right',
-  'tail_right_prepared',
-  'tail_colour',
-  'colour',
-  'livery_mode',
-] as const satisfies readonly (keyof AirlineBrand)[];
+const textOrNone: Reader<string | null> = (value) => (value === null ? null : text(value));
+const BRAND_FIELDS = {
+  iata: text,
+  icao: text,
+  name: text,
+  name_zh: text,
+  enabled: flag,
+  tail: textOrNone,
+  paint: textOrNone,
+  logo: text,
+  actual_tail: flag,
+  tail_prepared: flag,
+  tail_mirror: flag,
+  tail_right: text,
+  tail_right_prepared: flag,
+  tail_colour: text,
+  colour: text,
+  livery_mode: text,
+} satisfies FieldReaders<AirlineBrand>;
 
-/** The records of a list that name an airline, each with the known fields alone. */
+/** The records of a list that name an airline, each with the known fields alone; one of the wrong type is left out. */
 export function sanitizeAirlineBrands(list: readonly unknown[]): AirlineBrand[] {
-  const brands = list.slice(0, MOST_BRANDS).filter((entry): entry is AirlineBrand => {
-    const iata = (entry as AirlineBrand | null)?.iata;
-    return typeof iata === 'string' && /^[A-Z\d]{2}$/.test(iata);
+  const brands = list
+    .slice(0, MOST_BRANDS)
+    .map(fields)
+    .filter(({ iata }) => typeof iata === 'string' && /^[A-Z\d]{2}$/.test(iata));
+  const readers = Object.entries<Reader<unknown>>(BRAND_FIELDS);
+  return brands.map((brand) => {
+    const read = readers.map(([name, reader]) => [name, reader(brand[name])] as const);
+    return Object.fromEntries(read.filter(([, value]) => value !== undefined)) as AirlineBrand;
   });
-  return brands.map(
-    (brand) =>
-      Object.fromEntries(
-        BRAND_FIELDS.filter((field) => Object.hasOwn(brand, field)).map((field) => [field, brand[field]]),
-      ) as AirlineBrand,
-  );
 }
 
 function cachedAirlineBrands(): AirlineBrand[] | null {

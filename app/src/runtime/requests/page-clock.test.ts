@@ -14,6 +14,13 @@ test('it runs on evenly while answers tell whole seconds, and follows a server w
   expect(clock.now()).toBeCloseTo(1030.1);
 });
 
+test('a server of another decade is not followed', () => {
+  const now = Date.parse('2026-12-27T12:00:00+08:00') / 1000;
+  const clock = createPageClock(() => now, Infinity);
+  for (const broken of [7, Date.parse('7') / 1000, 1e308, Number.NaN]) clock.follow(broken);
+  expect(clock.now()).toBe(now);
+});
+
 test('a slow answer does not set it back, but a server that is behind by more than the wait does', () => {
   const clock = createPageClock(() => 1000);
   clock.follow(996, 4.5);

@@ -3,6 +3,9 @@ const MAX_OFFSET_S = 15;
 /** Servers tell whole seconds, and answers take their time: to follow each of them would move things back and forth. */
 const UNSURE_S = 1.5;
 
+/** A device may be wrong by years, but a time of another decade is a broken answer. */
+const ABSURD_S = 10 * 365 * 86_400;
+
 export type PageClock = {
   /** Unix seconds, as the server counts them. */
   now(): number;
@@ -15,7 +18,7 @@ export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS 
   return {
     now: () => deviceNow() + offset,
     follow(serverTime, waitedS = 0) {
-      if (!Number.isFinite(serverTime)) return;
+      if (!(Math.abs(serverTime - deviceNow()) < ABSURD_S)) return;
       const next = Math.min(maxOffsetS, Math.max(-maxOffsetS, serverTime - deviceNow()));
       // The server may have read its clock at any moment of the wait.
       if (next > offset + UNSURE_S || next + waitedS < offset - UNSURE_S) offset = next;

@@ -183,6 +183,14 @@ test('the scene runs on the clock of the server', async () => {
   expect(text('environment-local-time')).toBe('03/20 13:00 · UTC+8');
 });
 
+test('a number in place of the time changes no clock', async () => {
+  fetcher.mockImplementation(async () =>
+    Response.json({ airport: 'RCTP', server_time: 7, weather: { station: 'RCTP' } }),
+  );
+  const { controller } = await open();
+  expect(controller.now().getTime()).toBe(NOON.getTime());
+});
+
 test('where no weather is offered, none is asked for', async () => {
   await open('RCTP', ['scene']);
   await vi.advanceTimersByTimeAsync(600_000);

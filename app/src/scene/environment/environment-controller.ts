@@ -11,6 +11,7 @@ import {
   type Vector3,
   type WebGLRenderer,
 } from 'three';
+import { fields, text } from '../../core/shape';
 import { togglePanel } from '../../runtime/page/panel-registry';
 import { createForegroundInterval, isAppForeground, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
@@ -27,7 +28,7 @@ import { createRain } from './rain';
 import { installSceneTheme } from './scene-theme';
 import { createSky } from './sky';
 import { toneMap } from './tone-mapping';
-import { type EnvironmentPayload, normalizeWeather, type WeatherObservation, windVector } from './weather';
+import { normalizeWeather, type WeatherObservation, windVector } from './weather';
 
 const REFRESH_MS = 300_000;
 /** The sun moves and reports grow old: so often everything is worked out again. */
@@ -241,15 +242,17 @@ export function createEnvironmentController({
     try {
       const response = await appFetch(`/api/environment?airport=${encodeURIComponent(icao)}`, { cache: 'no-store' });
       if (!response.ok) throw new Error('weather unavailable');
-      const payload = (await response.json()) as EnvironmentPayload | null;
+      const payload = fields(await response.json());
       if (!isAppForeground({ document })) return;
-      const serverTime = Date.parse(payload?.server_time ?? '');
-      if (payload?.airport !== icao || payload.weather?.station !== icao || Number.isNaN(serverTime)) {
+      const { airport, server_time: told, weather: report } = payload;
+      const server_time = text(told) ?? '';
+      const serverTime = Date.parse(server_time);
+      if (airport !== icao || fields(report)['station'] !== icao || Number.isNaN(serverTime)) {
         throw new Error('wrong weather scope');
       }
       clockOffset = serverTime - Date.now();
-      weather = normalizeWeather(payload.weather, new Date(serverTime), icao);
-      theme.rememberEnvironment(icao, { ...payload, weather });
+      weather = normalizeWeather(report, new Date(serverTime), icao);
+      theme.rememberEnvironment(icao, { ...payload, server_time, weather });
     } catch (cause) {
       if (!isAppForeground({ document })) return;
       console.warn('No new weather report', cause);

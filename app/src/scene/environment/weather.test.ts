@@ -31,6 +31,8 @@ test.each([
 });
 
 test('only sound values of the own station get through', () => {
+  const absurd = read({ temperature: 1e308, wind_kmh: 1e308, raw_metar: 'METAR '.repeat(1000) });
+  expect(absurd).toMatchObject({ temperature: null, wind_kmh: null, raw_metar: '' });
   const broken = read({ temperature: '21', visibility_m: -1, wind_direction: 400, cloud_cover: Infinity, rain: 2 });
   expect(broken).toMatchObject({
     temperature: null,

@@ -1,4 +1,5 @@
 import { MathUtils } from 'three';
+import { number, text } from '../../core/shape';
 
 /** The latest report of an airport's weather station, as /api/environment sends it and as `normalizeWeather` checks it. */
 export type WeatherObservation = {
@@ -24,15 +25,6 @@ export type WeatherObservation = {
   raw_metar: string;
   /** The last attempt to read a newer report failed. */
   connection_status?: 'delayed';
-};
-
-/** The answer of GET /api/environment?airport=ICAO. */
-export type EnvironmentPayload = {
-  airport: string;
-  server_time: string;
-  latitude: number;
-  longitude: number;
-  weather: WeatherObservation;
 };
 
 const MINUTE_MS = 60_000;
@@ -64,8 +56,8 @@ export function normalizeWeather(weather: unknown, now: Date, station: string): 
     wind_direction_range: directions.includes(null) ? null : (directions as [number, number]),
     cloud_cover: numberIn(given.cloud_cover, 0, 1),
     rain: numberIn(given.rain, 0, 1) ?? 0,
-    description: textOf(given.description),
-    raw_metar: textOf(given.raw_metar),
+    description: text(given.description) ?? '',
+    raw_metar: text(given.raw_metar) ?? '',
     ...delayed,
   };
 }
@@ -86,10 +78,9 @@ const unknownWeather = (station: string): WeatherObservation => ({
   raw_metar: '',
 });
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
-
 function numberIn(value: unknown, least = -Infinity, most = Infinity): number | null {
-  return typeof value === 'number' && Number.isFinite(value) && value >= least && value <= most ? value : null;
+  const given = number(value);
+  return given !== undefined && given >= least && given <= most ? given : null;
 }
 
 export function windText(weather: WeatherObservation): string {

@@ -1,3 +1,4 @@
+import { flag, listOf, number, recordOf, text } from '../../core/shape';
 import { setText } from '../../runtime/page/page-utilities';
 import { appFetch } from '../../runtime/requests/app-fetch';
 
@@ -11,6 +12,16 @@ type VoiceServiceStatus = {
   trained?: boolean;
   english?: { ready?: boolean; pilot?: { steps?: number } };
 };
+
+const readStatus = recordOf<VoiceServiceStatus>({
+  languages: listOf(text),
+  mode: text,
+  engine: text,
+  count: number,
+  ready: flag,
+  trained: flag,
+  english: recordOf<NonNullable<VoiceServiceStatus['english']>>({ ready: flag, pilot: recordOf({ steps: number }) }),
+});
 
 const LANGUAGES: Readonly<Record<string, string | undefined>> = { zh: '中文', en: '英文', nan: '台語' };
 const POLL_MS = 30_000;
@@ -26,12 +37,12 @@ export function watchVoiceStatus(airport: string): { dispose(): void } {
     try {
       const response = await appFetch(`/api/voice?airport=${encodeURIComponent(airport)}`, { signal: leaving.signal });
       if (!response.ok) return;
-      status = ((await response.json()) ?? {}) as VoiceServiceStatus;
+      status = readStatus(await response.json()) ?? {};
     } catch {
       return; // the notes keep what they say; calls tell themselves when they have no voice
     }
     if (leaving.signal.aborted) return;
-    if (Array.isArray(status.languages)) {
+    if (status.languages) {
       const names = status.languages.map((code) => LANGUAGES[code] ?? code).join('、');
       document.getElementById('boarding-sound')?.setAttribute('title', `啟用新登機通知：提示音、${names}依序播放`);
     }

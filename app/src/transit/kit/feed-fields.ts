@@ -1,5 +1,5 @@
 // For the parsers of feeds: a field of the wrong kind reads as a missing one.
-import { isRecord } from '../../core/shape';
+import { isRecord, number, text } from '../../core/shape';
 
 const LATEST_S = 32_503_680_000; // the year 3000
 
@@ -8,11 +8,9 @@ export type Fields = Readonly<Record<string, unknown>>;
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 export const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const rowsOf = (value: unknown): Fields[] => itemsOf(value).filter(isRecord);
-/** A number is a code or a name that was sent without its quotes, unless it is too large for any. */
-export const textOf = (value: unknown): string =>
-  typeof value === 'string' || Math.abs(numberOf(value)) <= Number.MAX_SAFE_INTEGER ? String(value) : '';
-export const numberOf = (value: unknown): number =>
-  typeof value === 'number' && Number.isFinite(value) ? value : Number.NaN;
+/** A number is a code or a name that was sent without its quotes. */
+export const textOf = (value: unknown): string => text(value) ?? String(number(value) ?? '');
+export const numberOf = (value: unknown): number => number(value) ?? Number.NaN;
 /** Unix seconds that a clock can show, else NaN. */
 export const timeOf = (value: unknown): number =>
   typeof value === 'number' && value >= 0 && value < LATEST_S ? value : Number.NaN;

@@ -1,9 +1,10 @@
+import { text } from '../../../core/shape';
 import { type Fields, fieldsOf, itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 
 const serviceOf = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
 
-/** Skips a train without id or direction. Throws when the trains are no list, or one is of an unknown kind. */
+/** Skips a train without id, direction or kind. Throws when the trains are no list, or one is of an unknown kind. */
 export function readMetroReport(payload: unknown): MetroReport {
   const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
     fieldsOf(payload);
@@ -25,8 +26,8 @@ export function readMetroReport(payload: unknown): MetroReport {
 
 function readTrain(row: Fields): MetroTrainReport[] {
   const { id, direction, vehicle_type } = row;
+  if (!textOf(id) || (direction !== 'S' && direction !== 'N') || !text(vehicle_type)) return [];
   if (vehicle_type !== 'commuter' && vehicle_type !== 'express') throw new Error('Unknown train model');
-  if (!textOf(id) || (direction !== 'S' && direction !== 'N')) return [];
   const [from, to] = itemsOf(row['segment']);
   const train: MetroTrainReport = {
     id: textOf(id),
