@@ -46,8 +46,8 @@ export function createFlightSearchOpener({
     };
     const timer = setTimeout(stop, FOLLOW_MS);
     for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true });
-    observer.observe(page);
-    observer.observe(search);
+    // What is in the page, too: a board that is still empty leaves no way to scroll to its heading.
+    for (const part of [page, ...page.children]) observer.observe(part);
     stopFollowing = stop;
     place();
     nextFrame(() => nextFrame(() => following && place()));
