@@ -79,6 +79,12 @@ test.each<[string, AirlineBrand, AirlineBrand | undefined, Partial<AirlineBrand>
     { iata: 'BR', tail: media('3') },
     { tail: '/static/airlines/BR/tail-source.png', name: 'EVA Air' },
   ],
+  [
+    'as its address is broken, comes from the record that the device keeps',
+    { iata: 'BR', tail: 7 as never },
+    { iata: 'BR', tail: media('2') },
+    { tail: local('2') },
+  ],
   ['is none', { iata: 'QQ', tail: media('1'), actual_tail: true }, undefined, { tail: null, actual_tail: false }],
   ['stays switched off', { iata: 'BR', tail: media('1'), enabled: false }, undefined, { enabled: false }],
 ])('a tail that cannot be had %s', async (_name, brand, kept, expected) => {

@@ -24,20 +24,22 @@ const STORED_LIST = 'airport-app-brand-metadata-v1';
 const MOST_BRANDS = 1000;
 const LONGEST_LIST = 1_048_576;
 
-const textOrNone: Reader<string | null> = (value) => (value === null ? null : text(value));
+/** A broken address leads nowhere, so that the kept or built-in picture takes its place. */
+const picture: Reader<string> = (value) => text(value) ?? (value ? '#' : undefined);
+const pictureOrNone: Reader<string | null> = (value) => (value === null ? null : picture(value));
 const BRAND_FIELDS = {
   iata: text,
   icao: text,
   name: text,
   name_zh: text,
   enabled: flag,
-  tail: textOrNone,
-  paint: textOrNone,
+  tail: pictureOrNone,
+  paint: pictureOrNone,
   logo: text,
   actual_tail: flag,
   tail_prepared: flag,
   tail_mirror: flag,
-  tail_right: text,
+  tail_right: picture,
   tail_right_prepared: flag,
   tail_colour: text,
   colour: text,

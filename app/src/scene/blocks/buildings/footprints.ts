@@ -142,7 +142,13 @@ export function createBlocks(corners: number) {
     return { first, end };
   }
 
-  return { geometry, add, finish: () => geometry.setIndex(compactIndex(index, corners)) };
+  function finish(): BufferGeometry {
+    geometry.setIndex(compactIndex(index, corners));
+    index.length = 0; // copied; whoever built the shape may keep this for as long as the scene
+    return geometry;
+  }
+
+  return { geometry, add, finish };
 }
 
 export type Blocks = ReturnType<typeof createBlocks>;
