@@ -29,9 +29,11 @@ export function mount(router: HostRouter): void {
     return installed.isWhole ? 'ready' : 'corrupt';
   }
 
-  /** Where the deployment has no shared vehicles, none can be missing from the device. */
+  /** Only the deployment's own vehicles fit its pages. Where it has none, none can be missing from the device. */
   async function vehiclesReady(auto: boolean): Promise<boolean> {
-    return statusOf(await store.installed(VEHICLES, auto)) === 'ready' || !(await store.offered(VEHICLES));
+    const [installed, offered] = await Promise.all([store.installed(VEHICLES, auto), store.offered(VEHICLES)]);
+    const isSame = installed?.manifest.packageVersion === offered?.packageVersion;
+    return !offered || (isSame && statusOf(installed) === 'ready');
   }
 
   async function audio(airport: string, auto: boolean) {

@@ -170,6 +170,18 @@ describe('map packages', () => {
     expect(await version()).toMatchObject({ status: 'ready', packageVersion: 'v1' });
   });
 
+  test('after an update the old vehicles no longer fit, and come anew with any airport', async () => {
+    const fits = async () => [
+      ((await maps().list!()) as { vehicleAssets: { compatible: boolean } }).vehicleAssets.compatible,
+      ((await maps().inspect!({ airport: 'RCTP' })) as { vehicleAssetsReady: boolean }).vehicleAssetsReady,
+    ];
+    expect(await fits()).toEqual([true, true]);
+    host.publish('VEHICLES', 'c2', { 'index.json': '{"a":2}' });
+    expect(await fits()).toEqual([false, false]);
+    await maps().install!({ airport: 'RCTP', packageVersion: 'v1' });
+    expect(await fits()).toEqual([true, true]);
+  });
+
   test('without leave nothing is downloaded over a metered connection, and nothing at all offline', async () => {
     device({ network: 'metered' });
     expect(await maps().connectionInfo!()).toEqual({ online: true, metered: true });
