@@ -47,7 +47,7 @@ export type Fields = Readonly<Record<string, unknown>>;
 /** The value's fields; what is no record has none. */
 export const fields = (value: unknown): Fields => (isRecord(value) ? value : {});
 
-export const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value);
+export const isFiniteNumber = (value: unknown): value is number => number(value) !== undefined;
 
 /** Whether the value is a list of `least` to `most` entries. */
 export const isListOf = (value: unknown, least: number, most: number): value is unknown[] =>

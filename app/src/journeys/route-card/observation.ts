@@ -1,3 +1,4 @@
+import { fields, number, text } from '../../core/shape';
 import { airlineBrandFor } from '../../flights/airline-brands';
 import type { JourneyFlight } from '../journey-state';
 import type { Place } from './route';
@@ -24,12 +25,11 @@ const normalizeCallsign = (text: string): string =>
     .toUpperCase()
     .replace(/^([A-Z]{2,3})0+(?=\d)/, '$1');
 
-const fieldsOf = (value: unknown) => (value ?? {}) as Record<string, unknown>;
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const numberOf = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+const textOf = (value: unknown) => text(value) ?? '';
+const numberOf = (value: unknown) => number(value) ?? null;
 
 function readSample(record: unknown): Sample | null {
-  const { latitude, longitude, observed_at, source } = fieldsOf(record);
+  const { latitude, longitude, observed_at, source } = fields(record);
   const [lat, lon, at] = [latitude, longitude, observed_at].map(numberOf);
   if (lat === null || lon === null || at === null || Math.abs(lat) > 90 || Math.abs(lon) > 180) return null;
   return { lat, lon, at, source: textOf(source) };
@@ -37,12 +37,12 @@ function readSample(record: unknown): Sample | null {
 
 /** Reads the answer of /api/island-flights; an aircraft or a sample with an impossible place or time is skipped. */
 export function readSeenAircraft(answer: unknown): SeenAircraft[] {
-  const { aircraft = [] } = fieldsOf(answer);
+  const { aircraft = [] } = fields(answer);
   if (!Array.isArray(aircraft)) throw new Error('no list of aircraft in the answer');
   return aircraft.flatMap((record) => {
     const latest = readSample(record);
     if (!latest) return [];
-    const { id, callsign, heading, altitude_m, samples } = fieldsOf(record);
+    const { id, callsign, heading, altitude_m, samples } = fields(record);
     return {
       ...latest,
       id: textOf(id),

@@ -1,4 +1,4 @@
-import { type Fields, fields, isFiniteNumber, isListOf } from '../../core/shape';
+import { type Fields, fields, isFiniteNumber, isListOf, text } from '../../core/shape';
 import { isValidCoordinate } from '../../flights/geo-helpers';
 import { type RouteSection, type RouteStop, routeGeometrySections } from './sections';
 
@@ -21,7 +21,7 @@ export function readBusRouteList(body: unknown, airport: string): BusRouteList {
     const { route_uid, subroute_uid, direction, route, origin, destination } = fields(entry);
     if (typeof route_uid !== 'string' || typeof subroute_uid !== 'string') continue;
     if (direction !== 0 && direction !== 1) continue;
-    const label = `${route || route_uid} · ${origin || '起站'} → ${destination || '終站'}`;
+    const label = `${text(route) || route_uid} · ${text(origin) || '起站'} → ${text(destination) || '終站'}`;
     byKey.set([route_uid, subroute_uid, direction].join('|'), { route_uid, subroute_uid, direction, label });
   }
   return [...byKey.values()];
@@ -42,7 +42,7 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
   let previous = -Infinity;
   const stops = answer.stops.map((stop) => {
     const { stop_uid: id, name, sequence } = fields(stop);
-    if (typeof id !== 'string' || typeof name !== 'string' || !isFiniteNumber(sequence) || sequence <= previous)
+    if (typeof id !== 'string' || text(name) === undefined || !isFiniteNumber(sequence) || sequence <= previous)
       throw new Error('公車站序不完整。');
     previous = sequence;
     return { ...fields(stop), id, name } as RouteStop;
@@ -54,5 +54,5 @@ export function validateBusRoute(body: unknown, request: BusRouteKey & { airport
     answer.sequence_status === 'available' &&
     Boolean(answer.geometry);
   const sections = hasLine ? routeGeometrySections(answer.geometry) : [];
-  return { ...answer, sections, stops: stops.filter(isValidCoordinate) };
+  return { ...answer, fetched_at: text(answer.fetched_at), sections, stops: stops.filter(isValidCoordinate) };
 }

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { fields, isFiniteNumber, isListOf } from '../../core/shape';
+import { fields, isFiniteNumber, isListOf, text } from '../../core/shape';
 import { type RouteSection, routeGeometrySections } from './sections';
 
 /** Ways along the roads, on foot or by taxi, as /api/transit/route-preview answers them. */
@@ -80,8 +80,7 @@ export function validateRoutePreview(body: unknown, request: RoutePreviewRequest
     answer.traffic === false &&
     (answer.navigation === false || hasManeuvers) &&
     Boolean(answer.coverage) &&
-    typeof source === 'string' &&
-    source.trim() !== '' &&
+    Boolean(text(source)?.trim()) &&
     isFiniteNumber(distance) &&
     distance > 0 &&
     isFiniteNumber(duration) &&

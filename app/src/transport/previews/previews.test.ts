@@ -51,7 +51,8 @@ test.each([
 });
 
 test('a repeated route keeps its first place and its last name, and a broken one is dropped', () => {
-  const routes = [key, { ...key, direction: 1 }, { ...key, direction: '1' }, { ...key, route: '新' }];
+  const unnamed = { ...key, direction: 1, route: { a: null }, origin: '很長'.repeat(3000) };
+  const routes = [key, unnamed, { ...key, direction: '1' }, { ...key, route: '新' }];
   const labels = readBusRouteList({ airport: 'RCKH', routes }, 'RCKH').map(({ label }) => label);
   expect(labels).toEqual(['新 · 起站 → 終站', 'R · 起站 → 終站']);
 });
