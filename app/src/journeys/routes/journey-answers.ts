@@ -1,7 +1,8 @@
 import type { GeoPoint } from '../../core/geo-frame';
-import { type Fields, fields, isFiniteNumber, isListOf } from '../../core/shape';
+import { type Fields, fields, isFiniteNumber, isListOf, listOf, number, recordOf, text } from '../../core/shape';
 import { isInTaiwanBounds } from '../../runtime/requests/request-rules';
 import type { ServiceFields } from '../transit/answers';
+import { serviceReaders } from '../transit/validate';
 
 /** Whole journeys to a terminal, on foot, by bus, metro and train, as the server plans them. Times are ISO texts. */
 
@@ -36,6 +37,8 @@ const LEG_MODES = ['walk', 'wait', 'transfer', ...journeyRideModes] as const;
 
 export type JourneyPoint = GeoPoint & { name: string };
 
+type JourneyStop = { name?: string; scheduled_departure_at?: string };
+
 export type JourneyLeg = ServiceFields & {
   mode: (typeof LEG_MODES)[number];
   from: JourneyPoint;
@@ -49,7 +52,7 @@ export type JourneyLeg = ServiceFields & {
   timing_basis: 'schedule_reference';
   distance_m?: number;
   stations?: readonly string[];
-  intermediate_stops?: readonly { name: string; scheduled_departure_at?: string }[];
+  intermediate_stops?: readonly JourneyStop[];
 };
 
 export type JourneyAlternative = {
@@ -108,7 +111,15 @@ const isSamePlace = (place: unknown, asked: GeoPoint): boolean =>
   Math.abs(place.latitude - asked.latitude) < SAME_PLACE_DEG &&
   Math.abs(place.longitude - asked.longitude) < SAME_PLACE_DEG;
 
-/** The answer itself, if it keeps every rule; it is never taken in part. `now` counts seconds. */
+/** What a leg may lack. */
+const readLeg = recordOf<ServiceFields & Pick<JourneyLeg, 'distance_m' | 'stations' | 'intermediate_stops'>>({
+  ...serviceReaders,
+  distance_m: number,
+  stations: listOf(text),
+  intermediate_stops: listOf(recordOf<JourneyStop>({ name: text, scheduled_departure_at: text })),
+});
+
+/** The answer, if it keeps every rule; it is never taken in part. `now` counts seconds. */
 export function validateJourneyPreview(
   body: unknown,
   request: JourneyRequest,
@@ -135,7 +146,12 @@ export function validateJourneyPreview(
     new Set(alternatives.map((one) => fields(one).id)).size === alternatives.length &&
     alternatives.every((one) => isSoundAlternative(fields(one), departure, now));
   if (!isSound) throw new Error('大眾運輸旅程資料不完整，請重新規劃。');
-  return body as JourneyPreview;
+  const preview = body as JourneyPreview;
+  const withReadLegs = (one: JourneyAlternative) => ({
+    ...one,
+    legs: one.legs.map((leg) => readLeg(leg) as JourneyLeg),
+  });
+  return { ...preview, alternatives: preview.alternatives.map(withReadLegs) };
 }
 
 function isSoundAlternative(alternative: Fields, departure: number, now: number): boolean {

@@ -87,7 +87,7 @@ test.each([
   ['alternatives.0.legs.2.scheduled_departure_at', at(597)],
 ])('a preview is refused whole for its %s', (path, value) => {
   const answer = preview();
-  expect(validateJourneyPreview(answer, request, NOW / 1000)).toBe(answer);
+  expect(validateJourneyPreview(answer, request, NOW / 1000)).toEqual(answer);
   const keys = path.split('.');
   const last = keys.pop()!;
   Reflect.set(
@@ -96,6 +96,19 @@ test.each([
     value,
   );
   expect(() => validateJourneyPreview(answer, request, NOW / 1000)).toThrow('大眾運輸旅程資料不完整，請重新規劃。');
+});
+
+test('an odd value of a leg costs only itself', () => {
+  const answer = preview();
+  const odd = {
+    headsign: 5,
+    route_label: { a: null },
+    operator: '高鐵',
+    intermediate_stops: [null, { name: HOSTILE.repeat(99) }],
+  };
+  Object.assign(answer.alternatives[0]!.legs[2]!, odd);
+  const card = guidanceTripCardMarkup(validateJourneyPreview(answer, request, NOW / 1000), 0, 2, NOW);
+  expect(parsed(card).textContent).toContain('公車／客運');
 });
 
 test('one preview at a time, and none while the server has asked to wait', async () => {

@@ -101,10 +101,10 @@ function routeStepView(leg: ServiceFields, facts: StepFacts): RouteStepView {
 
 export function journeyLegViews(preview: JourneyPreview, { legs }: JourneyAlternative): RouteStepView[] {
   return legs.map((leg, index) => {
-    const stops = (Array.isArray(leg.intermediate_stops) ? leg.intermediate_stops : [])
-      .filter((stop) => typeof stop?.name === 'string' && ![leg.from.name, leg.to.name, ''].includes(stop.name))
-      .slice(0, MOST_STOPS)
-      .map((stop) => ({ name: stop.name, time: clockOf(stop.scheduled_departure_at) }));
+    const stops = (leg.intermediate_stops ?? [])
+      .map(({ name = '', scheduled_departure_at: at }) => ({ name, time: clockOf(at) }))
+      .filter(({ name }) => ![leg.from.name, leg.to.name, ''].includes(name))
+      .slice(0, MOST_STOPS);
     return routeStepView(leg, {
       from: leg.from.name || (index === 0 ? preview.origin.label : ''),
       to: leg.to.name || (index === legs.length - 1 ? preview.destination.label : ''),

@@ -1,6 +1,18 @@
-import { either, type Fields, fields, flag, isListOf, listOf, number, recordOf, text } from '../../core/shape';
+import {
+  either,
+  type FieldReaders,
+  type Fields,
+  fields,
+  flag,
+  isListOf,
+  listOf,
+  number,
+  recordOf,
+  text,
+} from '../../core/shape';
 import type {
   LegGeometry,
+  ServiceFields,
   TransitKind,
   TransitLeg,
   TransitPattern,
@@ -40,11 +52,10 @@ const readPatterns = listOf((value) => {
   return pattern?.id && pattern.stations ? pattern : undefined;
 });
 
-const readLeg = recordOf<TransitLeg>({
-  mode: text<TransitLeg['mode']>,
-  id: text,
+export const serviceReaders: FieldReaders<ServiceFields> = {
+  mode: text,
   system: text,
-  operator: recordOf<NonNullable<TransitLeg['operator']>>({ id: text, name: text }),
+  operator: recordOf<NonNullable<ServiceFields['operator']>>({ id: text, name: text }),
   line: text,
   route_id: text,
   pattern_id: text,
@@ -54,6 +65,12 @@ const readLeg = recordOf<TransitLeg>({
   route_number: text,
   headsign: text,
   destination: text,
+};
+
+const readLeg = recordOf<TransitLeg>({
+  ...serviceReaders,
+  mode: text<TransitLeg['mode']>,
+  id: text,
   boarding_station: text,
   alighting_station: text,
   boarding_name: text,

@@ -7,6 +7,7 @@ import {
   normalizeFlightCode,
   type ScheduleRow,
 } from '../../flights/schedule-payload';
+import { readSchedulePayload } from '../../flights/schedule-reader';
 import type { JourneyFlightItem } from '../../journeys/journey-state';
 import { isAbortError, withNativeTimeout } from '../../runtime/requests/app-fetch';
 import { guideAirport } from '../guide/access-guide';
@@ -29,7 +30,7 @@ const hasDirection = ({ kind }: ScheduleRow): boolean => kind === 'arrival' || k
 
 /** The payload, if it is exactly a passenger lookup of that code and date at that airport. */
 function validateFlightLookup(payload: unknown, airport: string, code: string, date: string): FlightLookupResult {
-  const answer = fields(payload);
+  const answer = fields(readSchedulePayload(payload));
   const scope = fields(answer.lookup_scope);
   const wanted = normalizeFlightCode(code);
   const { services } = answer;
@@ -44,7 +45,7 @@ function validateFlightLookup(payload: unknown, airport: string, code: string, d
     throw new Error('航班查詢結果不符');
   if (answer.display_only === true && rows.some((row) => EVENT_TIMES.some((time) => row[time])))
     throw new Error('顯示班表含未確認事件時間');
-  return payload as FlightLookupResult;
+  return answer as FlightLookupResult;
 }
 
 export type AirportLookup = {
