@@ -60,6 +60,14 @@ test.each([
   expect(await ask()).toEqual({ payload: GOOD[kind], offline: true });
 });
 
+test('an odd value of a plan costs only itself', async () => {
+  const { server, client } = serve();
+  const [good] = GOOD.plan.itineraries;
+  server.body = { ...GOOD.plan, itineraries: [{ ...good, transfers: 'two', estimated_arrival_window: [null, 5] }] };
+  const { payload } = await client.get('plan', { airport: 'RCTP', ...trip });
+  expect(payload.itineraries).toEqual([{ ...good, estimated_arrival_window: [5] }]);
+});
+
 test('a plan begins away from the airport only as the current leg', async () => {
   const { server, client } = serve();
   const away = { ...trip, origin: 'TYMC:A8' };

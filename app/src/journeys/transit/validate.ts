@@ -13,6 +13,7 @@ import {
 import type {
   LegGeometry,
   ServiceFields,
+  TransitItinerary,
   TransitKind,
   TransitLeg,
   TransitPattern,
@@ -46,6 +47,8 @@ const readPattern = recordOf<TransitPattern>({
   stations: listOf(text),
 });
 
+const readStops = listOf(readStop);
+
 /** A service without a name or stops cannot be offered. */
 const readPatterns = listOf((value) => {
   const pattern = readPattern(value);
@@ -76,7 +79,7 @@ const readLeg = recordOf<TransitLeg>({
   boarding_name: text,
   alighting_name: text,
   stations: asList<string>,
-  stops: listOf(readStop),
+  stops: readStops,
   train_type: either<string, number>(text, number),
   description: text,
   travel_seconds: number,
@@ -94,6 +97,12 @@ const readLeg = recordOf<TransitLeg>({
     verified: flag,
     boarding_distance_m: number,
   }),
+});
+
+const readItinerary = recordOf<Omit<TransitItinerary, 'id' | 'legs'>>({
+  transfers: number,
+  estimated_arrival_at: number,
+  estimated_arrival_window: listOf(number),
 });
 
 type Request = Readonly<Record<string, string | undefined>>;
@@ -118,14 +127,16 @@ export function validateTransitPayload<Kind extends TransitKind>(
     metroGuidanceAirports.includes(airport) && answer.schema_version === 1 && answer.airport === airport && hasSnapshot,
     '交通資料格式或機場不符',
   );
-  if (kind === 'catalog' || kind === 'stations') checkStations(answer);
-  if (kind === 'catalog') {
-    const stations = answer.airport_stations;
+  if (kind === 'catalog' || kind === 'stations') {
+    checkStations(answer);
+    const stations = readStops(answer.stations);
+    if (kind === 'stations') return { ...answer, stations } as unknown as TransitPayloads[Kind];
+    const own = answer.airport_stations;
     demand(
-      Array.isArray(stations) && stations.every((station) => isAirportStation(airport, fields(station).id)),
+      Array.isArray(own) && own.every((station) => isAirportStation(airport, fields(station).id)),
       '機場站資料不符',
     );
-    return { ...answer, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
+    return { ...answer, stations, patterns: readPatterns(answer.patterns) ?? [] } as unknown as TransitPayloads[Kind];
   }
   if (kind === 'departures') checkDepartures(answer, request);
   if (kind === 'plan') {
@@ -144,11 +155,16 @@ function withReadLegs(plan: TransitPlan): TransitPlan {
     if (leg.mode !== 'rail' || !stations || !stops) return leg;
     return { ...leg, stops: stations.map((id) => stops.find((stop) => stop.id === id) ?? { id, name: '' }) };
   };
-  return { ...plan, itineraries: plan.itineraries.map((one) => ({ ...one, legs: one.legs.map(legOf) })) };
+  const itineraryOf = (given: TransitItinerary) => ({
+    ...readItinerary(given),
+    id: given.id,
+    legs: given.legs.map(legOf),
+  });
+  return { ...plan, itineraries: plan.itineraries.map(itineraryOf) };
 }
 
 function checkStations({ stations }: Fields): void {
-  const isStation = ({ id, name }: Fields) => isStationId(id) && typeof name === 'string';
+  const isStation = ({ id, name }: Fields) => isStationId(id) && text(name) !== undefined;
   demand(isListOf(stations, 0, MOST.stations) && stations.map(fields).every(isStation), '車站資料不完整');
 }
 

@@ -60,7 +60,7 @@ const createTransport =
     const { status } = response;
     if (response.ok || (status === CONFLICT && answer?.conflict)) return answer;
     const usual = status === CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
-    throw Object.assign(new Error(answer?.message || usual), { status, code: answer?.error });
+    throw Object.assign(new Error(text(answer?.message) || usual), { status, code: answer?.error });
   };
 
 /** Knows who is signed in, and speaks with the member service for the whole page. */
