@@ -204,6 +204,19 @@ describe('buses', () => {
     expect(busRequest).toHaveBeenCalledTimes(hidden ? 0 : 1);
   });
 
+  test('a slow answer does not hold up the packaged stops, and is there for the next one who asks', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    busRequest.mockImplementationOnce(async () => {
+      await new Promise((done) => setTimeout(done, 3500));
+      return answer(200, { airport: 'RCTP', stops: ['late'] });
+    });
+    const first = bus();
+    await vi.advanceTimersByTimeAsync(4000);
+    vi.useRealTimers();
+    expect(await first).toMatchObject(OFFLINE);
+    expect(await bus()).toMatchObject({ stops: ['late'] });
+  });
+
   test('a method other than GET is refused and an abort rejects', async () => {
     expect((await appFetch('/api/bus', { method: 'POST' })).status).toBe(405);
     await expect(bus({ signal: AbortSignal.abort() })).rejects.toMatchObject({ name: 'AbortError' });

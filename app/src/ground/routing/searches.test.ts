@@ -73,6 +73,18 @@ test('a vehicle backs out of a dead end, in a straight line where it may not tur
   expect(clearance(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
 });
 
+test('a walker meets no wall on his way, however thin it is', () => {
+  const canMove = ([x, z]: PlanPoint) => !(Math.abs(x - 1.25) < 0.06 && Math.abs(z) < 5);
+  const { path } = finished(createEscapeSearch({ ...start, canMove, clearance: ([x]) => x }));
+  for (const [index, { point }] of path!.slice(1).entries()) {
+    const { point: before } = path![index];
+    for (let share = 0; share < 1; share += 0.02) {
+      const passed: PlanPoint = [0, 1].map((axis) => before[axis] + share * (point[axis] - before[axis])) as never;
+      expect(canMove(passed)).toBe(true);
+    }
+  }
+});
+
 test.each([
   ['steering', createSteeringSearch],
   ['escape', createEscapeSearch],

@@ -110,6 +110,18 @@ test('an aircraft is held until its tug has driven up; the entry follows its fli
   expect([services.entries.size, Object.keys(reportedModel.userData)]).toEqual([0, ['model', 'family', 'profile']]);
 });
 
+test('whoever was leaving an aircraft when the user looked away is gone when he looks again', () => {
+  const { services, playUntil } = open();
+  const groundPlan = { phase: '', marshal: true };
+  playUntil([], () => true);
+  const inBays = services.present().length;
+  playUntil([{ object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' }, groundPlan }], () => true);
+  playUntil([], () => true);
+  expect(services.present().length).toBeGreaterThan(inBays);
+  services.resume();
+  expect(services.present().length).toBe(inBays);
+});
+
 test('nobody serves an estimated aircraft whose group the user has switched off', () => {
   const { services, playUntil } = open();
   const object = parkAt(featureOf('C4'));

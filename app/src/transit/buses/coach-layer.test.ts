@@ -131,6 +131,18 @@ test('a newer report corrects a coach bit by bit', async () => {
   expect(textOf('.bus-vehicle')).toContain('位置推估 · 漸進校正');
 });
 
+test('a request that failed in the app takes neither coaches nor arrivals', async () => {
+  const page = await open(payload());
+  page.passTo(30);
+  page.chosen.choose('bus', 'one');
+  page.answer = payload({ status: 'offline', message: '即時資料未更新', vehicles: [], services: [] });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(36);
+  expect([textOf('.bus-vehicle'), page.chosen.followedName()]).toEqual([expect.stringContaining('1819'), '<i>1819']);
+  expect(textOf('#bus-panel')).toMatch(/即時資料未更新.*估計 2 分鐘/s);
+});
+
 test('on a route that comes back by the same road, a coach goes the way it is heading', async () => {
   const points = [-900, 900, -900].map((metres) => [east(metres).longitude, 25]);
   const vehicles = [90, 270].map((heading) => ({ ...coach, ...east(0), id: heading, heading }));

@@ -4,6 +4,7 @@ import { songshanMetroNetwork } from '../../../../data/rail/scene/songshan';
 import { taipeiRegionalRail } from '../../../../data/rail/scene/taipei-lines';
 import { airportMrtAnswer } from '../../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../../host/transit/live/taipei-metro';
+import { look } from '../../runtime/page/sight.fixture';
 import { readMetroReport } from '../kit/airport-line/read-report';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
@@ -146,6 +147,22 @@ test("a failed Taipei poll lets the trains run out; an expired train closes its 
   expect(textOf('#metro-status')).toBe('到站資料暫無有效紀錄');
   page.chosen.choose('metroStation', 'BR13');
   expect(textOf('#detail')).toContain('暫無到站時間');
+});
+
+test('the card of a train is still open after a look away in which its estimate has expired', async () => {
+  const page = await open();
+  const AWAY_S = 170;
+  const later = taipeiMetroAnswer(page.now + AWAY_S).estimates.map(({ id }) => `WENHU-ARRIVAL-${id}`);
+  page.chosen.choose('metro', page.shown().find(({ id }) => later.includes(id))!.id);
+  look(false);
+  page.now += AWAY_S;
+  look(true);
+  page.layer.resume!();
+  page.step(0);
+  expect(find('#detail').hidden).toBe(false);
+  await settle();
+  page.step();
+  expect(find('#detail').hidden).toBe(false);
 });
 
 test("a failed airport-line poll removes nobody; when its report is too old, only that line's trains go", async () => {

@@ -180,6 +180,21 @@ test.each<[string, () => unknown, number, string, string[]]>([
   expect(page.shown()).toEqual(left);
 });
 
+test('a train that is under way when the page opens is seen under way', async () => {
+  const { trains } = await open(() =>
+    report([
+      {
+        ...live,
+        timeline: [
+          { station: 'A15', departure: NOON - 60 },
+          { station: 'A16', arrival: NOON + 60 },
+        ],
+      },
+    ]),
+  );
+  expect(trains.get('live')!.motion!.speed).toBeGreaterThan(10);
+});
+
 test('when polls fail for longer than a report lives, the panel says so', async () => {
   const page = await open(() => report([live, planned]));
   page.answer = refuse;
