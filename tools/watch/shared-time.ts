@@ -49,7 +49,14 @@ export function createSharedTime() {
       page.on('requestfinished', (request) => requests.delete(request));
       page.on('requestfailed', (request) => requests.delete(request));
       page.on('close', () => asked.delete(page));
-      await (joining = add(page, requests));
+      const opened = page.waitForEvent('framenavigated', { timeout: 0 });
+      const added = add(page, requests);
+      // A step that met the new document halfway would count twice.
+      joining = added.then(async () => {
+        await opened;
+        await page.evaluate('document.readyState');
+      });
+      await added;
     },
     async run(ms: number): Promise<void> {
       for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
