@@ -1,71 +1,30 @@
-import {
-  Color,
-  type DirectionalLight,
-  Fog,
-  HemisphereLight,
-  MathUtils,
-  type MeshStandardMaterial,
-  type Object3D,
-  type PerspectiveCamera,
-  type Scene,
-  type Vector3,
-  type WebGLRenderer,
-} from 'three';
+import type { MeshStandardMaterial, Object3D } from 'three';
 import { fields, text } from '../../core/shape';
 import { togglePanel } from '../../runtime/page/panel-registry';
 import { createForegroundInterval, isAppForeground, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { readStored, writeStored } from '../../runtime/settings/storage';
-import type { FogRange } from '../contracts/airport';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { PREVIEW_ALTITUDE_DEG } from '../contracts/scene-lights';
-import type { SceneModel } from '../contracts/scene-model';
-import { currentShadowProfile } from '../render/shadow-settings';
-import { fitSunShadow } from '../render/sun-shadow';
+import { createDaylight, type DaylightOptions, FURTHEST_VIEW_M } from './daylight';
 import { createEnvironmentReadout, type LightPreview } from './environment-panel';
 import { sceneLightLevels } from './light-levels';
 import { createRain } from './rain';
 import { installSceneTheme } from './scene-theme';
-import { createSky } from './sky';
-import { toneMap } from './tone-mapping';
 import { normalizeWeather, type WeatherObservation, windVector } from './weather';
 
 const REFRESH_MS = 300_000;
 /** The sun moves and reports grow old: so often everything is worked out again. */
 const REAPPLY_MS = 15_000;
-const CLEAR_SKY = { cloud_cover: 0, visibility_m: 50_000, rain: 0 };
+const CLEAR_SKY = { cloud_cover: 0, visibility_m: FURTHEST_VIEW_M, rain: 0 };
 const PREVIEW_WAITS_MS = 5_000;
-const DRIFT_PER_KM_H = 25e-6; // of the sky's cloud pattern a second, by eye
-
-const SKY = {
-  night: { top: new Color(0x080e20), horizon: new Color(0x162438) },
-  clear: { top: new Color(0x4d87c0), horizon: new Color(0xc2d5e4) },
-  overcast: { top: new Color(0x8f9dac), horizon: new Color(0xb9bfc7), topShare: 0.75 },
-};
-const LIGHT = {
-  ambient: { high: new Color(0xd7e7fc), low: new Color(0xb6c9e5), ground: 0x8e9399 },
-  sun: { high: new Color(0xfff7ee), low: new Color(0xffbc73) },
-};
-/** While a low sun only grazes the ground, the bright sky goes on lighting it: without this, dusk would be night. */
-const AFTERGLOW = { sky: 0xd4d0e2, ground: 0x77747c, intensity: 1 }; // by eye
-const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, least: 200 }, far: { share: 1.6, least: 1800 } };
 const PAVEMENT = { materials: ['asphalt', 'taxi', 'concrete', 'parkingAsphalt'], wet: 0.4, dry: 0.85 };
 const THEME_COLOUR = { night: '#0a1420', day: '#e7eef4' };
 
-export type EnvironmentOptions = {
-  scene: Scene;
-  renderer: Pick<WebGLRenderer, 'shadowMap' | 'toneMappingExposure'>;
-  camera: PerspectiveCamera;
-  /** The light of the sky. */
-  ambient: HemisphereLight;
-  sun: DirectionalLight;
+export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
   /** Shown at night only. */
   nightLights: Object3D;
-  airport: SceneModel;
   data: Pick<AirportSceneData, 'meta' | 'capabilities'>;
-  fogRange?: FogRange | undefined;
-  /** What the camera turns round. */
-  focus: Vector3;
   /** The panel was opened. */
   onOpen(): void;
   /** Makes ready for showing the other half of the day; called when the panel opens. */
@@ -79,20 +38,16 @@ export type EnvironmentController = ReturnType<typeof createEnvironmentControlle
 /** Lights the scene as the airport is at this moment: sun, sky, clouds, fog, rain and lamps. */
 export function createEnvironmentController({
   scene,
-  renderer,
   camera,
-  ambient,
-  sun,
   nightLights,
   airport: model,
   data,
-  fogRange,
-  focus,
   onOpen,
   prepareForPreview = async () => undefined,
   document = globalThis.document,
   events = window,
   clock = () => performance.now(),
+  ...above
 }: EnvironmentOptions) {
   const { icao, origin, bearing } = data.meta;
   const theme = installSceneTheme();
@@ -116,21 +71,9 @@ export function createEnvironmentController({
   let sunny = readStored(sunnyKey) === '1';
   let requesting = false;
 
-  const shadow = fitSunShadow({
-    sun,
-    camera,
-    focus,
-    airport: model,
-    enabled: () => renderer.shadowMap.enabled,
-    quality: () => currentShadowProfile(renderer),
-  });
-  const sky = createSky();
+  const daylight = createDaylight({ scene, camera, airport: model, bearing, ...above });
   const rain = createRain();
-  scene.add(sky.dome, rain.streaks);
-  const afterglow = new HemisphereLight(AFTERGLOW.sky, AFTERGLOW.ground, 0);
-  scene.add(afterglow);
-  const fog = (scene.fog = new Fog(0));
-  const background = (scene.background = new Color());
+  scene.add(rain.streaks);
 
   function now(): Date {
     return new Date(Date.now() + clockOffset);
@@ -151,17 +94,8 @@ export function createEnvironmentController({
     const shown = preview ? sceneLightLevels(altitude, cloud, icao) : real;
     nightNow = real.night;
 
-    renderer.toneMappingExposure = shown.exposure;
-    sky.uniforms.sunDir.value.copy(shadow.set(altitude, sunPosition.azimuth, bearing));
-    paintSky(shown);
-    setFog(reported ? sceneWeather.visibility_m : null);
-    ambient.color.lerpColors(LIGHT.ambient.high, LIGHT.ambient.low, shown.golden * 0.5);
-    ambient.groundColor.set(LIGHT.ambient.ground);
-    ambient.intensity = shown.ambient;
-    sun.color.lerpColors(LIGHT.sun.high, LIGHT.sun.low, shown.golden);
-    sun.intensity = shown.direct;
-    afterglow.intensity = AFTERGLOW.intensity * shown.day * shown.golden;
-
+    const visibilityM = reported ? sceneWeather.visibility_m : null;
+    daylight.show({ levels: shown, altitude, azimuth: sunPosition.azimuth, visibilityM, isCleared: sunny });
     markPage(shown.night);
     lampsOn = shown.night && lightingEnabled;
     nightLights.visible = lampsOn;
@@ -180,35 +114,6 @@ export function createEnvironmentController({
       if (material) material.roughness = rainfall > 0 ? PAVEMENT.wet : PAVEMENT.dry;
     }
     readout.showSun({ now: now(), sun: sunPosition, preview, nightNow });
-  }
-
-  function paintSky({ day, cloud, golden }: ReturnType<typeof sceneLightLevels>): void {
-    const { uniforms } = sky;
-    uniforms.day.value = day;
-    uniforms.coverage.value = cloud;
-    uniforms.golden.value = golden;
-    const top = uniforms.top.value.lerpColors(SKY.clear.top, SKY.overcast.top, cloud * SKY.overcast.topShare);
-    top.lerpColors(SKY.night.top, top, day);
-    const horizon = uniforms.horizon.value.lerpColors(SKY.clear.horizon, SKY.overcast.horizon, cloud);
-    horizon.lerpColors(SKY.night.horizon, horizon, day);
-    tintFog();
-    background.copy(fog.color);
-  }
-
-  /** Distant ground goes over into the sky behind it, also where a low sun colours that. */
-  function tintFog(): void {
-    const { elements } = camera.matrixWorld;
-    sky.horizonTowards(-elements[8]!, -elements[10]!, fog.color);
-    toneMap(fog.color, renderer.toneMappingExposure); // the toolkit does this to the sky, but not to the fog
-  }
-
-  function setFog(reportedM: number | null): void {
-    const visibility = Math.min(reportedM ?? FOG.usualVisibilityM, CLEAR_SKY.visibility_m);
-    fog.near = Math.max(FOG.near.least, visibility * FOG.near.share);
-    fog.far = Math.max(FOG.far.least, visibility * FOG.far.share);
-    if (!fogRange || sunny) return;
-    fog.near = MathUtils.clamp(fog.near, ...fogRange.near);
-    fog.far = MathUtils.clamp(fog.far, ...fogRange.far);
   }
 
   function markPage(night: boolean): void {
@@ -334,18 +239,13 @@ export function createEnvironmentController({
   events.addEventListener('pagehide', (event) => {
     timer?.dispose();
     life.abort();
-    if (!(event as PageTransitionEvent).persisted) shadow.dispose();
+    if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });
 
   return {
     update(dt: number): void {
-      sky.dome.position.copy(camera.position);
-      shadow.update(dt);
+      daylight.update(dt, wind);
       if (clock() - lastShown > REAPPLY_MS) show();
-      const drift = dt * wind.speed * DRIFT_PER_KM_H;
-      const clouds = sky.uniforms.drift.value;
-      clouds.set(clouds.x + drift * wind.x, clouds.y + drift * wind.z);
-      if (sky.uniforms.golden.value > 0) tintFog();
       rain.update(dt, camera.position, wind);
     },
     /** The server's time. */
