@@ -81,22 +81,53 @@ export function* spreadSteps(
   reachM: number,
 ): BuildSteps<void> {
   const reach = Math.max(1, Math.round(reachM / step / 2));
+  const part = reachedPart(values, columns, rows, 2 * reach);
+  if (!part) return;
   const source = new Float32Array(values.length);
-  for (let pass = 0; pass < 2; pass++) {
+  const passes = [averageAlongRows, averageAcrossRows];
+  for (const average of [...passes, ...passes]) {
     yield;
-    source.set(values);
-    averageAlongRows(source, values, columns, rows, reach);
-    yield;
-    source.set(values);
-    averageAcrossRows(source, values, columns, rows, reach);
+    const [from, to] = [part.top * columns, (part.bottom + 1) * columns];
+    source.set(values.subarray(from, to), from);
+    average(source, values, columns, part, reach);
   }
 }
 
-function averageAlongRows(from: Float32Array, into: Float32Array, columns: number, rows: number, reach: number): void {
+/** Rows and columns from the first to the last that count. */
+type Part = { left: number; right: number; top: number; bottom: number };
+
+/** The samples that anything will reach: an airfield's are few among those of its county. */
+function reachedPart(values: Float32Array, columns: number, rows: number, reach: number): Part | undefined {
+  const part: Part = { left: columns, right: -1, top: rows, bottom: -1 };
+  for (let row = 0, at = 0; row < rows; row++) {
+    for (let column = 0; column < columns; column++, at++) {
+      if (values[at] === 0) continue;
+      if (column < part.left) part.left = column;
+      if (column > part.right) part.right = column;
+      if (row < part.top) part.top = row;
+      part.bottom = row;
+    }
+  }
+  if (part.right < 0) return undefined;
+  return {
+    left: Math.max(0, part.left - reach),
+    right: Math.min(columns - 1, part.right + reach),
+    top: Math.max(0, part.top - reach),
+    bottom: Math.min(rows - 1, part.bottom + reach),
+  };
+}
+
+function averageAlongRows(
+  from: Float32Array,
+  into: Float32Array,
+  columns: number,
+  { left, right, top, bottom }: Part,
+  reach: number,
+): void {
   const share = 1 / (2 * reach + 1);
-  for (let row = 0; row < rows; row++) {
-    const first = row * columns;
-    const last = first + columns - 1;
+  for (let row = top; row <= bottom; row++) {
+    const first = row * columns + left;
+    const last = row * columns + right;
     let sum = from[first]! * reach;
     for (let i = 0; i <= reach; i++) sum += from[Math.min(first + i, last)]!;
     for (let at = first; at <= last; at++) {
@@ -107,18 +138,24 @@ function averageAlongRows(from: Float32Array, into: Float32Array, columns: numbe
 }
 
 /** Row by row, too: walking down one column after the other would miss the processor's cache at every step. */
-function averageAcrossRows(from: Float32Array, into: Float32Array, columns: number, rows: number, reach: number): void {
+function averageAcrossRows(
+  from: Float32Array,
+  into: Float32Array,
+  columns: number,
+  { left, right, top, bottom }: Part,
+  reach: number,
+): void {
   const share = 1 / (2 * reach + 1);
   const sums = new Float64Array(columns);
   const add = (row: number, weight: number) => {
-    const first = Math.min(Math.max(row, 0), rows - 1) * columns;
-    for (let column = 0; column < columns; column++) sums[column]! += weight * from[first + column]!;
+    const first = Math.min(Math.max(row, top), bottom) * columns;
+    for (let column = left; column <= right; column++) sums[column]! += weight * from[first + column]!;
   };
-  add(0, reach);
-  for (let row = 0; row <= reach; row++) add(row, 1);
-  for (let row = 0; row < rows; row++) {
+  add(top, reach);
+  for (let row = top; row <= top + reach; row++) add(row, 1);
+  for (let row = top; row <= bottom; row++) {
     const first = row * columns;
-    for (let column = 0; column < columns; column++) into[first + column] = sums[column]! * share;
+    for (let column = left; column <= right; column++) into[first + column] = sums[column]! * share;
     add(row + reach + 1, 1);
     add(row - reach, -1);
   }

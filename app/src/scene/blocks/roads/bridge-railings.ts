@@ -1,7 +1,7 @@
 import {
   BoxGeometry,
+  BufferAttribute,
   BufferGeometry,
-  Float32BufferAttribute,
   InstancedMesh,
   Matrix4,
   Mesh,
@@ -11,6 +11,7 @@ import {
 import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../render/distance-culling';
 import { mergeAndRelease } from '../geometry/join-geometries';
+import { smoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { USUAL_ROAD_WIDTH_M } from './surfaces';
 
@@ -159,26 +160,32 @@ function sweepSection(
   side: Side,
   lineAt: (out: number) => readonly number[],
 ): BufferGeometry {
-  const positions: number[] = [];
-  const index: number[] = [];
-  for (let face = 1; face < section.length; face++) {
-    const start = positions.length / 3;
-    for (const [out, up] of [section[face - 1], section[face]]) {
-      const line = lineAt(out);
-      for (let at = 0; at < line.length; at += 3) positions.push(line[at], line[at + 1] + up, line[at + 2]);
+  const lines = section.map(([out]) => lineAt(out));
+  const length = lines[0].length;
+  const count = length / 3;
+  const faces = section.length - 1;
+  const positions = new Float32Array(2 * faces * length);
+  const index = new Uint16Array(6 * faces * (count - 1));
+  let written = 0;
+  let named = 0;
+  for (let face = 0; face < faces; face++) {
+    for (let edge = face; edge <= face + 1; edge++) {
+      const line = lines[edge];
+      const up = section[edge][1];
+      for (let at = 0; at < length; at++) positions[written++] = at % 3 === 1 ? line[at] + up : line[at];
     }
-    const count = (positions.length / 3 - start) / 2;
+    const start = 2 * face * count;
     for (let a = start; a + 1 < start + count; a++) {
       const b = a + count;
-      if (side === 1) index.push(a, b, a + 1, a + 1, b, b + 1);
-      else index.push(a, a + 1, b, a + 1, b + 1, b);
+      const [second, third] = side === 1 ? [b, a + 1] : [a + 1, b];
+      index.set([a, second, third, b + 1, third, second], named);
+      named += 6;
     }
   }
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setIndex(index);
-  geometry.computeVertexNormals();
-  return geometry;
+  geometry.setAttribute('position', new BufferAttribute(positions, 3));
+  geometry.setIndex(new BufferAttribute(index, 1));
+  return geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
 }
 
 function addPosts(

@@ -1,4 +1,4 @@
-import { type BufferGeometry, CircleGeometry } from 'three';
+import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
 import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
@@ -89,9 +89,19 @@ export function keepWidest<Key, End extends RoadEnd>(ends: Map<Key, End>, key: K
   if (!known || end.width > known.width) ends.set(key, end);
 }
 
+const joint = new CircleGeometry(1, JOINT_SIDES).rotateX(-Math.PI / 2);
+
 /** Closes the wedge between roads that meet at an angle. */
 export function jointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
-  const disc = new CircleGeometry(width / 2, JOINT_SIDES).rotateX(-Math.PI / 2).translate(x, height, z);
-  disc.deleteAttribute('uv'); // ribbons have none
-  return disc;
+  const unit = joint.attributes.position.array;
+  const positions = new Float32Array(unit.length);
+  for (let at = 0; at < unit.length; at += 3) {
+    positions[at] = x + (unit[at] * width) / 2;
+    positions[at + 1] = height;
+    positions[at + 2] = z + (unit[at + 2] * width) / 2;
+  }
+  return new BufferGeometry() // without uv, as ribbons have none
+    .setAttribute('position', new BufferAttribute(positions, 3))
+    .setAttribute('normal', joint.attributes.normal)
+    .setIndex(joint.index);
 }
