@@ -204,8 +204,9 @@ export function createVisualLodManager({
     }
   }
 
-  function update(now: number): void {
-    shapes.work();
+  /** `end` is the clock's time until which it may go on simplifying; a frame has time for one object. */
+  function update(now: number, end = 0): void {
+    shapes.work(end);
     const current = profile();
     if (current === lastProfile && now >= updatedAt && now - updatedAt < UPDATE_MS) return;
     lastProfile = current;
@@ -216,12 +217,12 @@ export function createVisualLodManager({
     }
 
     for (const key in stats) stats[key as keyof VisualLodStats] = 0;
-    let built = false; // at most one in each update
+    let built = false;
     for (const entry of tracked.values()) {
       const { object, spec } = entry;
       const forceNear = needsDetail(object) || isFocused(object);
       entry.far = prefersDistanceProxy(context, object.getWorldPosition(position), spec.extent, entry.far, forceNear);
-      if (entry.far && !entry.simplified && !built) {
+      if (entry.far && !entry.simplified && (!built || clock() < end)) {
         const shape = shapes.shapeOf(object, spec, 'body');
         if (shape === null) {
           empty.add(object);
@@ -249,7 +250,7 @@ export function createVisualLodManager({
     const end = clock() + budgetMs;
     do {
       updatedAt = -Infinity;
-      update(clock());
+      update(clock(), end);
     } while (!isSettled && clock() < end);
     return isSettled;
   }
@@ -296,7 +297,7 @@ export function createVisualLodManager({
   return {
     stats,
     context,
-    update,
+    update: (now) => update(now),
     settle,
     dispose() {
       for (const { object, simplified } of tracked.values()) if (simplified) restore(object, simplified);
@@ -410,9 +411,9 @@ function createShapes(clock: () => number) {
     return kept;
   }
 
-  function work(): void {
+  function work(until = 0): void {
     if (!job) return;
-    const end = clock() + SLICE_MS;
+    const end = Math.max(until, clock() + SLICE_MS);
     do {
       const { done, value } = job.steps.next();
       if (!done) continue;

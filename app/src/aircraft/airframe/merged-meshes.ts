@@ -55,14 +55,21 @@ export function* mergeInSteps(
     const { index, drawRange, attributes } = source.mesh.geometry;
     const corners = (index ?? attributes['position']).count;
     const end = Math.min(corners, drawRange.start + drawRange.count);
+    const added = new Int32Array(index ? attributes['position'].count : 0); // 0: not yet, or in another material
+    let addedIn: Material | undefined;
+    const add = (corner: number, material: Material): number => {
+      if (!index) return target.addVertex(source, corner, material);
+      const vertex = index.getX(corner);
+      added[vertex] ||= target.addVertex(source, vertex, material) + 1;
+      return added[vertex] - 1;
+    };
     for (let first = drawRange.start; first + 2 < end; first += 3) {
       if (++triangles % TRIANGLES_A_STEP === 0) yield;
       const material = painted?.get(source.mesh) ?? materialAt(source.mesh, first);
       if (!material?.visible || material.opacity < LEAST_OPACITY) continue;
-      const a = target.addVertex(source, index ? index.getX(first) : first, material);
-      const b = target.addVertex(source, index ? index.getX(first + 1) : first + 1, material);
-      const c = target.addVertex(source, index ? index.getX(first + 2) : first + 2, material);
-      target.addTriangle(a, b, c);
+      if (material !== addedIn) added.fill(0);
+      addedIn = material;
+      target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
     }
   }
   return target.finish();
