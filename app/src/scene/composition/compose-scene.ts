@@ -56,7 +56,7 @@ export type ComposeOptions = {
 
 export type ComposedScene = {
   context: SceneContext;
-  frameLoop: Pick<FrameLoop, 'prepare'>;
+  frameLoop: Pick<FrameLoop, 'prepareSteps'>;
   renderScene(): void;
   scheduler: FrameScheduler;
 };
@@ -122,6 +122,7 @@ export async function composeScene({
 
   await yieldToMain();
   const governor = addDetailLevels(context);
+  await yieldToMain();
   const preview = await openKaohsiungPreview(context);
   addAircraft(context, preview);
   await yieldToMain();

@@ -7,7 +7,7 @@ import { buildContextBuildingsAsync } from '../blocks/buildings/context-building
 import { applyBuildingReview } from '../blocks/buildings/review';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
-import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
+import { type SceneLoadStatus, type SceneProgress, yieldToMain } from '../contracts/load-status';
 import type { AirportSceneData } from '../contracts/scene-data';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs, TaoyuanSurroundingsInputs } from '../start/scene-inputs';
@@ -17,6 +17,8 @@ import { roadCenters } from './attachments';
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
 const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
 const PLACE_LABEL_Y = 40;
+/** Thousands of steps: were each one shown and waited for, a tenth of the time would go into saying how far it is. */
+const PACE_MS = { slice: 8, report: 100 };
 
 export type ArrivedSurroundings = { inputs: TaoyuanSurroundingsInputs; terrainPair: TaoyuanTerrainPair };
 
@@ -28,16 +30,34 @@ export async function buildTaoyuanSurroundings(
   status: SceneLoadStatus,
 ): Promise<void> {
   await status.stage('surroundings', '準備周邊地景…');
+  const pace = createPace(status);
   const city = await contextView;
-  if (city) await addContextBuildings(context, city.context, status);
-  if (arrived) await addSurroundings(context, arrived, status);
+  if (city) await addContextBuildings(context, city.context, pace);
+  if (arrived) await addSurroundings(context, arrived, pace);
 }
 
-async function addContextBuildings(
-  context: SceneContext,
-  buildings: ContextBuilding[],
-  status: SceneLoadStatus,
-): Promise<void> {
+type Pace = ReturnType<typeof createPace>;
+
+/** For builds that tell of every step and wait after it. */
+function createPace({ progress }: Pick<SceneLoadStatus, 'progress'>) {
+  let reportAt = 0;
+  let sliceEnd = 0;
+  return {
+    onProgress(step: SceneProgress): void {
+      const now = performance.now();
+      if (now < reportAt) return;
+      reportAt = now + PACE_MS.report;
+      progress(step);
+    },
+    async yieldControl(): Promise<void> {
+      if (performance.now() < sliceEnd) return;
+      await yieldToMain();
+      sliceEnd = performance.now() + PACE_MS.slice;
+    },
+  };
+}
+
+async function addContextBuildings(context: SceneContext, buildings: ContextBuilding[], pace: Pace): Promise<void> {
   const { data, model, buildingReview } = context;
   const boundary = data.meta.airport_boundary?.points;
   const group = await buildContextBuildingsAsync(
@@ -50,7 +70,7 @@ async function addContextBuildings(
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
     },
-    { yieldControl: yieldToMain, onProgress: status.progress },
+    pace,
   );
   for (const [id, object] of group.selectionGroups) {
     model.features.set(id, object);
@@ -76,14 +96,13 @@ function occupiedOutlines({ features, parking }: AirportSceneData): Polyline[] {
 async function addSurroundings(
   context: SceneContext,
   { inputs, terrainPair }: ArrivedSurroundings,
-  status: SceneLoadStatus,
+  pace: Pace,
 ): Promise<void> {
   const { data, model, busStops, buildingReview } = context;
   applyBuildingReview(inputs.data.buildings, buildingReview);
   const surroundings = await inputs.attachTaoyuanSurroundingsAsync(model, data, inputs.data, {
+    ...pace,
     terrainPair,
-    yieldControl: yieldToMain,
-    onProgress: status.progress,
     facadePilot: { bounds: inputs.data.meta.bounds },
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);

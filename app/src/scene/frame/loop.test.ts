@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { PerspectiveCamera, Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { finishSteps } from '../blocks/geometry/build-steps';
 import type { CameraTween } from '../camera/tween';
 import type { FrameLayers, FrameSession } from './layers';
 import { createFrameLoop, type FrameLoopOptions } from './loop';
@@ -103,7 +104,7 @@ test('before the first picture everything is put in its place, and nothing is dr
   const steps: number[] = [];
   const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
   const { log, loop } = setUp({ traffic });
-  loop.prepare();
+  finishSteps(loop.prepareSteps());
   expect(steps).toEqual([0]);
   expect(log).toContain('controls');
   expect(log).not.toContain('render');

@@ -1,5 +1,6 @@
 import { MathUtils, type PerspectiveCamera } from 'three';
 import { isSeen } from '../../runtime/page/sight';
+import type { BuildSteps } from '../blocks/geometry/build-steps';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';
@@ -308,12 +309,13 @@ export function createFrameLoop({
   return {
     renderFrame,
     /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
-    prepare(): void {
+    *prepareSteps(): BuildSteps<void> {
       now = lastFrame = clock();
       dt = 0;
       for (const step of steps) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
+        yield;
       }
       invalidateLabels(); // those of objects that were never drawn stand in a wrong place
     },

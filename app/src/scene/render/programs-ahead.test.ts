@@ -38,9 +38,11 @@ function open(time: string) {
   const program = { isReady: () => true };
   const shadowMap = { enabled: true };
   const compile = (few: Object3D, _: unknown, lights: Scene) => {
-    const [mesh] = few.children as Mesh<BoxGeometry, MeshStandardMaterial>[];
     const shining = lights.children.map((light) => light.type + (light.castShadow && shadowMap.enabled ? '!' : ''));
-    compiled.push([mesh.material === stone ? 'stone' : 'steel', ...shining].join(' '));
+    few.traverse((object) => {
+      const { material } = object as Mesh<BoxGeometry, MeshStandardMaterial>;
+      compiled.push([material === stone ? 'stone' : 'steel', ...shining].join(' '));
+    });
   };
   const context = {
     renderer: { compile, shadowMap, info: { programs: [program] } },

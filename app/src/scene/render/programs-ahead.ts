@@ -10,6 +10,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { isSeen } from '../../runtime/page/sight';
+import { yieldToMain } from '../contracts/load-status';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
 
@@ -25,6 +26,7 @@ const HEAT: readonly Lighting[] = [{ shadows: false }, { shadows: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { usual: 60, awaited: 8 };
+const WEARERS_AT_ONCE = 12;
 const LOOK_MS = 5_000;
 const LOW_SUN_DEG = 12; // some fifty minutes before it sets
 const WARM_LEVEL = 2; // from 3 on there are no shadows
@@ -44,8 +46,7 @@ async function prepareLighting(
   { renderer, scene, camera }: ProgramOptions,
   pauseMs: number,
 ): Promise<void> {
-  const { shadowMap, info } = renderer;
-  const few = new Object3D();
+  const { shadowMap } = renderer;
   const wearers = wearersOf(scene);
   for (const lighting of lightings) {
     const then = lightsOf(scene, lighting);
@@ -55,15 +56,46 @@ async function prepareLighting(
         await pauseInUse(pauseMs);
         end = performance.now() + SLICE_MS;
       }
-      few.children = [wearer]; // it also stays where it is
       const { enabled } = shadowMap;
       shadowMap.enabled = lighting.shadows ?? enabled;
-      renderer.compile(few, camera, then);
+      renderer.compile(only([wearer]), camera, then);
       shadowMap.enabled = enabled;
     }
   }
-  const isReady = (program: unknown) => (program as { isReady(): boolean }).isReady();
-  while (info.programs && !info.programs.every(isReady)) await pauseInUse(pauseMs);
+  while (!areProgramsReady(renderer)) await pauseInUse(pauseMs);
+}
+
+/** All programs that these pictures take in today's light, made in slices and known to the page when they are ready. */
+export async function prepareProgramsNow(
+  pictures: readonly Scene[],
+  { renderer, camera }: Pick<ProgramOptions, 'renderer' | 'camera'>,
+): Promise<void> {
+  for (const picture of pictures) {
+    const wearers = wearersOf(picture);
+    for (let at = 0; at < wearers.length; at += WEARERS_AT_ONCE) {
+      renderer.compile(only(wearers.slice(at, at + WEARERS_AT_ONCE)), camera, picture);
+      await yieldToMain();
+    }
+  }
+  while (!areProgramsReady(renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  for (const program of programsOf(renderer)) {
+    program.getUniforms(); // the first question waits for an answer from the graphics process
+    await yieldToMain();
+  }
+}
+
+type Program = { isReady(): boolean; getUniforms(): unknown };
+
+const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
+const areProgramsReady = (renderer: Pick<WebGLRenderer, 'info'>) =>
+  programsOf(renderer).every((program) => program.isReady());
+
+/** Stands for these objects before the renderer, without what they hold; they also stay where they are. */
+function only(objects: readonly Object3D[]): Object3D {
+  const few = new Object3D();
+  few.traverse = (visit) => objects.forEach(visit);
+  few.traverseVisible = () => {}; // the lights come from the scene
+  return few;
 }
 
 /** For a preview of the other half of the day, which somebody may ask for in a moment. */

@@ -8,25 +8,21 @@ import { getDisplaySettings } from '../../runtime/settings/display-settings';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
 import { chooseBuilder } from '../composition/builders';
-import { type ComposedScene, composeScene } from '../composition/compose-scene';
+import { composeScene } from '../composition/compose-scene';
 import { releaseOnLeave } from '../composition/leaving';
-import { createSceneLoadStatus, type SceneLoadStatus, withTimeout, yieldToMain } from '../contracts/load-status';
+import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
-import { createDistantBatches } from '../render/distant-batches';
-import { createDrawPools } from '../render/pools/draw-pools';
 import { prepareLaterLights } from '../render/programs-ahead';
-import { createSceneStage, drawGlassOnce, type SceneStage } from '../render/renderer';
-import { holdStill } from '../render/resting-matrices';
+import { createSceneStage, type SceneStage } from '../render/renderer';
+import { prepareFirstPicture } from './first-picture';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
 import { indexSceneFeatures, loadSceneInputs, type SceneInputs } from './scene-inputs';
 import { applyStartView } from './start-view';
 
-const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 10_000 };
 const FONT_MS = 5_000;
-const COMPILE_MS = 15_000;
 
 /** What a start leaves behind when it fails half-way. */
 export type SceneStart = { status?: SceneLoadStatus; towerPreparation?: ATCPreparationSession | null | undefined };
@@ -81,7 +77,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   const { renderScene, scheduler } = composed;
 
   await status.stage('render', '準備畫面，完成後即可操作…');
-  await prepareFrames(composed);
+  await prepareFirstPicture(composed);
   await dismissLoadingOverlay(document.getElementById('loading'), () => {
     const { controls, intro } = composed.context;
     controls.enabled = true;
@@ -123,60 +119,6 @@ function createStage(inputs: SceneInputs): SceneStage {
         ...viewport,
       }),
   });
-}
-
-/** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
-async function prepareFrames({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
-  const { renderer, scene, camera, controls, model, layers, intro } = context;
-  controls.update();
-  layers.environment?.update(0);
-  controls.update();
-  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
-  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
-  const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
-  for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
-  drawGlassOnce(scene);
-  frameLoop.prepare();
-  await yieldToMain();
-  await settleDetail(context);
-  const pictures = [scene, layers.metro?.network.overlay, layers.nationalRail?.overlay].filter(
-    (part) => part !== undefined,
-  );
-  if (renderer.compileAsync) {
-    await withTimeout(Promise.all(pictures.map((part) => renderer.compileAsync(part, camera))), {
-      timeout: COMPILE_MS,
-      message: '畫面準備逾時，請重新載入。',
-    });
-  } else {
-    for (const part of pictures) renderer.compile(part, camera);
-  }
-  renderScene();
-  await yieldToMain();
-  if (!isSeen()) return;
-  intro.start(performance.now());
-  renderScene();
-  intro.finish();
-  renderScene();
-  await yieldToMain();
-}
-
-/**
- * Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later
- * ones.
- */
-async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
-  const pools = createDrawPools(scene);
-  layers.drawPools = pools;
-  let end = performance.now() + SETTLE.buildingsMs;
-  const inSlices = async (step: () => boolean) => {
-    while (performance.now() < end && !step()) await yieldToMain();
-  };
-  camera.updateMatrixWorld();
-  layers.culling?.update(performance.now());
-  await inSlices(() => layers.distantBlocks?.settle() ?? true);
-  end = performance.now() + SETTLE.mostMs;
-  await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
-  await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
 
 function silenceTower(context: SceneContext | undefined): void {

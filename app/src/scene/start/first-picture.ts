@@ -1,0 +1,102 @@
+import type { Object3D } from 'three';
+import { isSeen } from '../../runtime/page/sight';
+import { finishInSlices } from '../blocks/geometry/build-steps';
+import type { ComposedScene } from '../composition/compose-scene';
+import { withTimeout, yieldToMain } from '../contracts/load-status';
+import { createDistantBatches } from '../render/distant-batches';
+import { createDrawPools } from '../render/pools/draw-pools';
+import { prepareProgramsNow } from '../render/programs-ahead';
+import { drawGlassOnce } from '../render/renderer';
+import { holdStill } from '../render/resting-matrices';
+import type { SceneContext } from './scene-context';
+
+const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 10_000 };
+const COMPILE_MS = 15_000;
+const DRAWN_AT_ONCE = 24;
+
+/** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
+export async function prepareFirstPicture({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
+  const { scene, camera, controls, model, layers, intro } = context;
+  controls.update();
+  layers.environment?.update(0);
+  controls.update();
+  layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
+  scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
+  const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
+  for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
+  drawGlassOnce(scene);
+  await finishInSlices(frameLoop.prepareSteps());
+  await settleDetail(context);
+  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay];
+  const pictures = [scene, ...overlays.filter((part) => part !== undefined)];
+  await withTimeout(prepareProgramsNow(pictures, context), {
+    timeout: COMPILE_MS,
+    message: '畫面準備逾時，請重新載入。',
+  });
+  await drawInParts(context, renderScene);
+  if (!isSeen()) return;
+  intro.start(performance.now());
+  renderScene();
+  await yieldToMain();
+  intro.finish();
+  renderScene();
+  await yieldToMain();
+}
+
+/**
+ * Far buildings and aircraft are simplified and meshes pooled now, so that the first seconds are as smooth as the later
+ * ones.
+ */
+async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
+  const pools = createDrawPools(scene);
+  layers.drawPools = pools;
+  let end = performance.now() + SETTLE.buildingsMs;
+  const inSlices = async (step: () => boolean) => {
+    while (performance.now() < end && !step()) await yieldToMain();
+  };
+  camera.updateMatrixWorld();
+  layers.culling?.update(performance.now());
+  await inSlices(() => layers.distantBlocks?.settle() ?? true);
+  end = performance.now() + SETTLE.mostMs;
+  await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
+  await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
+}
+
+/**
+ * Draws the picture's objects a few at a time, then the whole. What is drawn for the first time hands its shapes and
+ * textures to the graphics card, and all of them at once would hold up the page.
+ */
+async function drawInParts({ renderer, scene, camera, sun }: SceneContext, renderScene: () => void): Promise<void> {
+  const listDrawn = scene.onBeforeRender; // the scene's children are a list of what is drawn from then on
+  const seen = new Set<Object3D>();
+  let isWhole = false;
+  scene.onBeforeRender = (...hooked) => {
+    listDrawn.apply(scene, hooked);
+    const parts = scene.children.flatMap(partsOf);
+    const next = parts.filter((part) => !seen.has(part)).slice(0, DRAWN_AT_ONCE);
+    for (const part of next) seen.add(part);
+    isWhole = next.length === 0;
+    scene.children = parts.filter((part) => next.includes(part) || holdsLight(part)); // each program is for so many lights
+  };
+  try {
+    while (!isWhole) {
+      sun.shadow.needsUpdate = true;
+      renderer.render(scene, camera);
+      await yieldToMain();
+    }
+  } finally {
+    scene.onBeforeRender = listDrawn;
+  }
+  sun.shadow.needsUpdate = true; // until now it was cast by a few
+  renderScene();
+  await yieldToMain();
+}
+
+const CONTAINERS = ['Group', 'Object3D'];
+
+const partsOf = (object: Object3D): Object3D[] =>
+  CONTAINERS.includes(object.type) && object.renderOrder === 0
+    ? object.children.filter(({ visible }) => visible).flatMap(partsOf)
+    : [object];
+
+const holdsLight = (object: Object3D): boolean => 'isLight' in object || object.children.some(holdsLight);
