@@ -186,7 +186,6 @@ export async function composeScene({
     await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
   await addNationalRail(context, await arriving.nationalRail);
-  layers.coaches?.openRoads(); // only now has the scene all its roads; nobody waits for the coaches
   return { context, frameLoop, renderScene, scheduler };
 }
 

@@ -24,6 +24,9 @@ const METRO_PROVIDERS: Record<NonNullable<SceneCapabilities['metro_provider']>, 
   },
 };
 
+/** The coaches' ways are worked out while the scene runs, and most of each frame is the picture's. */
+const BETWEEN_SLICES_MS = 16;
+
 export function addCoaches(context: SceneContext): void {
   const { data, model, camera, busNetwork, layers, things, chosen } = context;
   layers.coaches = createCoachLayer({
@@ -34,6 +37,7 @@ export function addCoaches(context: SceneContext): void {
     fetcher: appFetch,
     labels: document.getElementById('labels'),
     choose: chosen.choose,
+    slices: { pause: () => new Promise((resolve) => setTimeout(resolve, BETWEEN_SLICES_MS)) },
   });
   things.unshift(...layers.coaches.things);
 }

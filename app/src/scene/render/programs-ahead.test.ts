@@ -13,7 +13,7 @@ import {
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
-import { prepareForPreview, prepareLaterLights } from './programs-ahead';
+import { prepareForPreview, prepareHidden, prepareLaterLights, preparePrograms } from './programs-ahead';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -35,10 +35,12 @@ function open(time: string) {
   scene.add(sun, lamp, headlights, ...walls);
 
   const compiled: string[] = [];
-  const program = { isReady: () => true };
+  const program = { isReady: () => true, getUniforms: vi.fn() };
   const shadowMap = { enabled: true };
   const compile = (few: Object3D, _: unknown, lights: Scene) => {
-    const shining = lights.children.map((light) => light.type + (light.castShadow && shadowMap.enabled ? '!' : ''));
+    const shining = lights.children
+      .filter((light) => 'isLight' in light && light.visible)
+      .map((light) => light.type + (light.castShadow && shadowMap.enabled ? '!' : ''));
     few.traverse((object) => {
       const { material } = object as Mesh<BoxGeometry, MeshStandardMaterial>;
       compiled.push([material === stone ? 'stone' : 'steel', ...shining].join(' '));
@@ -93,4 +95,16 @@ test('a preview is ready when the driver has made its programs', async () => {
   program.isReady = () => true;
   await vi.advanceTimersByTimeAsync(100);
   expect(ready).toHaveBeenCalled();
+});
+
+test('the first picture waits for no more than its own programs', async () => {
+  vi.useRealTimers();
+  const { context, compiled, program, walls } = open('12:00');
+  const { scene } = context;
+  await preparePrograms([{ objects: [walls[2]], scene }], context);
+  expect(compiled).toEqual(['steel DirectionalLight!']);
+  expect(program.getUniforms).toHaveBeenCalled();
+  compiled.length = 0;
+  await prepareHidden(context);
+  expect(compiled).toEqual(forBoth('DirectionalLight!'));
 });

@@ -26,7 +26,7 @@ const HEAT: readonly Lighting[] = [{ shadows: false }, { shadows: true }];
 
 const SLICE_MS = 2;
 const PAUSE_MS = { usual: 60, awaited: 8 };
-const WEARERS_AT_ONCE = 12;
+const AT_ONCE = { loading: 12, running: 2 };
 const LOOK_MS = 5_000;
 const LOW_SUN_DEG = 12; // some fifty minutes before it sets
 const WARM_LEVEL = 2; // from 3 on there are no shadows
@@ -36,6 +36,7 @@ type ProgramOptions = {
   scene: Scene;
   camera: Camera;
 };
+type Renders = Pick<ProgramOptions, 'renderer' | 'camera'>;
 
 /**
  * Whatever changes how many lights or shadows there are would halt the frame in which it does: every program is made
@@ -47,7 +48,7 @@ async function prepareLighting(
   pauseMs: number,
 ): Promise<void> {
   const { shadowMap } = renderer;
-  const wearers = wearersOf(scene);
+  const wearers = wearersOf([scene]);
   for (const lighting of lightings) {
     const then = lightsOf(scene, lighting);
     let end = 0;
@@ -65,22 +66,35 @@ async function prepareLighting(
   while (!areProgramsReady(renderer)) await pauseInUse(pauseMs);
 }
 
-/** All programs that these pictures take in today's light, made in slices and known to the page when they are ready. */
-export async function prepareProgramsNow(
-  pictures: readonly Scene[],
-  { renderer, camera }: Pick<ProgramOptions, 'renderer' | 'camera'>,
-): Promise<void> {
-  for (const picture of pictures) {
-    const wearers = wearersOf(picture);
-    for (let at = 0; at < wearers.length; at += WEARERS_AT_ONCE) {
-      renderer.compile(only(wearers.slice(at, at + WEARERS_AT_ONCE)), camera, picture);
-      await yieldToMain();
-    }
-  }
-  while (!areProgramsReady(renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
-  for (const program of programsOf(renderer)) {
+/** Some objects and the scene whose lights and fog they stand in. */
+export type Lit = { objects: readonly Object3D[]; scene: Scene };
+
+/** Makes the programs that these objects take in the light of this moment, in slices, and answers when all are ready. */
+export async function preparePrograms(parts: readonly Lit[], renders: Renders): Promise<void> {
+  await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
+  while (!areProgramsReady(renders.renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  for (const program of programsOf(renders.renderer)) {
     program.getUniforms(); // the first question waits for an answer from the graphics process
     await yieldToMain();
+  }
+}
+
+/** Those of all that the first view does not show, while the page runs. */
+export const prepareHidden = ({ scene, ...renders }: ProgramOptions): Promise<void> =>
+  compileAll([{ objects: [scene], scene }], renders, AT_ONCE.running, () => pauseInUse(PAUSE_MS.awaited));
+
+async function compileAll(
+  parts: readonly Lit[],
+  { renderer, camera }: Renders,
+  atOnce: number,
+  pause: () => Promise<void>,
+): Promise<void> {
+  for (const { objects, scene } of parts) {
+    const wearers = wearersOf(objects);
+    for (let at = 0; at < wearers.length; at += atOnce) {
+      renderer.compile(only(wearers.slice(at, at + atOnce)), camera, scene);
+      await pause();
+    }
   }
 }
 
@@ -143,15 +157,16 @@ function lightsOf(scene: Scene, { lamps, sun }: Lighting): Scene {
 }
 
 /** One object for each material and kind of mesh, since a program depends on both. */
-function wearersOf(scene: Scene): Object3D[] {
+function wearersOf(roots: readonly Object3D[]): Object3D[] {
   const wearers = new Map<string, Object3D>();
-  scene.traverse((object) => {
+  const visit = (object: Object3D) => {
     const { material, geometry } = object as Partial<Mesh>;
     if (!material) return;
     const { isInstancedMesh, instanceColor } = object as Partial<InstancedMesh>;
     const worn = ([material].flat() as Material[]).map(({ id }) => id);
     const colours = geometry?.getAttribute('color')?.itemSize;
     wearers.set([object.type, isInstancedMesh, Boolean(instanceColor), colours, ...worn].join(), object);
-  });
+  };
+  for (const root of roots) root.traverse(visit);
   return [...wearers.values()];
 }

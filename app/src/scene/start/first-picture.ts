@@ -5,7 +5,7 @@ import type { ComposedScene } from '../composition/compose-scene';
 import { withTimeout, yieldToMain } from '../contracts/load-status';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
-import { prepareProgramsNow } from '../render/programs-ahead';
+import { preparePrograms } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
 import { holdStill } from '../render/resting-matrices';
 import type { SceneContext } from './scene-context';
@@ -27,9 +27,10 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   drawGlassOnce(scene);
   await finishInSlices(frameLoop.prepareSteps());
   await settleDetail(context);
-  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay];
-  const pictures = [scene, ...overlays.filter((part) => part !== undefined)];
-  await withTimeout(prepareProgramsNow(pictures, context), {
+  const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
+    overlay ? { objects: [overlay], scene: overlay } : [],
+  );
+  await withTimeout(preparePrograms([{ objects: listDrawn(context), scene }, ...overlays], context), {
     timeout: COMPILE_MS,
     message: '畫面準備逾時，請重新載入。',
   });
@@ -62,16 +63,24 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
 
+/** What the renderer would draw now, among it all pools. */
+function listDrawn({ renderer, scene, camera, layers }: SceneContext): Object3D[] {
+  scene.onBeforeRender(renderer, scene, camera, undefined as never, undefined as never, undefined as never);
+  const drawn = [...scene.children];
+  layers.drawPools?.showAgain();
+  return drawn;
+}
+
 /**
  * Draws the picture's objects a few at a time, then the whole. What is drawn for the first time hands its shapes and
  * textures to the graphics card, and all of them at once would hold up the page.
  */
 async function drawInParts({ renderer, scene, camera, sun }: SceneContext, renderScene: () => void): Promise<void> {
-  const listDrawn = scene.onBeforeRender; // the scene's children are a list of what is drawn from then on
+  const gather = scene.onBeforeRender; // the scene's children are a list of what is drawn from then on
   const seen = new Set<Object3D>();
   let isWhole = false;
   scene.onBeforeRender = (...hooked) => {
-    listDrawn.apply(scene, hooked);
+    gather.apply(scene, hooked);
     const parts = scene.children.flatMap(partsOf);
     const next = parts.filter((part) => !seen.has(part)).slice(0, DRAWN_AT_ONCE);
     for (const part of next) seen.add(part);
@@ -85,7 +94,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext, rende
       await yieldToMain();
     }
   } finally {
-    scene.onBeforeRender = listDrawn;
+    scene.onBeforeRender = gather;
   }
   sun.shadow.needsUpdate = true; // until now it was cast by a few
   renderScene();

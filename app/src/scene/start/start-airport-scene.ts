@@ -13,7 +13,7 @@ import { releaseOnLeave } from '../composition/leaving';
 import { createSceneLoadStatus, type SceneLoadStatus, withTimeout } from '../contracts/load-status';
 import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
-import { prepareLaterLights } from '../render/programs-ahead';
+import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstPicture } from './first-picture';
 import type { SceneContext } from './scene-context';
@@ -89,11 +89,14 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
     scheduler.start();
   });
 
+  context.layers.coaches?.openRoads(); // nobody waits for the coaches
   window.addEventListener('pagehide', status.dispose, { once: true });
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
-  prepareLaterLights(context).catch((cause) => console.warn('Other lights will come with a halt', cause));
+  prepareHidden(context)
+    .then(() => prepareLaterLights(context))
+    .catch((cause) => console.warn('Other lights will come with a halt', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
 }
 

@@ -23,6 +23,8 @@ export type Pool = ReturnType<typeof createPool>;
 const MOST_PIECES = 2048;
 const FIRST_PIECES = 32;
 const GROWTH = 1.5;
+/** What is made larger is copied whole. */
+const LEAST_ROOM = { vertices: 2048, corners: 4096 };
 const shadowView = new Frustum();
 const toClip = new Matrix4();
 /** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
@@ -75,8 +77,9 @@ export function createPool(sample: Material, ownLooks: boolean) {
       hasGaps = false;
     }
     if (!fits()) {
-      room.vertices = Math.ceil((room.vertices - mesh.unusedVertexCount + vertices) * GROWTH);
-      room.corners = Math.ceil((room.corners - mesh.unusedIndexCount + corners) * GROWTH);
+      const grown = (used: number) => Math.ceil(used * GROWTH);
+      room.vertices = Math.max(LEAST_ROOM.vertices, grown(room.vertices - mesh.unusedVertexCount + vertices));
+      room.corners = Math.max(LEAST_ROOM.corners, grown(room.corners - mesh.unusedIndexCount + corners));
       mesh.setGeometrySize(room.vertices, room.corners);
     }
     return mesh.addGeometry(shape);
