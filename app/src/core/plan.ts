@@ -236,6 +236,9 @@ export function boundsOf(points: Polyline, margin = 0): PlanBounds {
   return [minX - margin, maxX + margin, minZ - margin, maxZ + margin];
 }
 
+export const doBoundsMeet = (a: PlanBounds, b: PlanBounds): boolean =>
+  a[0] <= b[1] && b[0] <= a[1] && a[2] <= b[3] && b[2] <= a[3];
+
 /** The middle of the box around points. */
 export function boxCentre(points: Polyline): PlanPoint {
   const [minX, maxX, minZ, maxZ] = boundsOf(points);

@@ -8,7 +8,15 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import { boundsOf, distance, type PlanBounds, type PlanPoint, pointInPolygon, resample } from '../../../core/plan';
+import {
+  boundsOf,
+  distance,
+  doBoundsMeet,
+  type PlanBounds,
+  type PlanPoint,
+  pointInPolygon,
+  resample,
+} from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce } from '../geometry/build-steps';
@@ -255,9 +263,9 @@ const nextTurn = () => new Promise((done) => setTimeout(done, 0));
 function createExclusion(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
-    const [minX, maxX, minZ, maxZ] = boundsOf(points);
+    const own = boundsOf(points);
     return areas.some(({ ring, box }) => {
-      if (minX > box[1] || maxX < box[0] || minZ > box[3] || maxZ < box[2]) return false;
+      if (!doBoundsMeet(own, box)) return false;
       return points.some(([x, z]) => pointInPolygon(ring, x, z)) || ring.some(([x, z]) => pointInPolygon(points, x, z));
     });
   };

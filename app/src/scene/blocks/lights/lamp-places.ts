@@ -136,14 +136,18 @@ function ownRoad(crossings: readonly Crossing[], knownY: number): Crossing | und
 /** Tells every spot which roads pass it. */
 function crossSpots({ points, elevations, width, id, oneway }: RoadProfile, cells: ReadonlyMap<number, Spot[]>): void {
   const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
+  const reach = width / 2 + ARM_REACH_M;
   for (let i = 1; i < points.length; i++) {
-    const [a, b] = [points[i - 1], points[i]];
+    const a = points[i - 1];
+    const b = points[i];
     const rise = elevations[i] - elevations[i - 1];
-    visitSpots(cells, boundsOf([a, b], width / 2 + ARM_REACH_M), ({ at: [x, z], road, crossings }) => {
-      const t = nearestOnSegment(a, b, x, z);
-      const [dx, dz] = [a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z];
-      const depth = width / 2 - Math.hypot(dx, dz);
-      if (depth < -ARM_REACH_M) return;
+    visitSpots(cells, boundsOf([a, b], reach), ({ at, road, crossings }) => {
+      const t = nearestOnSegment(a, b, at[0], at[1]);
+      const dx = a[0] + (b[0] - a[0]) * t - at[0];
+      const dz = a[1] + (b[1] - a[1]) * t - at[1];
+      const squared = dx * dx + dz * dz;
+      if (squared > reach * reach) return; // most of them
+      const depth = width / 2 - Math.sqrt(squared);
       const isOwn = id !== undefined && id === road;
       const slope = rise / (distance(a, b) || 1);
       crossings.push({ y: elevations[i - 1] + rise * t, slope, depth, dx, dz, isOwn, isOneWay });

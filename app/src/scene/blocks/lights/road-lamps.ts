@@ -14,7 +14,14 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { type PlanBounds, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import {
+  boundsOf,
+  doBoundsMeet,
+  type PlanBounds,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+} from '../../../core/plan';
 import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
@@ -130,6 +137,7 @@ export function placeRoadLamps(
   const { spacingM, heightM } = sizeOf(width);
   const offset = width / 2 + KERB_M;
   const lamps: RoadLampSite[] = [];
+  const dark = exclude.filter((area) => doBoundsMeet(boundsOf(area), boundsOf(points)));
   let ahead = FIRST_LAMP * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
@@ -143,7 +151,7 @@ export function placeRoadLamps(
       const y = heights[i - 1] + slope * ahead;
       const z = fromZ + dz * ahead;
       if (x < minX || x >= maxX || z < minZ || z >= maxZ) continue;
-      if (exclude.some((area) => pointInPolygon(area, x, z))) continue;
+      if (dark.some((area) => pointInPolygon(area, x, z))) continue;
       const place = lampCell(x, z);
       if (taken.has(place)) continue;
       taken.add(place);
