@@ -165,7 +165,7 @@ function sweepSection(
   const count = length / 3;
   const faces = section.length - 1;
   const positions = new Float32Array(2 * faces * length);
-  const index = new Uint16Array(6 * faces * (count - 1));
+  const index = new Uint32Array(6 * faces * (count - 1));
   let written = 0;
   let named = 0;
   for (let face = 0; face < faces; face++) {
