@@ -2,8 +2,9 @@ import { register } from 'node:module';
 import { parseArgs } from 'node:util';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
 
-// npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1]
+// npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Plays an airport's ground services on the host's traffic without a browser, and counts. Fails on a fault.
+// With --away the user looks elsewhere for so many minutes after every half hour.
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
@@ -11,6 +12,7 @@ const { values, positionals } = parseArgs({
     from: { type: 'string', default: '07:00' },
     hours: { type: 'string', default: '3' },
     step: { type: 'string', default: '0.1' },
+    away: { type: 'string', default: '0' },
   },
 });
 
@@ -21,12 +23,20 @@ register(`data:text/javascript,${encodeURIComponent(skipStyles)}`);
 const { openTraffic } = await import('../../host/world/scene-traffic.fixture');
 const { createApronWatch, describeApronDay } = await import('./apron-watch');
 
+const LOOKS_S = 1800;
+const playedS = Number(values.hours) * 3600;
+const awayS = Number(values.away) * 60;
+
 let hasFaults = false;
 for (const icao of positionals.length ? positionals : ['RCTP', 'RCSS', 'RCKH']) {
   const start = midnightOf(values.date) + clockSeconds(values.from);
   const traffic = openTraffic(icao, { start });
   const watch = createApronWatch(traffic);
-  await traffic.play(Number(values.hours) * 3600, Number(values.step), watch.look);
+  for (let played = 0; played < playedS; played += LOOKS_S) {
+    if (played > 0 && awayS > 0) await traffic.leave(awayS);
+    const missed = (played / LOOKS_S) * awayS; // the watch only knows the time that it has seen
+    await traffic.play(Math.min(LOOKS_S, playedS - played), Number(values.step), (time) => watch.look(time - missed));
+  }
   const day = watch.report();
   console.log(`${icao}, ${values.date} from ${values.from}\n${describeApronDay(day)}\n`);
   hasFaults ||= day.faults.length > 0;

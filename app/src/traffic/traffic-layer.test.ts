@@ -299,7 +299,7 @@ test('after ten minutes in the background the scene is at once half a minute beh
     aircraft: [flying(now, { samples: [flying(now - 40), flying(now - 20)] })],
   };
   look(true);
-  layer.resume();
+  layer.resume(600);
   layer.update(0);
   only(); // or its open card would close, before the answer that brings it back
   await settle();

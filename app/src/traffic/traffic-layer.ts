@@ -51,7 +51,7 @@ export type TrafficLayer = TrafficFollowing & {
   /** One frame; seconds. */
   update(dt: number): void;
   /** After a pause: everything is where it is now. */
-  resume(): void;
+  resume(awayS: number): void;
   updateLabels(show: boolean): void;
 };
 
@@ -326,11 +326,11 @@ export function createTrafficLayer({
     ],
     search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
     update,
-    resume(): void {
+    resume(awayS): void {
       isCatchingUp = feed !== undefined;
       shownTime.reset();
       lifecycle.resume(flights.values(), now());
-      services.resume();
+      services.resume(awayS);
     },
     updateLabels(show) {
       parking.updateLabels(show);

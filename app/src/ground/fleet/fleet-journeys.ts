@@ -29,6 +29,8 @@ export type JourneyOptions = {
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Changes when somebody near a place has moved. */
   getObstacleVersion(about: PlanPoint): string;
+  /** Whether an aircraft that waits for no one comes there. */
+  isInTheWay(place: GroundPose, unit: FleetUnit): boolean;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
 };
@@ -37,7 +39,7 @@ const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
 const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
-const STUCK_S = { onRoute: 1, retracing: 10 };
+const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
 const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
 
@@ -52,11 +54,12 @@ export function createFleetJourneys({
   canMove,
   canPoint,
   getObstacleVersion,
+  isInTheWay,
   isOccluded,
   clock,
 }: JourneyOptions) {
   const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
-  const meetings = createMeetings({ units, now, canMove });
+  const meetings = createMeetings({ units, now, canMove, isInTheWay });
   const fromBay = ({ object, home }: FleetUnit) => distance(poseOf(object).point, home.point);
 
   function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -115,6 +118,8 @@ export function createFleetJourneys({
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
     if (meetings.waits(unit)) return;
+    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay;
+    if (isStopped && isInTheWay(poseOf(unit.object), unit) && meetings.clearTheWay(unit)) return;
     const saved = unit.route ? undefined : unit.savedRoute;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
       Object.assign(unit, {
@@ -129,14 +134,18 @@ export function createFleetJourneys({
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
     if (unit.search?.status === 'blocked') dropSearch(unit);
     if (unit.route && unit.blocked >= (unit.cachedReturn ? STUCK_S.retracing : STUCK_S.onRoute)) {
-      if (unit.cachedReturn && meetings.settle(unit)) return;
+      if (isInTheWay(unit.route[unit.routeIndex], unit)) {
+        unit.blocked = 0; // it lets an aircraft pass
+        return;
+      }
+      if (meetings.stopsHere(unit) || (unit.cachedReturn && meetings.settle(unit))) return;
       const { point } = poseOf(unit.object);
       if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
-      if (!unit.givesWay && unit.resumedAt !== unit.routeIndex)
+      if (unit.resumedAt !== unit.routeIndex)
         unit.savedRoute = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
-      unit.cachedReturn = unit.goalVersion = unit.givesWay = undefined;
+      unit.cachedReturn = unit.goalVersion = undefined;
       unit.blocked = 0;
       unit.retryAt = now() + RETRY_S.stuck;
     }

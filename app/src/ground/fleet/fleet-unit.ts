@@ -28,6 +28,9 @@ export type RecordedPose = GroundPose & { train?: BaggageTrainState | null };
 /** `limit` in m/s; `driveDirection` is 1 forwards and −1 backwards. */
 export type RoutePoint = RecordedPose & { limit: number; driveDirection: number };
 
+/** A route that is to go on at `index`. */
+export type SavedRoute = { route: RoutePoint[]; index: number; cachedReturn?: boolean };
+
 /** Times are seconds of the fleet's clock. */
 export type FleetUnit = {
   id: string;
@@ -58,10 +61,10 @@ export type FleetUnit = {
   /** It drives home along that way. */
   cachedReturn?: boolean;
   /** The route on which it was stopped, to be taken up again once the next place on it is free. */
-  savedRoute?: { route: RoutePoint[]; index: number; cachedReturn?: boolean };
+  savedRoute?: SavedRoute;
   /** It draws back from another's way, or stands aside. */
   givesWay?: GivingWay;
-  /** It has done so on this journey. */
+  /** It has done so for another vehicle on this journey. */
   gaveWay?: boolean;
   /** Where it last took its route up again. */
   resumedAt?: number;
@@ -138,6 +141,12 @@ export function recordHistory(unit: FleetUnit, force = false): void {
     unit.history = history.filter((_, index) => index % 2 === 0 || index === history.length - 1);
 }
 
+/** Who draws back along his way has not driven it. */
+function forgetAfter({ history }: FleetUnit, point: PlanPoint): void {
+  const last = history?.findLastIndex((pose) => distance(pose.point, point) < SAME_M) ?? -1;
+  if (history && last >= 0) history.length = last + 1;
+}
+
 /** The recorded way backwards, where it can be retraced. */
 export function routeBack({ history = [], kind }: FleetUnit): RoutePoint[] | null {
   const suitsTrain = (pose: RecordedPose, index: number) =>
@@ -173,7 +182,8 @@ export function driveUnit(unit: FleetUnit, route: readonly RoutePoint[], dt: num
     placeAt(object, copyPose(next, here));
     unit.blocked = 0;
     if (!reaches) return;
-    recordHistory(unit, true); // every corner of its way: carts can only retrace the very line that they came on
+    if (unit.cachedReturn) forgetAfter(unit, goal.point);
+    else recordHistory(unit, true); // every corner of its way: carts can only retrace the very line that they came on
     unit.routeIndex++;
     left -= remaining;
     if (goal.limit === 0) unit.speed = 0;

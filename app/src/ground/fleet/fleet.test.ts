@@ -137,7 +137,11 @@ const fuelBay = (id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay 
   distance: 0,
 });
 
-function openFleet(camera = new PerspectiveCamera(), canMove: UnitMoveTest = () => true) {
+function openFleet(
+  camera = new PerspectiveCamera(),
+  canMove: UnitMoveTest = () => true,
+  isInTheWay: (place: GroundPose) => boolean = () => false,
+) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
   bridge.userData.boardingSegment = 'roof';
@@ -151,6 +155,7 @@ function openFleet(camera = new PerspectiveCamera(), canMove: UnitMoveTest = () 
     sites: { bays: [fuelBay('near', 'A', [0, 0]), fuelBay('far', 'A', [0, -200])], portals },
     createModel: createServiceModel,
     canMove,
+    isInTheWay,
     clock,
   });
   const source = createServiceModel('燃油車');
@@ -209,6 +214,36 @@ test('a truck that was stopped on its way goes on along it when it is free again
   isShut = false;
   play(80, true);
   expect([fleet.ready(source), fleet.units[0].used]).toEqual([true, 1]);
+});
+
+test('a truck that is caught before an aircraft draws back as far as it can, and drives on when that has passed', () => {
+  let [comes, finds] = [false, true];
+  const isOnItsWay = ([x]: PlanPoint) => comes && x > 20 && x < 60;
+  const { fleet, source, play } = openFleet(
+    undefined,
+    (point, _yaw, { object }, strict) =>
+      strict ? finds : !(comes && point[0] < 10) && (!isOnItsWay(point) || point[0] < object.position.x),
+    ({ point }) => isOnItsWay(point),
+  );
+  const truck = fleet.units[0].object;
+  while (truck.position.x < 30) play(0.1, true);
+  [comes, finds] = [true, false];
+  play(30, true);
+  expect([truck.position.x < 20, fleet.units[0].state]).toEqual([true, 'inbound']);
+  comes = false;
+  play(120, true);
+  expect(fleet.ready(source)).toBe(true);
+});
+
+test('after a pause nobody stands where he was driving: he sets out again', () => {
+  const { fleet, source, play } = openFleet();
+  play(15, true);
+  const fromHome = () => distance(poseOf(fleet.units[0].object).point, [0, 0]);
+  expect(fromHome()).toBeGreaterThan(10);
+  fleet.resume();
+  expect(fromHome()).toBe(0);
+  play(100, true);
+  expect(fleet.ready(source)).toBe(true);
 });
 
 test('of two trucks that meet at a crossing on their ways home one draws back, and both get home', () => {

@@ -1,25 +1,39 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance } from '../../core/plan';
 import { poseOf } from '../vehicles/motion';
-import { type FleetUnit, isUnderWay, type RoutePoint, shapeRouteSpeeds, type UnitMoveTest } from './fleet-unit';
+import {
+  type FleetUnit,
+  isUnderWay,
+  type RecordedPose,
+  type RoutePoint,
+  type SavedRoute,
+  shapeRouteSpeeds,
+  type UnitMoveTest,
+} from './fleet-unit';
 
 // Two vehicles that meet on their recorded ways home would stand there for good: neither finds a way round the other.
-// One of them draws back along its own way, and waits until the other has passed.
+// One of them draws back along its own way, and waits until the other has passed. So does who was caught in the way of
+// an aircraft.
 
-/** How a unit gives way: it goes on from `index` of its route once `place` is free, where the two met. */
-export type GivingWay = { route: RoutePoint[]; index: number; place: RoutePoint; until: number };
+/** How a unit gives way: it goes on from `index` of its route once `place` is free, where it turned back. */
+export type GivingWay = SavedRoute & { place: RoutePoint; until: number };
 
 const MEETS_M = 30;
-const DRAWS_BACK_M = 20;
+const DRAWS_BACK_M = { fromVehicle: 20, fromAircraft: 40 };
 const LONGEST_WAIT_S = 60;
+const SAME_M = 1e-6;
 
 export function createMeetings({
   units,
   now,
   canMove,
+  isInTheWay,
 }: {
   units: readonly FleetUnit[];
   now(): number;
   canMove: UnitMoveTest;
+  /** Whether an aircraft comes there. */
+  isInTheWay(place: GroundPose, unit: FleetUnit): boolean;
 }) {
   const apart = (one: FleetUnit, other: FleetUnit) => distance(poseOf(one.object).point, poseOf(other.object).point);
   const hasMet = (unit: FleetUnit) => (other: FleetUnit) =>
@@ -27,23 +41,48 @@ export function createMeetings({
 
   /** For one that is stuck on its way home. False when nobody else is stuck there, or it has drawn back before. */
   function settle(unit: FleetUnit): boolean {
-    const { route, routeIndex, object } = unit;
     const other = units.find(hasMet(unit));
-    if (!route || !other || unit.gaveWay) return false;
+    if (!unit.route || !other || unit.gaveWay) return false;
     unit.blocked = 0;
     if (other.givesWay) return true; // goes on when that one is out of its way
-    const back = [poseOf(object)];
-    let index = routeIndex;
-    for (let metres = 0; index > 0 && metres < DRAWS_BACK_M; ) {
-      index--;
-      metres += distance(back[back.length - 1].point, route[index].point);
-      back.push(route[index]);
-    }
     unit.gaveWay = true;
-    unit.givesWay = { route, index: index + 1, place: route[routeIndex], until: now() + LONGEST_WAIT_S };
+    return drawBack(unit, DRAWS_BACK_M.fromVehicle);
+  }
+
+  /** For one that stands where an aircraft comes. False when it cannot draw back. */
+  const clearTheWay = (unit: FleetUnit): boolean => drawBack(unit, DRAWS_BACK_M.fromAircraft);
+
+  function drawBack(unit: FleetUnit, mostM: number): boolean {
+    const { route, routeIndex, cachedReturn, savedRoute } = unit;
+    const way = route ? { route, index: routeIndex, cachedReturn } : savedRoute;
+    if (unit.givesWay || !way) return false;
+    const back: RecordedPose[] = [poseOf(unit.object)];
+    let { index } = way;
+    for (let metres = 0; index > 0 && metres < mostM; ) {
+      const pose = way.cachedReturn ? way.route[index - 1] : asDriven(unit, way.route[index - 1]);
+      if (!pose) break;
+      index--;
+      metres += distance(back[back.length - 1].point, pose.point);
+      back.push(pose);
+    }
+    if (back.length < 2) return false;
+    unit.givesWay = { ...way, index: index + 1, place: way.route[way.index], until: now() + LONGEST_WAIT_S };
     unit.route = shapeRouteSpeeds(back);
     unit.routeIndex = 1;
-    unit.cachedReturn = undefined;
+    unit.cachedReturn = !way.cachedReturn;
+    unit.search = null;
+    unit.savedRoute = undefined;
+    unit.blocked = 0;
+    return true;
+  }
+
+  /** One that cannot draw back farther goes on from there. False when it does not draw back. */
+  function stopsHere(unit: FleetUnit): boolean {
+    const { givesWay, route, routeIndex } = unit;
+    if (!givesWay || !route) return false;
+    givesWay.index += route.length - 1 - routeIndex;
+    unit.route = null;
+    unit.speed = unit.blocked = 0;
     return true;
   }
 
@@ -51,9 +90,10 @@ export function createMeetings({
   function waits(unit: FleetUnit): boolean {
     const { givesWay } = unit;
     if (!givesWay || unit.route) return false;
-    const { route, index, place, until } = givesWay;
-    if (now() < until && !canMove(place.point, place.yaw, unit, true)) return true;
-    Object.assign(unit, { route, routeIndex: index, cachedReturn: true, givesWay: undefined });
+    const { route, index, cachedReturn, place, until } = givesWay;
+    const isFree = canMove(place.point, place.yaw, unit, true) && !isInTheWay(place, unit);
+    if (!isFree && now() < until) return true;
+    Object.assign(unit, { route, routeIndex: index, cachedReturn, givesWay: undefined });
     return false;
   }
 
@@ -67,5 +107,10 @@ export function createMeetings({
     });
   }
 
-  return { settle, waits, isPassed };
+  return { settle, clearTheWay, stopsHere, waits, isPassed };
+}
+
+/** A place on its way with its carts as they were there, as a train can only back along its own track. */
+function asDriven({ kind, history }: FleetUnit, place: RoutePoint): RecordedPose | undefined {
+  return kind === 'baggage' ? history?.findLast(({ point }) => distance(point, place.point) < SAME_M) : place;
 }

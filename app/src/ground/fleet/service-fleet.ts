@@ -40,7 +40,7 @@ type FleetJob = Required<FleetRequest> & {
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
 type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
-  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isOccluded'>> & {
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isInTheWay' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;
     sites: Pick<FleetSites, 'bays' | 'portals'>;
@@ -62,6 +62,7 @@ export function createServiceFleet({
   sites,
   createModel,
   getObstacleVersion = () => '',
+  isInTheWay = () => false,
   isOccluded = createBridgeOcclusionTest(sceneOf(group), camera),
   ...tests
 }: ServiceFleetOptions) {
@@ -79,6 +80,7 @@ export function createServiceFleet({
     portals: sites.portals,
     now: () => now,
     getObstacleVersion,
+    isInTheWay,
     isOccluded,
   });
   const pose = newPose();
@@ -269,10 +271,31 @@ export function createServiceFleet({
     return true;
   }
 
+  /**
+   * After a pause: meanwhile others have come to where somebody was driving. Nobody saw him go on, so he is home, and
+   * sets out again if he is still wanted. Whoever was at work has done it, but a tug stays with its aircraft.
+   */
+  function resume(): void {
+    for (const unit of units) {
+      const isDone = unit.state === 'working' && unit.kind !== 'tug';
+      if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
+      const job = unit.source && jobs.get(unit.source);
+      if (job) Object.assign(job, { unit: null, completed: isDone });
+      unit.actor = unit.object;
+      detachSource(unit);
+      placeAt(unit.object, unit.home);
+      resetBaggageTrain(unit.object);
+      journeys.send(unit, unit.home, 'unplaced');
+      unit.reference = unit.profile = null;
+      unit.history = unit.portal = undefined;
+    }
+  }
+
   return {
     root,
     units,
     jobs,
+    resume,
     /** Begins a frame: jobs that are not requested again before `update` end. */
     begin(time: number): void {
       now = time;

@@ -100,7 +100,7 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart
 
 /**
  * `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle, which reaches
- * `ahead` metres before its nose.
+ * `ahead` metres before its nose, or behind its tail when that is negative.
  */
 type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number };
 
@@ -117,7 +117,7 @@ export function serviceClearOfAircraft(
   const z = box.center[1];
   const radius = boxRadius(box);
   const ahead = options?.ahead ?? 0;
-  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far + ahead;
+  const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far + Math.abs(ahead);
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
   const { point, yaw } = poseOf(aircraft, pose);
@@ -125,7 +125,14 @@ export function serviceClearOfAircraft(
   if (!family || options?.moving) {
     return !orientedBoxesOverlap(
       box,
-      writeBox(part, point, yaw, (length + ahead) / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving, ahead / 2),
+      writeBox(
+        part,
+        point,
+        yaw,
+        (length + Math.abs(ahead)) / 2 + MARGIN_M.moving,
+        span / 2 + MARGIN_M.moving,
+        ahead / 2,
+      ),
     );
   }
   if (options?.own) {

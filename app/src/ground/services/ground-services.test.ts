@@ -118,7 +118,7 @@ test('whoever was leaving an aircraft when the user looked away is gone when he 
   playUntil([{ object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' }, groundPlan }], () => true);
   playUntil([], () => true);
   expect(services.present().length).toBeGreaterThan(inBays);
-  services.resume();
+  services.resume(600);
   expect(services.present().length).toBe(inBays);
 });
 

@@ -14,6 +14,7 @@ import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
+import { isInTheWay } from './coming-aircraft';
 import { createPlacementTest, STRICT } from './move-test';
 import { createObstacleVersion } from './obstacle-version';
 import type { AircraftServiceEntry, Apron } from './service-entries';
@@ -40,6 +41,8 @@ const CREW_A_TUG = 2;
 /** Of the frame's iterations, so many go to each kind of search. The fleet gets the rest, or with pools the ways out. */
 const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
+/** After a shorter pause the vehicles of the fleet go on from where they were. */
+const DRIVES_ON_S = 30;
 
 const FRESH = { fresh: true };
 
@@ -163,6 +166,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       canMove: (point, yaw, { kind, actor, reference }, strict) =>
         canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
+      isInTheWay: (place, { kind }) => isInTheWay(grounded, place, kind),
     });
   }
 
@@ -233,7 +237,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     /** Every vehicle and figure that is on the apron now. */
     present,
     update,
-    resume(): void {
+    /** Somebody looks again after so many seconds. */
+    resume(awayS: number): void {
+      if (awayS > DRIVES_ON_S) fleet?.resume();
       retirement.finishAll();
       shuttles.retirement.finishAll();
     },

@@ -28,7 +28,7 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(4.6), canBe(5), canBe(3)]).toEqual([true, true, false]);
 });
 
-test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it', () => {
+test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it at the near side', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 15 };
   const canPlace = testBeside(aircraft);
   const tug = createServiceModel('牽引車');
@@ -36,7 +36,18 @@ test('a vehicle stays out of the way of a reported aircraft that comes, and gets
   tug.position.set(40, 0, 25);
   expect([canBe(40, 24), canBe(40, 20)]).toEqual([true, false]);
   tug.position.z = 15;
-  expect([canBe(40, 14), canBe(20, 14)]).toEqual([true, false]);
+  expect([canBe(40, 16), canBe(40, 14), canBe(20, 16)]).toEqual([true, false, false]);
+});
+
+test('behind the tail of an aircraft that is pushed back nobody crosses', () => {
+  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 6 };
+  const canPlace = testBeside(aircraft);
+  const tug = createServiceModel('牽引車');
+  const canBe = (x: number) => canPlace([x, 15], Math.PI / 2, 'tug', tug, null);
+  tug.position.set(0, 0, 60);
+  expect([canBe(-40), canBe(40)]).toEqual([true, false]); // ahead of the nose, as long as nobody knows better
+  aircraft.object.position.x = -1;
+  expect([canBe(-40), canBe(40)]).toEqual([false, true]);
 });
 
 test('two vehicles that have come too near to each other may part, but come no nearer', () => {

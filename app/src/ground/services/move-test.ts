@@ -1,5 +1,4 @@
 import type { Object3D } from 'three';
-import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
@@ -10,6 +9,7 @@ import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
+import { comingM, exposureAt } from './coming-aircraft';
 import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
 
 export type PlacementOptions = {
@@ -56,8 +56,6 @@ const MOVING_KMH = 0.1;
 const NEIGHBOUR_M = 40;
 /** Between the reference points of two things that may touch, along each axis. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
-/** Nobody drives before a reported aircraft that would be there so soon: it waits for no one. */
-const COMING = { withinS: 8, mostM: 30 };
 
 /** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
 export function createPlacementTest({
@@ -78,27 +76,38 @@ export function createPlacementTest({
   const bareOther = newBox();
   const clearance = { own: false, moving: false, ahead: 0 };
 
-  /** `margin` is how much wider the box is than the actor. */
+  /**
+   * `margin` is how much wider the box is than the actor. Searches do not mind who comes by: he has passed before the way
+   * is driven.
+   */
   function isClearOfAircraft(
     box: OrientedBox,
     kind: ServiceVehicleKind,
     actor: Object3D | null,
     served: Object3D | null,
     margin: number,
+    unit: number,
+    strict = false,
   ): boolean {
     for (const aircraft of everyone) {
       const { object } = aircraft;
-      if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft)) continue;
+      const ahead = strict ? 0 : comingM(aircraft);
+      if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft + Math.abs(ahead))) continue;
       clearance.own = object === served;
       if (clearance.own && coarse) continue;
-      const speed = groundSpeedOf(aircraft);
-      const moves = speed > MOVING_KMH;
+      const moves = groundSpeedOf(aircraft) > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
-      clearance.ahead = aircraft.flight ? 0 : Math.min(COMING.mostM, (speed / KMH_PER_MS) * COMING.withinS);
+      clearance.ahead = ahead;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      if (clearance.ahead > 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
+      if (ahead !== 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
+        // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
-        if (serviceClearOfAircraft(box, kind, object, clearance)) continue; // it drives on, out of the way
+        clearance.moving = false;
+        const isCart = unit > 0; // goes where the tractor does
+        const getsOut =
+          isCart ||
+          exposureAt(box.center, object, ahead) <= exposureAt(boxOf(actor, kind, margin, unit).center, object, ahead);
+        if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
       // best he can, but touches it only where he does already.
@@ -164,7 +173,8 @@ export function createPlacementTest({
     margin: number,
     unit = -1,
   ) {
-    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin)) return false;
+    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin, unit, options.strict))
+      return false;
     for (const support of supports) {
       if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support))
         return false;

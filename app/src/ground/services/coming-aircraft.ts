@@ -1,0 +1,77 @@
+import type { Object3D } from 'three';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import type { PlanPoint } from '../../core/plan';
+import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
+import { newBox, serviceFootprint } from '../routing/boxes';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { newPose, poseOf } from '../vehicles/motion';
+import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
+
+// A reported aircraft waits for no one: nobody begins to cross its way, and who is caught there gets out of it.
+
+/** How fast a vehicle gets across a way, which it seldom crosses squarely, and how long it is. */
+const CROSSES = { speedMs: 2, vehicleM: 10 };
+const MOST_M = 250;
+const NOTICED_M = 0.01;
+
+type Seen = { x: number; z: number; backs: boolean };
+const seen = new WeakMap<Object3D, Seen>();
+
+/** Reports have a speed without a direction, and a pushed aircraft moves against its nose. */
+function movesBack(object: Object3D): boolean {
+  const { x, z } = object.position;
+  const last = seen.get(object);
+  if (!last) {
+    seen.set(object, { x, z, backs: false });
+    return false;
+  }
+  const dx = x - last.x;
+  const dz = z - last.z;
+  if (Math.abs(dx) + Math.abs(dz) > NOTICED_M) {
+    const yaw = object.rotation.y;
+    last.backs = dx * Math.cos(yaw) - dz * Math.sin(yaw) < 0;
+    last.x = x;
+    last.z = z;
+  }
+  return last.backs;
+}
+
+/** How far an aircraft comes while a vehicle crosses its way: before its nose, or negative behind its tail. */
+export function comingM(aircraft: ServicedAircraft): number {
+  const speed = aircraft.flight ? 0 : groundSpeedOf(aircraft) / KMH_PER_MS;
+  if (speed === 0) return 0;
+  const { span }: AircraftProfile = aircraft.object.userData.profile;
+  const metres = Math.min(MOST_M, (speed * (span + CROSSES.vehicleM)) / CROSSES.speedMs);
+  return movesBack(aircraft.object) ? -metres : metres;
+}
+
+const pose = newPose();
+
+/** How badly a place in an aircraft's way is chosen: it is far from the side of that way, and near to the aircraft. */
+export function exposureAt([x, z]: PlanPoint, aircraft: Object3D, ahead: number): number {
+  const { point, yaw } = poseOf(aircraft, pose);
+  const { length, span }: AircraftProfile = aircraft.userData.profile;
+  const [dx, dz] = [x - point[0], z - point[1]];
+  const along = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * Math.sign(ahead);
+  const aside = Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw));
+  return Math.max(0, span / 2 + CROSSES.vehicleM - aside) / Math.max(0.1, along - length / 2);
+}
+
+const stance = newBox();
+const coming = { moving: true, ahead: 0 };
+
+/** Whether an aircraft comes to a place. */
+export function isInTheWay(
+  everyone: readonly ServicedAircraft[],
+  { point, yaw }: GroundPose,
+  kind: ServiceVehicleKind,
+): boolean {
+  serviceFootprint(point, yaw, kind, 0, stance);
+  for (const aircraft of everyone) {
+    coming.ahead = comingM(aircraft);
+    if (coming.ahead !== 0 && !serviceClearOfAircraft(stance, kind, aircraft.object, coming)) return true;
+  }
+  return false;
+}
