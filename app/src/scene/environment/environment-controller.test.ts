@@ -12,6 +12,7 @@ import {
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { airport as songshan } from '../../airports/songshan/airport';
+import { createPageClock } from '../../runtime/requests/page-clock';
 import type { FogRange } from '../contracts/airport';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { createSceneLights } from '../contracts/scene-lights';
@@ -74,6 +75,7 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
     focus: new Vector3(),
     onOpen: () => undefined,
     prepareForPreview,
+    serverClock: createPageClock(undefined, Infinity),
   });
   await vi.advanceTimersByTimeAsync(0);
   const rain = scene.getObjectByName('Rain') as LineSegments;

@@ -1,8 +1,9 @@
 import type { MeshStandardMaterial, Object3D } from 'three';
 import { fields, text } from '../../core/shape';
 import { togglePanel } from '../../runtime/page/panel-registry';
-import { createForegroundInterval, isAppForeground, onSight } from '../../runtime/page/sight';
-import { appFetch } from '../../runtime/requests/app-fetch';
+import { isAppForeground, onSight } from '../../runtime/page/sight';
+import { startFeed } from '../../runtime/requests/feed';
+import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 import type { AirportSceneData } from '../contracts/scene-data';
 import { PREVIEW_ALTITUDE_DEG } from '../contracts/scene-lights';
@@ -32,6 +33,7 @@ export type EnvironmentOptions = Omit<DaylightOptions, 'bearing'> & {
   document?: Document;
   events?: EventTarget;
   clock?(): number;
+  serverClock?: PageClock;
 };
 export type EnvironmentController = ReturnType<typeof createEnvironmentController>;
 
@@ -47,6 +49,7 @@ export function createEnvironmentController({
   document = globalThis.document,
   events = window,
   clock = () => performance.now(),
+  serverClock = pageClock,
   ...above
 }: EnvironmentOptions) {
   const { icao, origin, bearing } = data.meta;
@@ -57,8 +60,8 @@ export function createEnvironmentController({
   const root = document.documentElement;
 
   const cached = theme.cachedEnvironment(icao);
-  let clockOffset = cached?.payload.weather ? cached.offset : 0;
-  let weather: WeatherObservation = normalizeWeather(cached?.payload.weather, now(), icao);
+  if (cached?.payload.weather) serverClock.follow((Date.now() + cached.offset) / 1000);
+  let weather: WeatherObservation = normalizeWeather(hasWeather ? cached?.payload.weather : null, now(), icao);
   let wind = windVector(weather, bearing);
   let lastShown = 0;
   let lampsOn = false;
@@ -69,14 +72,13 @@ export function createEnvironmentController({
   let prepared: Promise<void> | undefined;
   let isAwaited = false;
   let sunny = readStored(sunnyKey) === '1';
-  let requesting = false;
 
   const daylight = createDaylight({ scene, camera, airport: model, bearing, ...above });
   const rain = createRain();
   scene.add(rain.streaks);
 
   function now(): Date {
-    return new Date(Date.now() + clockOffset);
+    return new Date(Math.round(serverClock.now() * 1000));
   }
 
   const weatherNow = () => normalizeWeather(weather, now(), icao);
@@ -134,40 +136,38 @@ export function createEnvironmentController({
     apply();
   }
 
-  /** Reads the weather. After a failure the last report stays, and the panel says so. */
-  async function refresh(): Promise<void> {
-    if (!isAppForeground({ document })) return;
-    if (!hasWeather) {
-      weather = normalizeWeather(null, now(), icao);
-      show();
-      return;
-    }
-    if (requesting) return;
-    requesting = true;
-    try {
-      const response = await appFetch(`/api/environment?airport=${encodeURIComponent(icao)}`, { cache: 'no-store' });
-      if (!response.ok) throw new Error('weather unavailable');
-      const payload = fields(await response.json());
-      if (!isAppForeground({ document })) return;
-      const { airport, server_time: told, weather: report } = payload;
-      const server_time = text(told) ?? '';
-      const serverTime = Date.parse(server_time);
-      if (airport !== icao || fields(report)['station'] !== icao || Number.isNaN(serverTime)) {
-        throw new Error('wrong weather scope');
-      }
-      clockOffset = serverTime - Date.now();
-      weather = normalizeWeather(report, new Date(serverTime), icao);
-      theme.rememberEnvironment(icao, { ...payload, server_time, weather });
-    } catch (cause) {
-      if (!isAppForeground({ document })) return;
-      console.warn('No new weather report', cause);
-      weather = { ...weather, connection_status: 'delayed' };
-      if (!weather.observed_at) weather.status = 'unavailable';
-    } finally {
-      requesting = false;
-    }
-    show();
+  function readReport(answer: unknown) {
+    const payload = fields(answer);
+    const server_time = text(payload['server_time']) ?? '';
+    const report = payload['weather'];
+    if (payload['airport'] !== icao || fields(report)['station'] !== icao || Number.isNaN(Date.parse(server_time)))
+      throw new Error('wrong weather scope');
+    return { ...payload, server_time, weather: report };
   }
+
+  /** After a failure the last report stays, and the panel says so. */
+  function startReports() {
+    return startFeed({
+      url: `/api/environment?airport=${encodeURIComponent(icao)}`,
+      everyMs: REFRESH_MS,
+      read: readReport,
+      serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
+      clock: serverClock,
+      isWanted: () => isAppForeground({ document }),
+      onChange({ answer, failed }) {
+        if (answer && !failed) {
+          weather = normalizeWeather(answer.weather, now(), icao);
+          theme.rememberEnvironment(icao, { ...answer, weather });
+        } else {
+          weather = { ...weather, connection_status: 'delayed' };
+          if (!weather.observed_at) weather.status = 'unavailable';
+        }
+        show();
+      },
+    });
+  }
+
+  const refresh = async () => reports?.refresh();
 
   async function showWaiting(work: Promise<void>): Promise<void> {
     const button = document.getElementById('night-preview');
@@ -226,18 +226,14 @@ export function createEnvironmentController({
     });
   }
 
-  function catchUp(): void {
-    apply();
-    refresh();
-  }
-
   bindPanel();
   const life = new AbortController();
-  onSight((seen) => void (seen && catchUp()), life.signal, document);
-  catchUp();
-  const timer = hasWeather ? createForegroundInterval(refresh, REFRESH_MS, { document, events }) : undefined;
+  onSight((seen) => void (seen && apply()), life.signal, document);
+  if (hasWeather) apply();
+  else show();
+  const reports = hasWeather ? startReports() : undefined;
   events.addEventListener('pagehide', (event) => {
-    timer?.dispose();
+    reports?.dispose();
     life.abort();
     if (!(event as PageTransitionEvent).persisted) daylight.dispose();
   });

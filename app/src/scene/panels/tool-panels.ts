@@ -1,4 +1,5 @@
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
+import { onSight } from '../../runtime/page/sight';
 
 /** Parts of the page that leave more or less room when they grow, shrink or disappear. */
 const toolPanelObstacles = [
@@ -147,7 +148,7 @@ export function layoutToolPanels(): void {
   window.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('scroll', schedule, { signal });
-  document.addEventListener('airport-app-visibility', schedule, { signal });
+  onSight(schedule, signal);
   document.fonts?.ready.then(() => !signal.aborted && schedule());
   schedule();
 
