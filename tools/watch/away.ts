@@ -72,6 +72,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     const opened = await time.during(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
+        await fresh.addInitScript(drawNothing);
         await shareCoaches(fresh);
       }),
     );
@@ -159,6 +160,17 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   return faults;
 }
 
+/** Without a graphics card, shaders and textures take longer than all the rest, and nobody takes its picture. */
+function drawNothing(): void {
+  const context = WebGL2RenderingContext.prototype;
+  const { shaderSource } = context;
+  context.shaderSource = function (shader) {
+    shaderSource.call(this, shader, '#version 300 es\nvoid main() {}');
+  };
+  for (const upload of ['texSubImage2D', 'texSubImage3D', 'generateMipmap', 'bufferData', 'bufferSubData'] as const)
+    context[upload] = () => {};
+}
+
 /** Card and list are open at once, which the page itself never does, so that each turn looks at both. */
 async function openCard(page: Page, time: SharedTime, share: number): Promise<void> {
   const showList = () =>
@@ -169,7 +181,9 @@ async function openCard(page: Page, time: SharedTime, share: number): Promise<vo
   await showList();
   await time.run(500);
   await page.evaluate((chosen) => {
-    const rows = document.querySelectorAll<HTMLElement>('#flights-content button, #metro-trains button');
+    const rows = document.querySelectorAll<HTMLElement>(
+      '#flights-content button, #metro-trains button, .operation-row',
+    );
     rows[Math.floor(chosen * rows.length)]?.click();
   }, share);
   await showList();

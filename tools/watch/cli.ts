@@ -37,6 +37,7 @@ const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
     ...SESSION_OPTIONS,
+    timeout: { type: 'string', default: '600' },
     minutes: { type: 'string', default: '10' },
     away: { type: 'boolean', default: false },
     seed: { type: 'string', default: String(Date.now() % 10_000) },
