@@ -1,11 +1,9 @@
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import {
-  nearestOnLine,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
   pointInPolygonSet,
-  resample,
   ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
@@ -24,9 +22,10 @@ import {
 } from '../lib/city-map';
 import { roundPoint, simplifyRing } from '../lib/plan';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
+import { findBuiltOver, isThroughRoad } from '../surroundings/built-over';
 import { heightByRule, typeByName } from '../surroundings/context-buildings';
 import { housesAtDoors } from '../surroundings/houses';
-import { createLandLookup, indexRings, toLandPatch } from '../surroundings/land-use';
+import { createLandLookup, toLandPatch } from '../surroundings/land-use';
 import { createObstacles, lotCorners, type Obstacle } from '../surroundings/obstacles';
 import { type Block, blocksAtDoors } from './blocks';
 import { coarse, fromAirport, ICAO, isInCity } from './extent';
@@ -44,8 +43,6 @@ const TALL_FLOORS = 10;
 /** The smallest footprint that is drawn: so much at the airport, and so much more for each metre from it. */
 const SMALLEST_M2 = { near: 60, perMetre: 0.045 };
 const CLEARANCE_M = { road: 0.5, rail: 7, shore: 3, fence: 12, building: 1, lamp: 1 };
-const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
-const PASSED_M = 12; // the map is no more exact than a track or a lane is wide
 const WINDOW_USE: Record<string, number> = { office: 1, retail: 2, commercial: 2, hotel: 3, industrial: 4 };
 
 const smallestAt = (point: PlanPoint) => SMALLEST_M2.near + SMALLEST_M2.perMetre * fromAirport(point);
@@ -106,12 +103,13 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
   const largestFirst = readCityBuildings(ICAO).sort(
     (a, b) => Math.abs(signedArea(b.points)) - Math.abs(signedArea(a.points)),
   );
-  const overWays = buildingsOverWays(largestFirst);
+  const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && isThroughRoad(highway));
+  const builtOver = findBuiltOver(largestFirst, streets, surfaceTracks());
   return largestFirst.flatMap((building) => {
     const { id, points } = building;
     const center = ringCentre(points);
     if (!id || elsewhere.has(id) || !isInCity(points) || pointInPolygon(grounds, ...center)) return [];
-    if (overWays.has(building) && !towers.has(id)) return [];
+    if (builtOver.has(building) && !towers.has(id)) return [];
     const size = Math.abs(signedArea(points));
     const isTall = towers.has(id) || storeysOf(building) >= TALL_FLOORS;
     const outline = simplifyRing(points, EXACT_M);
@@ -122,25 +120,6 @@ function mappedBuildings(landAt: (point: PlanPoint) => string): ContextBuilding[
     const height = building.height ?? (storeysOf(building) * FLOOR_M || heightByRule(type, size, id));
     return record(piece ? `${id}:${piece}` : id, outline, height, type);
   });
-}
-
-/**
- * Stations and halls that tracks or streets pass under: as closed blocks they would stand in the way. Outlines that
- * only follow a street's middle line are none.
- */
-function buildingsOverWays(buildings: readonly CityBuilding[]): Set<CityBuilding> {
-  const streets = readKaohsiungRoads().filter(({ level, highway }) => !level && THROUGH_ROAD.test(highway));
-  const index = indexRings(buildings.map(({ points }) => points));
-  const passedM = new Map<CityBuilding, number>();
-  for (const [x, z] of [...surfaceTracks(), ...streets].flatMap(({ points }) => resample(points, 1))) {
-    for (const found of index.search(x, z, x, z)) {
-      const building = buildings[found];
-      const { points } = building;
-      const isInside = pointInPolygon(points, x, z) && nearestOnLine([...points, points[0]], [x, z]).distance > EXACT_M;
-      if (isInside) passedM.set(building, (passedM.get(building) ?? 0) + 1);
-    }
-  }
-  return new Set(buildings.filter((building) => (passedM.get(building) ?? 0) > PASSED_M));
 }
 
 /** Where trains run: the map has no tracks yet for the youngest piece of the light rail. */

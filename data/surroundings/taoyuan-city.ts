@@ -1,5 +1,5 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
-import { boundsOf, type PlanBounds, pointInPolygon, resample } from '../../app/src/core/plan';
+import { boundsOf, type PlanBounds, pointInPolygon } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { readGrounds } from '../airports/grounds';
 import { type MappedBuilding, measureBuildings } from '../airports/mapped-buildings';
@@ -15,10 +15,11 @@ import { isWithin, TAOYUAN_CORE } from '../lib/core-bounds';
 import { readCoastOutlines } from '../lib/island-map';
 import { once } from '../lib/once';
 import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
+import { findBuiltOver, isThroughRoad } from './built-over';
 import { describeBuildings } from './context-buildings';
 import { housesAtDoors } from './houses';
 import { createLandLookup, toLandPatch } from './land-use';
-import { createMetroRoomTest, createRoomTest } from './metro-room';
+import { createMetroRoomTest } from './metro-room';
 import type { Obstacle } from './obstacles';
 import { readCityRoadLines } from './roads';
 
@@ -28,8 +29,6 @@ export const TAOYUAN_BOUNDS: PlanBounds = [-9000, 9000, -6000, 8500];
 const ICAO = 'RCTP';
 const FLOOR_M = 3.3;
 const RAIL_CLEARANCE_M = 7;
-const THROUGH_ROAD = /^(motorway|trunk|primary|secondary|tertiary)/;
-const ON_ROAD_M = 1.2; // from the middle of a road, which would end at such a house
 
 export type City = { mapped: readonly MappedBuilding[]; buildings: ContextBuilding[] };
 
@@ -38,12 +37,12 @@ export const buildCity = once((): City => {
   const grounds = readGrounds(ICAO);
   const isOnMetro = createMetroRoomTest(taoyuanMetroNetwork().tracks);
   const roads = readCityRoadLines(ICAO).filter(({ road }) => road.level !== 'tunnel');
-  const throughRoads = roads.filter(({ road, kind }) => !road.level && THROUGH_ROAD.test(kind));
-  const isOnThroughRoad = createRoomTest(
-    throughRoads.flatMap(({ points }) => resample(points, 1).map((point) => ({ point, room: ON_ROAD_M }))),
-  );
-  const mapped = readTaoyuanBuildings().filter(
-    ({ center, points }) => !pointInPolygon(grounds, ...center) && !isOnMetro(points) && !isOnThroughRoad(points),
+  const known = readTaoyuanBuildings();
+  const throughRoads = roads.filter(({ road, kind }) => !road.level && isThroughRoad(kind));
+  const builtOver = findBuiltOver(known, throughRoads);
+  const mapped = known.filter(
+    (building) =>
+      !pointInPolygon(grounds, ...building.center) && !isOnMetro(building.points) && !builtOver.has(building),
   );
   const landAt = createLandLookup(readCityLand(ICAO).map(toLandPatch));
   const houses = housesAtDoors({
