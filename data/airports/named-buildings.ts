@@ -1,4 +1,4 @@
-import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
+import { type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
 import type { SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { typeByName } from '../surroundings/context-buildings';
 import type { MappedBuilding } from './mapped-buildings';
@@ -48,6 +48,10 @@ export function buildingFeatures(mapped: readonly MappedBuilding[], known: reado
     ];
   });
 }
+
+/** What no road leads through; those with parts have passages. */
+export const closedBuildings = (features: readonly SceneFeature[]): { points: Polyline }[] =>
+  features.flatMap(({ height, points, parts }) => (height && points && !parts ? [{ points }] : []));
 
 /** Metres, by what stands on footprints of that size at an airport: the map gives few heights. */
 export function estimateHeight({ area, name }: Pick<MappedBuilding, 'area' | 'name'>, kind: string): number {

@@ -7,6 +7,7 @@ import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
+import { bendStreets } from '../surroundings/street-courses';
 import { leaveRoomForHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
@@ -51,7 +52,7 @@ export const kaohsiungCityStep: DataStep = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...ground,
       buildings,
-      roads: [...promoted, ...leaveRoomForHouses(streets, houses)],
+      roads: [...promoted, ...leaveRoomForHouses(bendStreets(streets, houses, []), houses)],
       transit: kaohsiungTransit(),
       // The grid names its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

@@ -56,10 +56,10 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     for (const corner of edgesOf(points).flatMap((edge) => resample(edge, STEP_M).slice(1))) {
       for (const { street, line } of near) {
         const [along, across] = line.toLocal(corner);
-        const room = Math.floor(2 * (Math.abs(across) + GUTTER_M));
+        const room = 2 * (Math.abs(across) + GUTTER_M);
         if (along > 0 && along < line.length && room >= leastWidth(street.road.width ?? USUAL_ROAD_WIDTH_M)) {
           if (i >= houses.length && room < street.width) street.usualWidth ??= street.width;
-          street.width = Math.min(street.width, room);
+          street.width = Math.min(street.width, Math.floor(room));
         }
       }
     }

@@ -2,6 +2,7 @@ import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airp
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
+import { closedBuildings } from '../named-buildings';
 import { bridgesFeature, describeBridgeEnds, encloseBridge } from './bridges';
 import { kaohsiungParking, parkingFeatures } from './car-parks';
 import { departureRoad } from './departure-road';
@@ -62,7 +63,10 @@ export function buildKaohsiungData(): BuiltAirport & { data: KaohsiungSceneData 
     bridges,
     roads: [
       ...landside.map(toSceneRoad),
-      ...leaveRoomForHouses(streets.map(toSceneRoad), kaohsiungSurroundingsData.buildings),
+      ...leaveRoomForHouses(streets.map(toSceneRoad), [
+        ...kaohsiungSurroundingsData.buildings,
+        ...closedBuildings(data.features),
+      ]),
     ],
     parking: [...kaohsiungParking],
     context: [], // the houses round the airport are a table of the page

@@ -20,6 +20,7 @@ import { cityRivers, dadaochengWalks } from '../../taipei/rivers';
 import { taipeiSkylineRecords } from '../../taipei/skyline';
 import { taipeiStreets } from '../../taipei/streets';
 import { taipeiTerrain, viaductTracks } from '../../taipei/terrain';
+import { closedBuildings } from '../named-buildings';
 import { withoutHoles } from '../pavements';
 import { groundBeside } from '../rivers';
 import { TERRAIN_SOURCE } from '../sources';
@@ -44,13 +45,15 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
     taipeiBuildings([...water, [meta.airport_boundary.points], ...forecourtSurfaces()], streets),
     streets,
   );
-  // Those with parts have passages.
-  const ownBuildings = features.flatMap(({ height, points, parts }) => (height && points && !parts ? { points } : []));
   return {
     ...airport,
     meta: { ...meta, bounds: CITY_BOUNDS },
     sources: [...new Map([...sources, ...citySources, TERRAIN_SOURCE].map((link) => [link.title, link])).values()],
-    roads: leaveRoomForHouses(bendStreets(streets, context, metroBodies()), [...context, ...ownBuildings], metroFeet()),
+    roads: leaveRoomForHouses(
+      bendStreets(streets, context, metroBodies()),
+      [...context, ...closedBuildings(features)],
+      metroFeet(),
+    ),
     context,
     city_context_note: CITY_CONTEXT_NOTE,
     city_parks: taipeiParks(),
