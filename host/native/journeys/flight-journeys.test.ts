@@ -159,6 +159,7 @@ describe('schedules', () => {
       return [tracks[0]!.flight.gate, tracks[0]!.fresh, events.length];
     };
     expect(await gateAfter(board(-1, { gate: 'A1' }))).toEqual(['B7', true, 0]);
+    expect(await gateAfter(board(1, {}, { services: [null, { ...FLIGHT, gate: 5 }] }))).toEqual([undefined, true, 0]);
     expect(await gateAfter(board(1, { gate: 'A1' }, { status: 'stale' }))).toEqual(['A1', false, 0]);
     expect(await gateAfter(board(1, { gate: 'A2', estimated: iso(124) }))).toEqual(['A2', true, 1]);
     const { events } = await page.call('ingest', board(1, { gate: 'A2', estimated: iso(150) }));

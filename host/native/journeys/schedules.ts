@@ -4,6 +4,7 @@ import { dataFreshness } from '../../../app/src/flights/arrival-estimate';
 import { flightsOfBoard } from '../../../app/src/flights/boards';
 import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
 import type { SchedulePayload } from '../../../app/src/flights/schedule-payload';
+import { readSchedulePayload } from '../../../app/src/flights/schedule-reader';
 import type { MapUpdateRow } from '../../../app/src/home/packages/manager';
 import { flightEventTime, matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { type JourneyFlight, MAP_UPDATE_PREFIX } from '../../../app/src/journeys/journey-state';
@@ -53,8 +54,8 @@ function updateTrack(change: Change, track: KeptTrack, flight: JourneyFlight, pa
 
 /** Brings the trips to what a board says, unless they know newer data already. */
 export function takeSchedule(change: Change, given: unknown): void {
-  const payload = (given ?? {}) as SchedulePayload;
-  if (typeof payload.airport !== 'string') refuse('班表沒有註明機場，行程維持原狀。');
+  const board = readSchedulePayload(given);
+  const payload = board?.airport ? board : refuse('班表沒有註明機場，行程維持原狀。');
   const tracks = change.own.tracks.filter(({ flight }) => flight.airport === payload.airport);
   const fetched = instantOf(payload.fetched_at);
   if (!tracks.length || Number.isNaN(fetched)) return;

@@ -89,11 +89,12 @@ const readSample = (raw: Raw, at: number): Sample => ({
   track: number(raw['track']),
 });
 
-const aircraftTexts = recordOf<Record<'callsign' | 'flight_code' | 'candidate_code' | 'operator_icao', string>>({
+const aircraftTexts = recordOf({
   callsign: text,
   flight_code: text,
   candidate_code: text,
   operator_icao: text,
+  model_source: text,
 });
 const readServices = listOf(readScheduleRow);
 
