@@ -137,6 +137,13 @@ const CASES: Record<string, Case> = {
     change: ({ time }) => (time > -40 && time <= -30 ? { onGround: true, height: 0, fpm: null } : {}),
     phases: LANDS,
   },
+  'a landing that is reported elsewhere once, twice in a row, and on the runway': {
+    truth: HARD,
+    span: [-100, 45],
+    change: ({ time }) =>
+      [-80, -50, -40, 20].some((from) => time >= from && time < from + EVERY_S) ? { right: 1700 } : {},
+    phases: LANDS,
+  },
   'a landing whose speed and course stay as they were in the air': {
     truth: landing([-120, 72], [2, 72], [35, 12], [200, 12]),
     span: [-100, 45],

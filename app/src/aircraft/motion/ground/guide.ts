@@ -178,7 +178,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const failed = refused.get(aircraft);
     if (failed?.from === from && failed.to === to && time < failed.until) return null;
     const since = failed && time - failed.until < GIVE_UP_S ? failed.since : time;
-    const mayBeginAfresh = () => time - since > GIVE_UP_S || (from !== to && !isAheadOfReports(aircraft));
+    const isSettled = from !== to || time < to.observed_at; // an earlier report may have proved wrong
+    const mayBeginAfresh = () => time - since > GIVE_UP_S || (isSettled && !isAheadOfReports(aircraft));
     const state =
       createState(aircraft, pose, { from, to, stamp, time, dt, afresh: false }) ??
       (mayBeginAfresh() ? createState(aircraft, pose, { from, to, stamp, time, dt, afresh: true }) : null);

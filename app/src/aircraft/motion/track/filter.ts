@@ -3,6 +3,7 @@ import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../mot
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repaired } from './report-repairs';
 import { courseOf, isConnected, speedOf } from './reports';
+import { strayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
 export type AcceptedEntry = {
@@ -68,6 +69,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
+  const strays = strayReports(history, bearing);
+  const plausible = history.filter((sample) => !strays.has(sample));
 
   const accept = (sample: ObservationSample, reacquired: boolean): TrackEntry => {
     if (sample.on_ground) axes[1] = freshAxis(sample.position[1], 0);
@@ -82,19 +85,18 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     };
   };
 
-  return history.map((reported, index) => {
-    const sample = repaired(reported, {
-      before: previous,
-      preceding: history[index - 1],
-      after: history[index + 1],
-      bearing,
-    });
+  return history.map((reported) => {
+    const isStray = strays.has(reported);
+    const index = plausible.indexOf(reported);
+    const neighbours = { before: previous, preceding: plausible[index - 1], after: plausible[index + 1], bearing };
+    const sample = isStray ? reported : repaired(reported, neighbours);
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));
 
     const gap = previous ? sample.observed_at - previous.observed_at : 0;
     if (!previous || !isConnected(previous, sample)) {
+      if (isStray) return { sample, rejected: true, reason: 'position-innovation' };
       axes = fresh();
       return accept(sample, false);
     }
@@ -110,12 +112,12 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
       return sum + (position[axis] - p) ** 2 / (a + POSITION_VARIANCE[axis]);
     }, 0);
     const backwards = fliesBackwards(previous, sample, bearing);
-    const isOff = score > OUTLIER_SCORE || backwards;
+    const isOff = isStray || score > OUTLIER_SCORE || backwards;
     // Whoever is back on the track confirms it, also where an outlier is within reach.
-    const confirmed = isOff && outlier !== undefined && confirms(outlier, sample, bearing);
+    const confirmed = isOff && !isStray && outlier !== undefined && confirms(outlier, sample, bearing);
 
     if (isOff && !confirmed) {
-      outlier = sample;
+      if (!isStray) outlier = sample;
       return { sample, rejected: true, reason: backwards ? 'airborne-backwards-position' : 'position-innovation' };
     }
     axes = confirmed || landedOrLeft ? fresh() : predicted;

@@ -3,7 +3,7 @@ import { copyPose, createPose } from '../aircraft-pose';
 import { EASTWARD_BEARING as BEARING, groundReport, observed, report } from '../flight-reports.fixture';
 import { filteredTrack } from './filter';
 import { createObservationDeduper } from './observation-deduper';
-import type { ObservedAircraft } from './observed-aircraft';
+import type { ObservedAircraft, PositionReport } from './observed-aircraft';
 import {
   appendObservation,
   interpolatedPose,
@@ -72,12 +72,27 @@ test('a position far off the track is refused until the next report confirms it'
   expect(snapped?.position[2]).toBeCloseTo(3000);
 });
 
+test.each<[string, Partial<PositionReport>]>([
+  ['in the air', {}],
+  ['on the ground', { on_ground: true, speed_kmh: 60 }],
+  ['on the ground without speeds', { on_ground: true, speed_kmh: null }],
+])('wrong places are left out %s: at first sight, in a row, and the newest', (_where, change) => {
+  const speed = change.on_ground ? 60 / 3.6 : 90;
+  const wrong = [0, 4, 5, 9, 12];
+  const reports = Array.from({ length: 13 }, (_, count) =>
+    report(count * 8, { ...change, position: [count * 8 * speed, 5.2, wrong.includes(count) ? 1700 : 0] }),
+  );
+  expect(verdicts(observed(reports))).toEqual(
+    reports.map((_, count) => (wrong.includes(count) ? 'position-innovation' : 'accepted')),
+  );
+});
+
 test('an old outlier that becomes the first entry of the history moves nothing', () => {
   const times = Array.from({ length: 16 }, (_, index) => index * 5);
   const aircraft = observed(times.map((at) => report(at, at === 5 ? { position: [450, 500, 9000] } : {})));
   observedMotionPose(aircraft, 50, BEARING);
   appendObservation(aircraft, report(80));
-  expect(verdicts(aircraft).slice(0, 3)).toEqual(['accepted', 'position-innovation', 'reacquired']);
+  expect(verdicts(aircraft).slice(0, 3)).toEqual(['position-innovation', 'accepted', 'accepted']);
   expect(observedMotionPose(aircraft, 50.1, BEARING)?.reanchored).toBeUndefined();
 });
 
@@ -177,6 +192,18 @@ test('repeated, stale and future reports are dropped', () => {
   expect(accept(105, { id: '899001'.toUpperCase(), position: [9000, 500, 0] })).toBe(false); // not seen anew
   expect(accept(106, { position: [9000, 500, 0], callsign: 'CAL7' })).toBe(true); // another flight
   expect(deduper.size).toBe(1);
+});
+
+test('an aircraft that is drawn beside its track comes back, however often it is reported', () => {
+  const aircraft = observed([report(0), report(5), report(10)]);
+  const aside = Object.assign(createPose(), { position: [0, 500, 400], yaw: 0, speed: 324 });
+  seedMotionOutput(aircraft, aside, 0, 5);
+  let z = 0;
+  for (let time = 0.1; time < 30; time += 0.1) {
+    if (time % 5 < 0.1) appendObservation(aircraft, report(Math.round(time) + 10));
+    z = observedMotionPose(aircraft, time, BEARING)!.position[2];
+  }
+  expect(Math.abs(z)).toBeLessThan(1);
 });
 
 test('reports that come every second are thinned, not dropped before they are drawn', () => {

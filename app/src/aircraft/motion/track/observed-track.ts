@@ -23,12 +23,14 @@ const JOIN = {
   maxFrameGapS: 2,
   maxStepS: 0.15,
   maxOffsetM: 1500,
+  keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   minSeconds: 4,
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
+const STOOD = { belowMs: 1, leastM: 30 };
 const earlier = createPose();
 
 // ── History ──
@@ -395,7 +397,12 @@ function startJoin(
     (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
   ) as ScenePoint;
   const distance = Math.hypot(...offset);
-  if (mayLeap && distance > JOIN.maxOffsetM) {
+  const running = track.motionJoin;
+  if (running && offset.every((off, axis) => Math.abs(off - offsetOf(running, axis, time)) < JOIN.keptM)) return;
+  // Nobody flies over from where a first report, which proves wrong, had it stand.
+  const stood = !running && !previous.predicted && velocity !== undefined && Math.hypot(...velocity) < STOOD.belowMs;
+  if (stood ? distance > STOOD.leastM : mayLeap && distance > JOIN.maxOffsetM) {
+    track.motionJoin = undefined;
     pose.reanchored = true;
     return;
   }
@@ -427,13 +434,16 @@ function startJoin(
   };
 }
 
+/** How far the drawn motion still is from the track. */
+function offsetOf({ at, offset, duration, drift, settles }: MotionJoin, axis: number, time: number): number {
+  const elapsed = time - at;
+  return offset[axis] * offsetLeft(elapsed / duration) + drift[axis] * settles * driftOf(elapsed / settles);
+}
+
 function applyJoin(track: ObservationTrack, join: MotionJoin, pose: AircraftPose, time: number): void {
   const elapsed = time - join.at;
   const weight = offsetLeft(elapsed / join.duration);
-  const carried = join.settles * driftOf(elapsed / join.settles);
-  for (let axis = 0; axis < 3; axis += 1) {
-    pose.position[axis] += join.offset[axis] * weight + join.drift[axis] * carried;
-  }
+  for (let axis = 0; axis < 3; axis += 1) pose.position[axis] += offsetOf(join, axis, time);
   pose.position[1] = Math.max(POSE_GROUND_Y, pose.position[1]);
   if (pose.yaw !== null) pose.yaw += join.yaw * weight;
   pose.pitch += join.pitch * weight;

@@ -1,0 +1,62 @@
+import { planDistance } from '../aircraft-pose';
+import { isNumber, yawOfCourse } from '../motion-units';
+import type { ObservationSample } from './observed-aircraft';
+import { courseOf, MAX_GAP_S, speedOf } from './reports';
+
+// Now and then a receiver places an aircraft far from where it is, several times in a row, or at first sight. No single
+// neighbour tells which of two places is wrong: the longest way that an aircraft can have taken through them does.
+
+/** What a leap costs, in reports: half of those before it. Else the newest place would always win. */
+const LEAP = { least: 2, share: 1 / 2, most: 5 };
+
+/** The reports that lie beside the way of the others. The newest count until later ones tell otherwise. */
+export function strayReports(history: readonly ObservationSample[], bearing: number): ReadonlySet<ObservationSample> {
+  type Way = { worth: number; before?: Way; last: ObservationSample };
+  const ways: Way[] = [];
+  let best: Way | undefined;
+  for (const last of history) {
+    let way: Way = { worth: 1, last };
+    for (const before of ways) {
+      const leap = Math.min(LEAP.most, Math.max(LEAP.least, before.worth * LEAP.share));
+      const worth = before.worth + 1 - Math.min(leap, strain(before.last, last, bearing) ** 2);
+      if (worth > 1 && worth >= way.worth) way = { worth, before, last };
+    }
+    ways.push(way);
+    if (!best || (way.worth > 1 && way.worth >= best.worth)) best = way;
+  }
+  const strays = new Set(history);
+  for (let way = best; way; way = way.before) strays.delete(way.last);
+  return strays;
+}
+
+const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
+const GROUND_MS = { most: 80, straight: 30 };
+
+/** How badly two reports fit the speeds that they tell: from 1 on an aircraft can hardly have come from one to the other. */
+function strain(from: ObservationSample, to: ObservationSample, bearing: number): number {
+  const gap = to.observed_at - from.observed_at;
+  if (gap >= MAX_GAP_S) return 0;
+  const distance = planDistance(from.position, to.position);
+  const known = [from, to].filter(({ speed_kmh }) => isNumber(speed_kmh));
+  if (!known.length) return distance / (ERROR.leastM + GROUND_MS.most * gap);
+  const fastest = Math.max(...known.map(speedOf));
+  const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
+
+  const left = velocityOf(from, bearing) ?? velocityOf(to, bearing);
+  const arrived = velocityOf(to, bearing) ?? left;
+  const isAirborne = !from.on_ground && !to.on_ground;
+  if (!left || !arrived || (!isAirborne && fastest < GROUND_MS.straight))
+    return Math.max(0, distance - fastest * gap) / error;
+  const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
+  const [x, z] = [0, 1].map((axis) => ((left[axis] + arrived[axis]) / 2) * gap);
+  // Whoever brakes comes less far than receivers say that repeat his speed.
+  const share = isAirborne ? 1 : Math.min(1, Math.max(0, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
+  return Math.hypot(dx - share * x, dz - share * z) / error;
+}
+
+function velocityOf(sample: ObservationSample, bearing: number): readonly [number, number] | undefined {
+  const course = courseOf(sample);
+  if (course === null || !isNumber(sample.speed_kmh)) return undefined;
+  const yaw = yawOfCourse(course, bearing);
+  return [speedOf(sample) * Math.cos(yaw), -speedOf(sample) * Math.sin(yaw)];
+}
