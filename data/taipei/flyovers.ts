@@ -1,4 +1,5 @@
 import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/songshan/city/tables';
+import { groupBy } from '../../app/src/core/group-by';
 import {
   distance,
   lineLength,
@@ -9,7 +10,6 @@ import {
   resample,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
-import { groupBy } from '../../app/src/scene/render/plain-meshes';
 import { cutLine } from '../lib/lines';
 import { indexRings } from '../surroundings/land-use';
 

@@ -8,7 +8,7 @@ import { buildTaipeiLandmarkSteps } from '../../app/src/airports/songshan/landma
 import type { LandmarkSite } from '../../app/src/airports/songshan/scene-data';
 import { atOnce } from '../../app/src/scene/blocks/geometry/build-steps';
 import { TAP_LAYER } from '../../app/src/scene/blocks/geometry/drawn-together';
-import { holdStill } from '../../app/src/scene/render/resting-matrices';
+import { holdStill } from '../../app/src/scene/contracts/resting-matrices';
 import { REPOSITORY } from '../lib/sources';
 
 const buildTaipeiLandmarks = atOnce(buildTaipeiLandmarkSteps);

@@ -5,7 +5,7 @@ import {
   type SoftLightSource,
   type SoftLights,
 } from '../scene/blocks/lights/soft-lights';
-import { restWhileHidden } from '../scene/render/resting-matrices';
+import { restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { Triple } from './airframe/build';
 import { type FuselageStation, roofAt } from './airframe/fuselage-loft';
 import { aircraftTails } from './airframe/tails';

@@ -13,7 +13,7 @@ import {
   Vector3,
 } from 'three';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { restWhileHidden } from '../scene/render/resting-matrices';
+import { restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';

@@ -23,8 +23,8 @@ import { mean, type PlanPoint, pointInPolygonSet } from '../../../app/src/core/p
 import { createBoardingBridges } from '../../../app/src/scene/blocks/airfield/boarding-bridges';
 import { finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import { TAP_LAYER } from '../../../app/src/scene/blocks/geometry/drawn-together';
+import { isShown } from '../../../app/src/scene/contracts/drawing';
 import { type SceneModel, visualDescription } from '../../../app/src/scene/contracts/scene-model';
-import { isShown } from '../../../app/src/scene/selection/highlight';
 import { kaohsiungMetroNetwork } from '../../rail/scene/kaohsiung';
 import { checkGates, type ParkedGate } from '../gate-check';
 import { buildKaohsiungData } from './kaohsiung';

@@ -14,8 +14,8 @@ import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundi
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
 import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
+import { holdStill } from '../../../app/src/scene/contracts/resting-matrices';
 import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
-import { holdStill } from '../../../app/src/scene/render/resting-matrices';
 import { buildTaichungData } from '../../airports/taichung/taichung';
 import { inScene } from '../../airports/taichung/terminal-appearance';
 import { isWithin } from '../../lib/core-bounds';

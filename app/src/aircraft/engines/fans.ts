@@ -14,7 +14,7 @@ import {
   SphereGeometry,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { restWhileHidden } from '../../scene/render/resting-matrices';
+import { restWhileHidden } from '../../scene/contracts/resting-matrices';
 import type { Triple } from '../airframe/build';
 import { animationStep, holdStill, rigStore } from '../animation-rigs';
 

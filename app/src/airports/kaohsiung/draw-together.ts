@@ -1,9 +1,9 @@
 import { type BufferGeometry, InstancedMesh, type Material, Mesh, type Object3D } from 'three';
+import { groupBy } from '../../core/group-by';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether, TAP_LAYER } from '../../scene/blocks/geometry/drawn-together';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import { groupBy } from '../../scene/render/plain-meshes';
 
 const MESHES_PER_DRAW = 400; // joining more at once would hold up the page
 

@@ -1,8 +1,8 @@
 import { Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial, type Object3D, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../core/plan';
+import { holdStill } from '../../scene/contracts/resting-matrices';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { holdStill } from '../../scene/render/resting-matrices';
 import { planSongshanFloodlightPools } from './airfield/floodlights';
 import { planRunwayLights } from './airfield/runway';
 import { addGroup, box, createBuildTools } from './build-tools';

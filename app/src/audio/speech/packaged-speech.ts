@@ -4,18 +4,12 @@ import { convertFileSrc, type NativeHttp, nativeHttp } from '../../runtime/nativ
 import type { MapPackagesPlugin } from '../../runtime/packages/map-packages';
 import { requestPath } from '../../runtime/requests/app-fetch';
 import { BRIDGE_DEFAULTS } from '../../runtime/requests/live-answers';
+import type { PackageAudio } from '../../runtime/requests/scene-router';
 import { type AudioFile, assembleAnnouncementWav, type PackageAudioCatalog } from './assembly';
 
 const PLAN_PATH = '/api/app-audio/announcement-plan';
 const PLAN_READ_MS = 15_000;
 const KEPT_BYTES = 16 * 1024 * 1024;
-
-export type PackageAudio = {
-  /** A local address of the packaged file, else the argument itself. */
-  url(pathOrUrl: string): Promise<string>;
-  /** A spoken announcement made on the device, or null: the server is asked then. Only an abort rejects. */
-  announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
-};
 
 export type PackageAudioOptions = {
   maps: Pick<MapPackagesPlugin, 'audioAssets' | 'audioResourceUrl'>;

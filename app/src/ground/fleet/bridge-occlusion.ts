@@ -1,5 +1,6 @@
 import { type Camera, type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import type { PlanPoint } from '../../core/plan';
+import { isShown } from '../../scene/contracts/drawing';
 import { boxCorners, boxPoint } from '../routing/boxes';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import type { FleetUnit } from './fleet-unit';
@@ -55,6 +56,3 @@ function indexBridges(scene: Object3D): Map<string, Mesh[]> {
 const blocksSight = (mesh: Mesh): boolean =>
   isShown(mesh) &&
   [mesh.material].flat().every(({ transparent, opacity }: Material) => !transparent && opacity >= OPAQUE);
-
-/** It and all that holds it. */
-export const isShown = (object: Object3D | null): boolean => !object || (object.visible && isShown(object.parent));

@@ -1,4 +1,3 @@
-import type { PackageAudio } from '../../audio/speech/packaged-speech';
 import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
 import { updateAdsbSourceCredit } from './adsb-credit';
@@ -43,6 +42,13 @@ function sceneApiUrl(url: RequestInfo | URL, airport: string, apiBaseUrl: string
     target.searchParams.set('airport', airport);
   return target.href;
 }
+
+export type PackageAudio = {
+  /** A local address of the packaged file, else the argument itself. */
+  url(pathOrUrl: string): Promise<string>;
+  /** A spoken announcement made on the device, or null: the server is asked then. Only an abort rejects. */
+  announcement(requestBody?: string, signal?: AbortSignal | null): Promise<Response | null>;
+};
 
 export type SceneRouterOptions = {
   airport: string;

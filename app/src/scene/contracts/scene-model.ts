@@ -4,7 +4,6 @@ import type { GroundLook } from '../blocks/geometry/ground-look';
 import type { LampPost } from '../blocks/lights/lamp-posts';
 import type { RoadLampNetwork } from '../blocks/lights/road-lamps';
 import type { RoadSegment } from '../blocks/roads/surfaces';
-import type { StaticBatches } from '../render/static-boxes';
 import type { SceneFeature } from './scene-data';
 import type { SceneLights } from './scene-lights';
 
@@ -31,6 +30,14 @@ export type SceneSurroundings = {
   roadCount?: number;
   roadLights?: Pick<RoadLampNetwork, 'lamps'> | undefined;
   [member: string]: unknown;
+};
+
+export type StaticBatches = {
+  /** Boxes that were replaced. */
+  meshes: number;
+  /** Instanced meshes that took their place. */
+  draws: number;
+  savedDraws: number;
 };
 
 /** What every airport builder returns, and all that the scene runtime knows of an airport. */

@@ -1,7 +1,8 @@
 import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh, PerspectiveCamera, SphereGeometry, Vector3 } from 'three';
 import { expect, test } from 'vitest';
+import type { DistanceFlags } from '../contracts/drawing';
 import { type RenderProfile, renderProfileFor } from '../contracts/render-profile';
-import { createDistanceCulling, type DistanceCullingOptions, type DistanceFlags } from './distance-culling';
+import { createDistanceCulling, type DistanceCullingOptions } from './distance-culling';
 
 function setUp(flags: DistanceFlags, options: Partial<DistanceCullingOptions> = {}) {
   const root = new Group();

@@ -8,23 +8,10 @@ import {
   type Vector3,
 } from 'three';
 import { createCameraChangeDetector } from '../camera/change';
+import type { DistanceFlags } from '../contracts/drawing';
 import type { RenderProfile } from '../contracts/render-profile';
 import type { GroundHeight } from '../contracts/scene-model';
 import { createNumberWatch } from '../frame/number-watch';
-
-/**
- * What a builder sets in a mesh's user data so that the mesh is hidden when it is far away.
- * - `maxDistance`: seen up to so many metres, times the profile's detail scale
- * - `qualityContext`: context buildings, seen up to the profile's context distance
- * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
- * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
- */
-export type DistanceFlags = {
-  maxDistance?: number;
-  qualityContext?: boolean;
-  closeContextRoad?: boolean;
-  seenWithin?: number;
-};
 
 export type DistanceCullingOptions = {
   root: Object3D;

@@ -12,9 +12,10 @@ import {
   Sphere,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { groupBy } from '../../core/group-by';
 import { copyGeometry } from '../blocks/geometry/surface-geometry';
 import type { SceneModel } from '../contracts/scene-model';
-import { copyDrawing, drawingKey, groupBy, plainMaterial } from './plain-meshes';
+import { copyDrawing, drawingKey, plainMaterial } from './plain-meshes';
 
 type Attribute = BufferAttribute | InterleavedBufferAttribute;
 /** A mesh as it was when it was merged. */

@@ -1,14 +1,7 @@
 import { BoxGeometry, InstancedMesh, type Material, Matrix4, type Mesh, type Object3D } from 'three';
-import type { SceneModel } from '../contracts/scene-model';
-import { copyDrawing, drawingKey, groupBy, isShaderPatched, plainMaterial } from './plain-meshes';
-
-export type StaticBatches = {
-  /** Boxes that were replaced. */
-  meshes: number;
-  /** Instanced meshes that took their place. */
-  draws: number;
-  savedDraws: number;
-};
+import { groupBy } from '../../core/group-by';
+import type { SceneModel, StaticBatches } from '../contracts/scene-model';
+import { copyDrawing, drawingKey, isShaderPatched, plainMaterial } from './plain-meshes';
 
 const LEAST_BOXES = 4;
 const MARKS = new Set(['featureId']);

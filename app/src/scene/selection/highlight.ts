@@ -1,5 +1,6 @@
 import { Group, type InstancedMesh, type Mesh, MeshBasicMaterial, type Object3D, type Scene } from 'three';
 import { addShaderPatch } from '../blocks/geometry/shader-patch';
+import { isShown } from '../contracts/drawing';
 
 const TINT = { color: 0x78bbf2, opacity: 0.28 };
 const AFTER_THE_SCENE = 10;
@@ -85,10 +86,4 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     },
     refresh,
   };
-}
-
-/** Whether an object is drawn: it and everything that holds it are visible. */
-export function isShown(object: Object3D): boolean {
-  for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
-  return true;
 }

@@ -1,7 +1,7 @@
 import { type Intersection, type Object3D, Raycaster, Vector2 } from 'three';
 import { TAP_LAYER } from '../blocks/geometry/drawn-together';
+import { isShown } from '../contracts/drawing';
 import type { SceneContext } from '../start/scene-context';
-import { isShown } from './highlight';
 
 /** Selects what a tap on the canvas hits; a tap into the sky closes the detail card. */
 export function bindScenePicking(context: SceneContext): void {

@@ -3,11 +3,11 @@ import { isSeen } from '../../runtime/page/sight';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { ComposedScene } from '../composition/compose-scene';
 import { withTimeout, yieldToMain } from '../contracts/load-status';
+import { holdStill } from '../contracts/resting-matrices';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
 import { preparePrograms } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
-import { holdStill } from '../render/resting-matrices';
 import type { SceneContext } from './scene-context';
 
 const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 10_000 };

@@ -1,5 +1,5 @@
 import { Color, Group, InstancedMesh, Matrix4, type Object3D } from 'three';
-import type { DistanceFlags } from '../../scene/render/distance-culling';
+import type { DistanceFlags } from '../../scene/contracts/drawing';
 import { buildCoachParts, type CoachPartKey } from './coach-parts';
 
 export type ParkedCoach = { x: number; y?: number; z: number; yaw: number; color?: number };

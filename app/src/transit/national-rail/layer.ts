@@ -9,8 +9,8 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
+import { holdStill } from '../../scene/contracts/resting-matrices';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import { holdStill } from '../../scene/render/resting-matrices';
 import { drawOverPicture } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
 import { createPathMaker, type RailPath } from './network/paths';

@@ -1,9 +1,9 @@
 import { type Group, IcosahedronGeometry, type InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
+import { groupBy } from '../../../core/group-by';
 import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
-import { groupBy } from '../../../scene/render/plain-meshes';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';

@@ -1,4 +1,5 @@
 import type { Object3D } from 'three';
+import { groupBy } from '../../../core/group-by';
 import {
   between,
   distance,
@@ -16,7 +17,6 @@ import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { groupBy } from '../../../scene/render/plain-meshes';
 import type { RoadLightingTrack } from '../scene-data';
 import { createPlanIndex, createProximity } from './plan-index';
 import { stitchRoadNetwork } from './road-network';

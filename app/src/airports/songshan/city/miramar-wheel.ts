@@ -15,8 +15,8 @@ import {
 } from 'three';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { placeAnew } from '../../../scene/contracts/resting-matrices';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import { placeAnew } from '../../../scene/render/resting-matrices';
 import { addGroup, BOTH_SIDES } from '../build-tools';
 import { createMaterials } from '../palette';
 import { buildMiramarMall, type MallMaterials } from './miramar-mall';

@@ -18,9 +18,9 @@ import {
   paintedBox,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
+import { placeAnew } from '../../../scene/contracts/resting-matrices';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
-import { placeAnew } from '../../../scene/render/resting-matrices';
 import { addMesh } from '../sheets';
 import type { StudyPlacement } from '../terminals/appearance';
 import { BRIDGE_FLOOR_M, homeOf, pivotOf, type TaichungBridge, taichungBridges } from './bridge-list';

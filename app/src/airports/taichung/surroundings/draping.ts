@@ -2,8 +2,8 @@ import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
 
 export const SEEN_FROM_AFAR = { maxDistance: 18_000 } satisfies DistanceFlags;
 

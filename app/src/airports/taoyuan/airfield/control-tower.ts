@@ -13,8 +13,8 @@ import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { paletteMaterial, tagForNight } from '../palette';
 import { addInteriorFloors } from '../terminals/interior-floors';
 

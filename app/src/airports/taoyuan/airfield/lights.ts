@@ -7,9 +7,9 @@ import {
   planGateFloodlightPools,
 } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { AirportSceneData, SceneFeature, Taxiway } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { t1RoofHeight } from '../terminals/t1-terminal';
 import { planRunwayEdgeLights } from './details';
 

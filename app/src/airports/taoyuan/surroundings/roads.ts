@@ -5,9 +5,9 @@ import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries'
 import { placeRoadLamps, type RoadLampSite, standRoadLampsSteps } from '../../../scene/blocks/lights/road-lamps';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
 import { facts } from '../facts';
 import type { DressGround } from './land';
 

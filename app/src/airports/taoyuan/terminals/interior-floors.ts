@@ -3,7 +3,7 @@ import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { DistanceFlags } from '../../../scene/render/distance-culling';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { paletteMaterial, tagForNight } from '../palette';
 import { insetOutline, outlineEdges } from './outline-walls';
 

@@ -1,6 +1,6 @@
 import { type Material, Mesh, type Object3D } from 'three';
+import { groupBy } from '../../../core/group-by';
 import type { SceneModel } from '../../contracts/scene-model';
-import { groupBy } from '../../render/plain-meshes';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { copyGeometry } from '../geometry/surface-geometry';
 

@@ -1,6 +1,6 @@
 import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
+import { isShown } from '../../contracts/drawing';
 import type { SceneModel } from '../../contracts/scene-model';
-import { isShown } from '../../selection/highlight';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
 export type FloodlightSource = {

@@ -9,7 +9,7 @@ import {
   type Object3D,
 } from 'three';
 import { type Polyline, ribbonCorners } from '../../../core/plan';
-import type { DistanceFlags } from '../../render/distance-culling';
+import type { DistanceFlags } from '../../contracts/drawing';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { smoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';

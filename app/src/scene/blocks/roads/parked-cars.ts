@@ -1,6 +1,6 @@
 import { type BufferGeometry, Color, Group, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import type { DistanceFlags } from '../../render/distance-culling';
+import type { DistanceFlags } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
 /** In the parent's coordinates; the angle turns the car about the vertical axis. */

@@ -15,7 +15,7 @@ import {
 import { expect, test } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
-import { holdStill, placeAnew } from '../resting-matrices';
+import { holdStill, placeAnew } from '../../contracts/resting-matrices';
 import { createDrawPools } from './draw-pools';
 
 const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {

@@ -1,5 +1,5 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
-import { isMover, partChangesOf } from '../resting-matrices';
+import { isMover, partChangesOf } from '../../contracts/resting-matrices';
 import type { Member } from './members';
 
 /** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */

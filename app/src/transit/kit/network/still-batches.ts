@@ -7,10 +7,10 @@ import {
   type MeshBasicMaterial,
   type Object3D,
 } from 'three';
+import { groupBy } from '../../../core/group-by';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
-import { groupBy } from '../../../scene/render/plain-meshes';
-import { holdStill } from '../../../scene/render/resting-matrices';
+import { holdStill } from '../../../scene/contracts/resting-matrices';
 
 /** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
 export function plainColour<Paint extends Material>(material: Paint): Paint {

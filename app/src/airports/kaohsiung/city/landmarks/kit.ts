@@ -8,12 +8,12 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
+import { groupBy } from '../../../../core/group-by';
 import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
 import { bare, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
-import { groupBy } from '../../../../scene/render/plain-meshes';
 import { addSolid } from '../../kit/meshes';
 
 /** What a model is built on; its own origin lies at `center`, on the ground. */

@@ -5,7 +5,7 @@ import {
   type FaceOutline,
   type MergedShapes,
 } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { DistanceFlags } from '../../../../scene/render/distance-culling';
+import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { p4AnnexLayout } from '../terminal-frames';
 import { SIDES, type Side } from './layout';
 import { createMaterials, type MaterialEntry } from './materials';

@@ -1,7 +1,7 @@
 import { Group, Mesh } from 'three';
 import type { BuildSteps } from '../../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
-import type { DistanceFlags } from '../../../../scene/render/distance-culling';
+import type { DistanceFlags } from '../../../../scene/contracts/drawing';
 import { buildCoachStation, buildP3Face } from './coach-station';
 import { buildT2Frontage } from './frontage';
 import { endFace, leanAt, P3, P4, SIDES, type Side, SKIRT_TOP_Y, skirtX, skirtY, t2Layout, wingFacade } from './layout';

@@ -1,0 +1,21 @@
+import type { Object3D } from 'three';
+
+/**
+ * What a builder sets in a mesh's user data so that the mesh is hidden when it is far away.
+ * - `maxDistance`: seen up to so many metres, times the profile's detail scale
+ * - `qualityContext`: context buildings, seen up to the profile's context distance
+ * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
+ * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
+ */
+export type DistanceFlags = {
+  maxDistance?: number;
+  qualityContext?: boolean;
+  closeContextRoad?: boolean;
+  seenWithin?: number;
+};
+
+/** Whether an object is drawn: it and everything that holds it are visible. */
+export function isShown(object: Object3D): boolean {
+  for (let part: Object3D | null = object; part; part = part.parent) if (!part.visible) return false;
+  return true;
+}
