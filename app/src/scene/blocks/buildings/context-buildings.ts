@@ -169,35 +169,17 @@ export function* buildContextBuildingSteps(
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
   }
 
-  const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
-  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
-  const far = createFarBuildingMaterial(WALLS.color);
-  const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
-  if (isLit) {
-    lights.push(applyWindowLighting(plain, options.lightingOptions));
-  } else {
-    const switchSteadyWindows = applySteadyFacadeWindows(plain);
-    lights.push(({ night }) => {
-      switchSteadyWindows(night);
-      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
-    });
-  }
-  const faced = facadeArea && copyPatched(plain);
-  const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
-  if (facade) lights.push(facade.lighting);
-
+  const { plain, far, faced, facade, lighting } = createLook(options, isLit, facadeArea);
   const group: ContextBuildingGroup = Object.assign(new Group(), {
     selectionGroups: new Map<string, Object3D>(),
-    lighting(state: SceneLight) {
-      for (const light of lights) light(state);
-    },
+    lighting,
   });
   group.name = 'Mapped surrounding white buildings';
   group.userData['buildingCount'] = kept.length;
 
   const meshes: TileMesh[] = [];
   for (const tile of tiles.values()) {
-    const tileMesh = buildTileMesh(tile, plain, far.material, {
+    const tileMesh = buildTileMesh(tile, plain, far, {
       addBlock,
       paletteOf: (building) => (hasFacade(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
@@ -228,6 +210,34 @@ export function* buildContextBuildingSteps(
   }
   parent.add(group);
   return group;
+}
+
+/** What the buildings wear from near, from afar and where they have facades, and how all that is lit. */
+function createLook(
+  { softEdges = false, lightingOptions }: ContextBuildingOptions,
+  isLit: boolean,
+  facadeArea: ContextBuildingOptions['facadePilot'],
+) {
+  const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
+  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
+  const far = createFarBuildingMaterial(WALLS.color);
+  const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
+  if (isLit) {
+    lights.push(applyWindowLighting(plain, lightingOptions));
+  } else {
+    const switchSteadyWindows = applySteadyFacadeWindows(plain);
+    lights.push(({ night }) => {
+      switchSteadyWindows(night);
+      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
+    });
+  }
+  const faced = facadeArea && copyPatched(plain);
+  const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
+  if (facade) lights.push(facade.lighting);
+  const lighting = (state: SceneLight) => {
+    for (const light of lights) light(state);
+  };
+  return { plain, far: far.material, faced, facade, lighting };
 }
 
 /** A hillside may lie lower between two corners than at both. */
