@@ -48,7 +48,7 @@ type Sight = { things: Map<string, PlacedThing>; card: string | null; lists: Rec
 
 type AwayOptions = { session: Session; time: SharedTime; icao: AirportCode; turns: number; seed: number };
 
-/** Uses an airport's page as one does on a phone, and compares it with one that is opened anew each time. */
+/** Uses an airport's page as one does on a phone, and compares it with one beside it that is never left. */
 export async function watchAway({ session, time, icao, turns, seed }: AwayOptions) {
   const { page } = session;
   const faults: string[] = [];
@@ -85,21 +85,25 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     return openFresh(attempts - 1);
   }
 
-  async function leave(awayS: number): Promise<Opened> {
-    if (awayS < AWAKE_S) {
-      const fresh = await openFresh();
-      await page.evaluate(look, false);
-      await time.run(awayS * 1000);
-      return fresh;
-    }
+  let beside: Opened | undefined;
+  const openBeside = async (): Promise<Opened> => (beside ??= await openFresh());
+
+  async function closeBeside(): Promise<void> {
+    faults.push(...(beside?.faults ?? []));
+    await beside?.close();
+    beside = undefined;
+  }
+
+  async function leave(awayS: number): Promise<void> {
     await page.evaluate(look, false);
+    if (awayS < AWAKE_S) return time.run(awayS * 1000);
+    await closeBeside(); // it would have to play through all that time
     await time.leap(awayS * 1000);
-    return openFresh();
   }
 
   /** Spoils one answer of each feed, while the page is in use. */
-  async function disturb(spoil: keyof typeof SPOILS, before: Sight, note: (fault: string) => void): Promise<Opened> {
-    const fresh = await openFresh();
+  async function disturb(spoil: keyof typeof SPOILS, before: Sight, note: (fault: string) => void): Promise<void> {
+    const steady = await openBeside();
     const spoilt = new Set<string>();
     const answer = (route: Route) => {
       const { pathname } = new URL(route.request().url());
@@ -110,10 +114,9 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await page.route('**/api/**', answer);
     for (let second = 0; second < SPOILT_S; second++) {
       await time.run(1000);
-      compareKept(before, await see(page), await see(fresh.page), note);
+      compareKept(before, await see(page), await see(steady.page), note);
     }
     await page.unroute('**/api/**', answer);
-    return fresh;
   }
 
   /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
@@ -134,34 +137,39 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     const noted = new Set<string>();
     const note = (fault: string) => noted.add(`${fault} (turn ${turn + 1}, ${what})`);
 
+    if (spoil || awayS < AWAKE_S) await openBeside();
     await openCard(page, time, draw(3));
     const before = await see(page);
-    const fresh = spoil ? await disturb(spoil, before, note) : await leave(awayS);
-    try {
-      await page.evaluate(look, true);
-      await time.run(SETTLED_MS - UNSURE_MS);
-      const known = [...(await see(page)).things.values(), ...(await see(fresh.page)).things.values()];
-      const earlier = await see(fresh.page, known);
-      await time.run(UNSURE_MS);
-      const [after, steady] = [await see(page, known), await see(fresh.page, known)];
-      compareKept(before, after, steady, note);
-      const isComparable = await comparable(spoil !== undefined);
-      await time.run(UNSURE_MS);
-      comparePlaces(after, [earlier, steady, await see(fresh.page, known)], note, isComparable);
-      console.log(
-        `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
-      );
-      for (const fault of noted) console.log(`    ${fault}`);
-    } finally {
-      await fresh.close();
-    }
-    faults.push(...noted, ...fresh.faults);
+    await (spoil ? disturb(spoil, before, note) : leave(awayS));
+    const { page: other } = await openBeside();
+    await page.evaluate(look, true);
+    if (!spoil) await other.evaluate(() => window.dispatchEvent(new Event('online'))); // asks for the same news
+    await time.run(SETTLED_MS - UNSURE_MS);
+    const known = [...(await see(page)).things.values(), ...(await see(other)).things.values()];
+    const earlier = await see(other, known);
+    await time.run(UNSURE_MS);
+    const [after, steady] = [await see(page, known), await see(other, known)];
+    compareKept(before, after, steady, note);
+    const isComparable = await comparable(spoil !== undefined);
+    await time.run(UNSURE_MS);
+    // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
+    const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
+    comparePlaces(after, [earlier, steady, await see(other, known)], note, isComparable, isCarriedOn);
+    console.log(
+      `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
+    );
+    for (const fault of noted) console.log(`    ${fault}`);
+    faults.push(...noted);
   }
+  await closeBeside();
   return faults;
 }
 
-/** Without a graphics card, shaders and textures take longer than all the rest, and nobody takes its picture. */
+/** Without a graphics card pictures take longer than all the rest, and nobody looks at these. */
 function drawNothing(): void {
+  const unseen = new CSSStyleSheet();
+  unseen.replaceSync('html { opacity: 0 }');
+  document.adoptedStyleSheets = [unseen];
   const context = WebGL2RenderingContext.prototype;
   const { shaderSource } = context;
   context.shaderSource = function (shader) {
@@ -218,6 +226,7 @@ function comparePlaces(
   [earlier, steady, later]: [Sight, Sight, Sight],
   note: (fault: string) => void,
   isComparable: (thing: ThingKey) => boolean,
+  isCarriedOn: (key: string) => boolean,
 ): void {
   for (const [key, thing] of steady.things) {
     const { kind, name, place } = thing;
@@ -232,7 +241,7 @@ function comparePlaces(
     if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
   }
   for (const [key, thing] of after.things)
-    if (!steady.things.has(key) && isComparable(thing)) note(`${key} ${thing.name} is only here`);
+    if (!steady.things.has(key) && !isCarriedOn(key) && isComparable(thing)) note(`${key} ${thing.name} is only here`);
 }
 
 type Place = PlacedThing['place'];
