@@ -56,6 +56,7 @@ test.each([
   ['a time in another zone', {}, { row: { scheduled: '2026-12-26T00:05:00Z' } }, '表訂 08:05'],
   ['no readable time', { scheduled_time: '9:10' }, { row: { scheduled: 'soon' } }, '表訂時間未提供'],
   ['a lounge', { boarding_location_type: 'lounge', lounge: '內候機室' }, {}, '候機室內候機室'],
+  ['a city without end', {}, { row: { route_place: { city: '長'.repeat(5000) } } }, '前往東京<成田>'],
   ['another airport', { airport: 'RCSS' }, {}, undefined],
   ['a destination without end', { destination: '長'.repeat(241) }, {}, undefined],
   ['no gate', { gate: '' }, {}, undefined],

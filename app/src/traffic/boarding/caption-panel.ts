@@ -1,7 +1,7 @@
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
-import type { ScheduleRow } from '../../flights/schedule-payload';
+import { readScheduleRow } from '../../flights/schedule-reader';
 import {
   type AnnouncementSpec,
   announcementChineseText,
@@ -15,7 +15,8 @@ type PovCaption = {
   /** Of the flight's entry in the operations bar. */
   key: string;
   spec: AnnouncementSpec;
-  row?: ScheduleRow;
+  /** Of the board, as the stream sends it. */
+  row?: unknown;
 };
 
 const CLOCK = /^([01]\d|2[0-3]):[0-5]\d$/;
@@ -121,11 +122,12 @@ function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefi
   );
 }
 
-function flightMarkup({ spec, row }: PovCaption): string {
+function flightMarkup({ spec, row: given }: PovCaption): string {
+  const row = readScheduleRow(given) ?? {};
   const time =
-    scheduledClock(row?.scheduled) ?? (CLOCK.test(spec.scheduled_time ?? '') ? spec.scheduled_time : undefined);
+    scheduledClock(row.scheduled) ?? (CLOCK.test(spec.scheduled_time ?? '') ? spec.scheduled_time : undefined);
   const place = `<small>${isAtLounge(spec) ? '候機室' : '登機門'}</small><strong>${escapeHtml(placeOf(spec))}</strong>`;
-  return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row ?? {}, spec)}<small>${time ? `表訂 ${escapeHtml(time)}` : '表訂時間未提供'}</small></span><span class="announcement-place">${place}</span>`;
+  return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row, spec)}<small>${time ? `表訂 ${escapeHtml(time)}` : '表訂時間未提供'}</small></span><span class="announcement-place">${place}</span>`;
 }
 
 function scheduledClock(scheduled: unknown): string | undefined {
