@@ -1,11 +1,11 @@
 import type { Object3D, WebGLRenderer } from 'three';
-import { type DeviceLoadState, NO_LOAD } from '../../runtime/native/device-load';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { DisplayMode, DisplaySettings } from '../../runtime/settings/display-settings';
 import { type DeviceHardware, deviceLevelOf, type RenderProfile, renderProfileFor } from '../contracts/render-profile';
 import { applyShadowProfile } from '../render/shadow-settings';
 import { applyDeviceLoadCaps } from './device-load-caps';
+import { createDeviceLoadMemory } from './device-load-memory';
 import type { FrameScheduler } from './scheduler';
 
 /** Detail of the window event "airport-quality-status". */
@@ -58,7 +58,6 @@ const LIGHTER_PAUSE_MS = 2500;
 const RICHER_PAUSE_MS = 10_000;
 /** A lower resolution is tried for a while and stays only if it pays. */
 const TRIAL = { ms: 3000, leastGain: 0.1, fewerPixels: 0.95, againAfterMs: 120_000, abortedAgainAfterMs: 10_000 };
-const RELAX_AFTER_MS = 60_000;
 
 type Sum = { ms: number; frames: number };
 
@@ -80,7 +79,6 @@ export function createQualityGovernor({
   cancel = clearTimeout,
   onChange = () => undefined,
 }: QualityGovernorOptions) {
-  const native = runtime()?.native === true;
   const richestLevel = deviceLevelOf({
     hardwareConcurrency: hardware.hardwareConcurrency,
     deviceMemory: hardware.deviceMemory,
@@ -91,8 +89,10 @@ export function createQualityGovernor({
   let resolutionLevel = START_LEVEL;
   let profile: RenderProfile | undefined;
   let scheduler: Pick<FrameScheduler, 'setFPS' | 'hurry'> | undefined;
-  let load = native ? (globalThis.airportDeviceLoad ?? NO_LOAD) : NO_LOAD;
-  let relaxTimer: { id: unknown } | undefined;
+  /** Only the app tells it. */
+  const device = runtime()?.native
+    ? createDeviceLoadMemory({ events, schedule, cancel, onChange: applyAnew })
+    : undefined;
 
   // What was measured since the last decision
   const measured = { ms: 0, cpuMs: 0, frames: 0, longFrames: 0 };
@@ -111,14 +111,14 @@ export function createQualityGovernor({
 
   function compose(): RenderProfile {
     const { width, height } = viewport();
-    const device = { pixelRatio, coarse, width, height };
-    const base = renderProfileFor(mode, { ...device, level });
+    const screen = { pixelRatio, coarse, width, height };
+    const base = renderProfileFor(mode, { ...screen, level });
     if (mode === 'auto') {
-      const resolution = renderProfileFor(mode, { ...device, level: resolutionLevel });
+      const resolution = renderProfileFor(mode, { ...screen, level: resolutionLevel });
       base.pixelRatio = resolution.pixelRatio;
       base.maxPixels = resolution.maxPixels;
     }
-    return native ? applyDeviceLoadCaps(base, { ...load, mode }) : base;
+    return device ? applyDeviceLoadCaps(base, { ...device.load, mode }) : base;
   }
 
   function apply(next: RenderProfile = compose()): void {
@@ -287,32 +287,13 @@ export function createQualityGovernor({
     apply();
   }
 
-  function takeLoad(next: DeviceLoadState): void {
-    load = next;
+  function applyAnew(): void {
     reset();
-    if (profile) apply();
-  }
-
-  /** Protection tightens at once and relaxes only when the device has stayed cooler for a while. */
-  function followLoad(): void {
-    const next = globalThis.airportDeviceLoad ?? NO_LOAD;
-    if (relaxTimer) cancel(relaxTimer.id as never);
-    relaxTimer = undefined;
-    if (next.level >= load.level && (next.lowPower || !load.lowPower)) {
-      takeLoad(next);
-      return;
-    }
-    takeLoad({ level: Math.max(next.level, load.level), lowPower: next.lowPower || load.lowPower });
-    const relax = () => {
-      relaxTimer = undefined;
-      takeLoad(globalThis.airportDeviceLoad ?? next);
-    };
-    relaxTimer = { id: schedule(relax, RELAX_AFTER_MS) };
+    apply();
   }
 
   const life = new AbortController();
   onSight(reset, life.signal, document);
-  if (native) events.addEventListener('airport-device-load', followLoad);
   const unsubscribe = settings.subscribe((state) => followMode(state.mode)); // answers at once: the first profile
 
   return {
@@ -323,16 +304,11 @@ export function createQualityGovernor({
       scheduler = bound;
       bound.setFPS(profile!.fps);
     },
-    resize(): void {
-      reset();
-      apply();
-    },
+    resize: applyAnew,
     observe,
     dispose(): void {
-      if (relaxTimer) cancel(relaxTimer.id as never);
-      relaxTimer = undefined;
       life.abort();
-      events.removeEventListener('airport-device-load', followLoad);
+      device?.dispose();
       unsubscribe();
     },
   };
