@@ -23,6 +23,8 @@ type FilteredTrack = {
   accepted: readonly AcceptedEntry[];
   /** Of the accepted ones. */
   samples: readonly ObservationSample[];
+  /** The newest report shows that one which was accepted before it is wrong. */
+  isRevised: boolean;
 };
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
@@ -60,7 +62,10 @@ export function filteredTrack(track: Pick<ObservationTrack, 'history'>, bearing:
   const entries = filterHistory(history, bearing);
   const accepted = entries.filter((entry): entry is AcceptedEntry => !entry.rejected);
   const samples = accepted.map(({ sample }) => sample);
-  const result = { entries, accepted, samples, history, length: history.length, last, bearing };
+  const isWrong = ({ observed_at }: ObservationSample) =>
+    entries.some(({ rejected, sample }) => rejected && sample.observed_at === observed_at);
+  const isRevised = known?.samples.some(isWrong) ?? false;
+  const result = { entries, accepted, samples, isRevised, history, length: history.length, last, bearing };
   filtered.set(track, result);
   return result;
 }

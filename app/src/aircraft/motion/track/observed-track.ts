@@ -23,6 +23,7 @@ const JOIN = {
   maxFrameGapS: 2,
   maxStepS: 0.15,
   maxOffsetM: 1500,
+  revisedM: 300, // from a place that proved wrong nobody flies over
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   minSeconds: 4,
   minCorrectionMs: 8.3,
@@ -30,7 +31,6 @@ const JOIN = {
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
-const STOOD = { belowMs: 1, leastM: 30 };
 const earlier = createPose();
 
 // ── History ──
@@ -309,7 +309,7 @@ export function observedMotionPose(
 ): AircraftPose | null {
   const pose = smoothedPose(track, time, bearing, into);
   if (!pose) return null;
-  const { accepted } = filteredTrack(track, bearing);
+  const { accepted, isRevised } = filteredTrack(track, bearing);
   const newest = accepted[accepted.length - 1];
   const groundY = pose.position[1];
 
@@ -336,8 +336,8 @@ export function observedMotionPose(
 
   const moved = newest.sample.observed_at !== track.motionStamp;
   if (previous && continuous && !pose.ground && reacquired === null && !pose.reacquisitionPending && moved) {
-    const mayLeap = leapsAhead(accepted, track.motionStamp);
-    startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mayLeap });
+    const mostM = isRevised ? JOIN.revisedM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
+    startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mostM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -390,7 +390,7 @@ function startJoin(
   track: ObservationTrack,
   pose: AircraftPose,
   previous: AircraftPose,
-  { time, bearing, step, mayLeap }: { time: number; bearing: number; step: number; mayLeap: boolean },
+  { time, bearing, step, mostM }: { time: number; bearing: number; step: number; mostM: number },
 ): void {
   const velocity = track.motionVelocity;
   const offset = previous.position.map(
@@ -399,9 +399,7 @@ function startJoin(
   const distance = Math.hypot(...offset);
   const running = track.motionJoin;
   if (running && offset.every((off, axis) => Math.abs(off - offsetOf(running, axis, time)) < JOIN.keptM)) return;
-  // Nobody flies over from where a first report, which proves wrong, had it stand.
-  const stood = !running && !previous.predicted && velocity !== undefined && Math.hypot(...velocity) < STOOD.belowMs;
-  if (stood ? distance > STOOD.leastM : mayLeap && distance > JOIN.maxOffsetM) {
+  if (distance > mostM) {
     track.motionJoin = undefined;
     pose.reanchored = true;
     return;

@@ -31,32 +31,31 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
 
 const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
 const GROUND_MS = { most: 80, straight: 30 };
+const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
 
 /** How badly two reports fit the speeds that they tell: from 1 on an aircraft can hardly have come from one to the other. */
 function strain(from: ObservationSample, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
-  if (gap >= MAX_GAP_S) return 0;
+  if (gap >= MAX_GAP_S) return UNKNOWN;
   const distance = planDistance(from.position, to.position);
-  const known = [from, to].filter(({ speed_kmh }) => isNumber(speed_kmh));
-  if (!known.length) return distance / (ERROR.leastM + GROUND_MS.most * gap);
-  const fastest = Math.max(...known.map(speedOf));
+  const pair = [from, to];
+  const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
+  const fastest = known.length ? Math.max(...known.map(speedOf)) : Math.min(distance / gap, GROUND_MS.most);
   const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
 
-  const left = velocityOf(from, bearing) ?? velocityOf(to, bearing);
-  const arrived = velocityOf(to, bearing) ?? left;
   const isAirborne = !from.on_ground && !to.on_ground;
-  if (!left || !arrived || (!isAirborne && fastest < GROUND_MS.straight))
+  const courses = pair.filter((sample) => courseOf(sample) !== null);
+  if (!courses.length || (!isAirborne && fastest < GROUND_MS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const [x, z] = [0, 1].map((axis) => ((left[axis] + arrived[axis]) / 2) * gap);
+  let [x, z] = [0, 0];
+  for (const sample of courses) {
+    const yaw = yawOfCourse(courseOf(sample)!, bearing);
+    const way = ((isNumber(sample.speed_kmh) ? speedOf(sample) : fastest) * gap) / courses.length;
+    x += way * Math.cos(yaw);
+    z -= way * Math.sin(yaw);
+  }
   // Whoever brakes comes less far than receivers say that repeat his speed.
   const share = isAirborne ? 1 : Math.min(1, Math.max(0, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   return Math.hypot(dx - share * x, dz - share * z) / error;
-}
-
-function velocityOf(sample: ObservationSample, bearing: number): readonly [number, number] | undefined {
-  const course = courseOf(sample);
-  if (course === null || !isNumber(sample.speed_kmh)) return undefined;
-  const yaw = yawOfCourse(course, bearing);
-  return [speedOf(sample) * Math.cos(yaw), -speedOf(sample) * Math.sin(yaw)];
 }
