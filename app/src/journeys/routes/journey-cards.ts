@@ -113,7 +113,7 @@ function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string
 }
 
 /** `arrivalAt`, Unix seconds, comes from a guidance, and holds when the plan's own times have expired. */
-type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null; arrivalAt?: number | undefined };
+type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null; arrivalAt?: number };
 
 export function guidanceTripCardMarkup(
   preview: JourneyPreview,
@@ -123,13 +123,13 @@ export function guidanceTripCardMarkup(
   { boarding = false, progress = null, arrivalAt }: TripCardOptions = {},
 ): string {
   const { legs = [], summary } = preview.alternatives[alternativeIndex] ?? {};
+  const leg = legs[legIndex];
+  if (!leg) return '<section class="app-guidance-trip-card"><h3>本趟引導已完成</h3></section>';
+
   const isFresh = instantOf(preview.expires_at) > now;
   const arrivesAt = arrivalAt ?? (isFresh ? summary?.arrival_at : undefined);
   const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
-  const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${Math.min(legIndex + 1, legs.length)}／${legs.length} 段</small></div>`;
-  const leg = legs[legIndex];
-  if (!leg) return `<section class="app-guidance-trip-card">${arrivalLine}<h3>本趟引導已完成</h3></section>`;
-
+  const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${legIndex + 1}／${legs.length} 段</small></div>`;
   const ride = rideOfLeg(legs, legIndex);
   const isBoarding = boarding || leg.mode === 'wait';
   const heading = isBoarding

@@ -37,7 +37,7 @@ export function mixedCardMarkup(course: Course, estimate: NextStationView | null
     guidanceTripCardMarkup(journey, alternative, leg, now, {
       boarding: phase === 'waiting',
       progress: estimate,
-      arrivalAt: isUnderWay ? arrivalOf(course, now) : undefined,
+      arrivalAt: arrivalOf(course, now),
     }),
     statusLine(course.dueReminder?.text, 'app-guidance-transfer-notice'),
     statusLine(course.message),

@@ -204,7 +204,7 @@ test('without location the buttons get there, go back, and correct the station',
   await tap('#app-transport-mixed-station-dialog [data-index="2"]');
   expect(texts('.app-guidance h3')).toEqual(['忠孝復興']);
   while (isShown('[data-mixed-action="next"]')) await press('next');
-  expect(texts('.app-guidance h3')).toEqual(['本趟引導已完成']);
+  expect(texts('.app-guidance-trip-card')).toEqual(['本趟引導已完成']); // and no arrival to come
   await press('end');
   expect(page.summary()).toBeNull();
 });
