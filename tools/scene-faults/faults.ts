@@ -187,6 +187,8 @@ function findPosts(posts: Post[], solids: Solid[], roads: Way[]): Fault[] {
     if (depth > 0) add('in a lane', depth);
     const roof = column.find(({ solid, y: height }) => solid.kind === 'building' && height > y + 1);
     if (roof && (roof.isUpward || roof.y < top - 0.2)) add('in a building', Math.max(0, top - roof.y));
+    const deck = column.find(({ solid, y: height }) => solid.kind === 'road structure' && height > y + 1);
+    if (kind === 'lamp' && deck && deck.y < top - 0.2) add('through a deck', top - deck.y);
     const ground = column.findLast(({ solid }) => solid.kind === 'ground');
     const below = column.findLast(({ y: height }) => height < y + BURIED_M);
     if (ground && ground.y > y + BURIED_M) {

@@ -16,6 +16,7 @@ const LEFT: Record<string, readonly number[]> = {
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 2, 0, 0],
+  'lamp through a deck': [0, 1, 0, 0],
   // Streets give way to the columns and stairs of metros, too, and keep as much. Piers that stand where a road branches.
   'pier in a lane': [6, 3, 0, 0],
   // Stairs that come down on a street across, or between a station and houses.
@@ -39,7 +40,10 @@ const SCENE_DATA = [
   'buses',
 ];
 
-beforeAll(() => runSteps(steps, { only: SCENE_DATA }));
+beforeAll(async () => {
+  await runSteps(steps, { only: SCENE_DATA });
+  vi.useFakeTimers({ toFake: ['setTimeout'] }); // on a busy machine the page would not wait for its surroundings
+});
 
 test.each(AIRPORTS)('at %s nothing stands in lanes, in buildings, in the air or in the ground', async (airport) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -29,17 +29,18 @@ test('a lamp stands at the height of its road as it is drawn, at the kerb that i
 });
 
 test.each([
-  ['lower than the lamp', 8, [50, -4.7]],
+  ['lower than the lamp, whose post would pass its barrier', 8, [50, -4.7]],
+  ['whose underside the lamp would touch', 9.5, [50, -4.7]],
   ['above it', 12, [50, 4.7]],
   ['far below', -6, [50, 4.7]],
 ])('a deck %s', (_, from, foot) => {
-  expect(stand(roadsAt({ z: 0 }, { z: 7, from }))).toMatchObject({ foot });
+  expect(stand(roadsAt({ z: 0 }, { z: 8.6, from }))).toMatchObject({ foot });
 });
 
-test('a lamp of a raised road stands on a deck or fixed to its side, and not in the air beyond', () => {
+test('a lamp stands on level ground or fixed to its road, and neither in the air nor in a slope beyond', () => {
   const feet: PlanPoint[] = [[50, 30], [50, 4.7]]; // biome-ignore format: short
   const standAt = (from: number) => stand(roadsAt({ z: 0, from }), { ...beside, feet }, { groundAt: () => 0 })?.foot;
-  expect([0, 8].map(standAt)).toEqual(feet);
+  expect([0, 8, -8].map(standAt)).toEqual([feet[0], feet[1], feet[1]]);
 });
 
 test('a median is free where carriageways overlap on it, but not under a deck that the arms would touch', () => {

@@ -33,14 +33,17 @@ export type LampSurroundings = {
   /** The group that remembers where coaches can drive. */
   roads: Object3D;
   houses?: readonly Polyline[];
-  /** With it, a lamp of a raised road stands on a deck or fixed to its side, and not in the air beyond. */
+  /** With it, a lamp stands on level ground, on a deck or fixed to its side, and not in the air or a slope beyond. */
   groundAt?: GroundHeight;
 };
 
 const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
 const ON_MIDDLE_M = 0.5; // the drawn line is as good as the mapped one
 const MEDIAN_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
+const DECK_M = 0.8; // from a raised road's surface to its underside
+const BESIDE_DECK_M = 0.2; // a post passes the side of a deck, with its barriers
 const BRACKET_M = 1.2;
+const FOOTING_M = 0.5; // how much lower or higher the ground may lie, or a deck
 const APART_M = 1; // a road that lies so much lower passes under the lamp's foot
 const CELL_M = 32;
 const CELL_ROW = 2 ** 20; // more cells than any map is wide
@@ -100,7 +103,7 @@ export function* standLampsSteps(
     const y = own?.y ?? place.y;
     const free = feet.findIndex(({ at, crossings, isInHouse }, rank) => {
       if (isInHouse || isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
-      return !groundAt || !own || y - groundAt(...at) < APART_M || isHeld(crossings, y);
+      return !groundAt || !own || Math.abs(y - groundAt(...at)) < FOOTING_M || isHeld(crossings, y);
     });
     stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
   }
@@ -108,11 +111,12 @@ export function* standLampsSteps(
 }
 
 const isHeld = (crossings: readonly Crossing[], foot: number): boolean =>
-  crossings.some(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > -BRACKET_M);
+  crossings.some(({ y, depth }) => Math.abs(y - foot) < FOOTING_M && depth > -BRACKET_M);
 
 function isBlocked(crossings: readonly Crossing[], foot: number, height: number, onMedian = false): boolean {
-  const aboveM = onMedian ? -ARM_REACH_M : BESIDE_LANES_M;
-  if (crossings.some(({ y, depth }) => y >= foot + APART_M && y <= foot + height && depth > aboveM)) return true;
+  const aboveM = onMedian ? -ARM_REACH_M : -BESIDE_DECK_M;
+  const top = foot + height + DECK_M;
+  if (crossings.some(({ y, depth }) => y >= foot + APART_M && y <= top && depth > aboveM)) return true;
   const lanes = crossings.filter(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > BESIDE_LANES_M);
   if (!onMedian) return lanes.length > 0;
   // A median is the middle of a two-way road, or that between two carriageways that overlap.
