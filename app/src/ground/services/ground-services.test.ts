@@ -110,15 +110,21 @@ test('an aircraft is held until its tug has driven up; the entry follows its fli
   expect([services.entries.size, Object.keys(reportedModel.userData)]).toEqual([0, ['model', 'family', 'profile']]);
 });
 
-test('whoever was leaving an aircraft when the user looked away is gone when he looks again', () => {
+test('whoever was leaving an aircraft when the user looked away, or is not wanted since, is gone when he looks again', () => {
   const { services, playUntil } = open();
-  const groundPlan = { phase: '', marshal: true };
+  const parked = { object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' } };
+  const served = { ...parked, groundPlan: { phase: '', marshal: true } };
   playUntil([], () => true);
   const inBays = services.present().length;
-  playUntil([{ object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' }, groundPlan }], () => true);
+  playUntil([served], () => true);
   playUntil([], () => true);
   expect(services.present().length).toBeGreaterThan(inBays);
   services.resume(600);
+  expect(services.present().length).toBe(inBays);
+
+  playUntil([served], () => true);
+  services.resume(600);
+  playUntil([], () => true);
   expect(services.present().length).toBe(inBays);
 });
 

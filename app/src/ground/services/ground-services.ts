@@ -43,6 +43,8 @@ const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
 /** After a shorter pause the vehicles of the fleet go on from where they were. */
 const DRIVES_ON_S = 30;
+/** Then the first answers after a pause are there, and everybody knows whether he is still wanted. */
+const SETTLES_S = 3;
 
 const FRESH = { fresh: true };
 
@@ -184,6 +186,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
   const forFleet = { now: 0, routingBudget: 0, lighting: true };
   let lastTime: number | undefined;
+  let settlesFor = 0;
   let disposed = false;
 
   /** Returns the iterations that are left for the fleet. */
@@ -223,6 +226,14 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
     fleet?.update(dt, forFleet);
+    if (settlesFor <= 0) return;
+    settlesFor -= dt;
+    finishLeaving();
+  }
+
+  function finishLeaving(): void {
+    retirement.finishAll();
+    shuttles.retirement.finishAll();
   }
 
   return {
@@ -240,8 +251,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     /** Somebody looks again after so many seconds. */
     resume(awayS: number): void {
       if (awayS > DRIVES_ON_S) fleet?.resume();
-      retirement.finishAll();
-      shuttles.retirement.finishAll();
+      lastTime = undefined;
+      settlesFor = SETTLES_S;
+      finishLeaving();
     },
     updateLabels: shuttles.updateLabels,
     things: shuttles.things,
