@@ -13,7 +13,6 @@ import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
 import { isSeen } from './page/sight';
-import { withQuickJson } from './requests/app-fetch';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';
 import { createSceneRouter } from './requests/scene-router';
@@ -34,7 +33,7 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
   const status = await MapPackages.inspect({ airport });
   if (status.status !== 'ready') throw new Error('地圖尚未完成安裝，請返回下載。', { cause: status.status });
 
-  const platformFetch: typeof fetch = async (input, init) => withQuickJson(await fetch(input, init));
+  const platformFetch = window.fetch.bind(window);
   const audio = await createPackageAudio({ maps: MapPackages, airport, config, fetcher: platformFetch });
   await installVehicleAssets(MapPackages, config, platformFetch);
 

@@ -18,12 +18,6 @@ export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).p
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
 
-/** A browser puts a long text together piece by piece, which takes it longer than to parse it: this body is read whole. */
-export const withQuickJson = (response: Response): Response =>
-  Object.defineProperty(response, 'json', {
-    value: async () => JSON.parse(new TextDecoder().decode(await response.arrayBuffer())),
-  });
-
 /** The options of a request that posts a record. */
 export const postJson = (body: unknown, signal?: AbortSignal): RequestInit => ({
   method: 'POST',
