@@ -117,11 +117,13 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     strip.classList.toggle('is-hidden', isHidden);
     toggle.textContent = isHidden ? '‹' : '隱藏控制列 ›';
     toggle.setAttribute('aria-label', isHidden ? '顯示控制列' : '隱藏控制列');
-    if (!isNarrow()) storage.setItem(HIDDEN_KEY, String(isHidden));
+    if (!narrow.matches) storage.setItem(HIDDEN_KEY, String(isHidden));
   }
   // In a narrow window the open strip lies over the page (panel.css), so there it always starts closed.
-  const isNarrow = () => document.defaultView!.innerWidth < NARROW_PX;
-  showHidden(isNarrow() || storage.getItem(HIDDEN_KEY) === 'true');
+  const narrow = document.defaultView!.matchMedia(`(width < ${NARROW_PX}px)`);
+  const start = () => showHidden(narrow.matches || storage.getItem(HIDDEN_KEY) === 'true');
+  narrow.addEventListener('change', start);
+  start();
 
   const press = (command: Parameters<typeof sendPanelCommand>[1]) => () =>
     frame.contentWindow && sendPanelCommand(frame.contentWindow, command);
