@@ -29,12 +29,12 @@ test('a lamp stands at the height of its road as it is drawn, at the kerb that i
 });
 
 test.each([
-  ['lower than the lamp, whose post would pass its barrier', 8, [50, -4.7]],
+  ['lower than the lamp, whose arm would hang over it', 8, [50, -4.7]],
   ['whose underside the lamp would touch', 9.5, [50, -4.7]],
   ['above it', 12, [50, 4.7]],
   ['far below', -6, [50, 4.7]],
 ])('a deck %s', (_, from, foot) => {
-  expect(stand(roadsAt({ z: 0 }, { z: 8.6, from }))).toMatchObject({ foot });
+  expect(stand(roadsAt({ z: 0 }, { z: 10, from }))).toMatchObject({ foot });
 });
 
 test('a lamp stands on level ground or fixed to its road, and neither in the air nor in a slope beyond', () => {

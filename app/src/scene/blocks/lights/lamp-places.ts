@@ -41,7 +41,6 @@ const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
 const ON_MIDDLE_M = 0.5; // the drawn line is as good as the mapped one
 const MEDIAN_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
 const DECK_M = 0.8; // from a raised road's surface to its underside
-const BESIDE_DECK_M = 0.2; // a post passes the side of a deck, with its barriers
 const BRACKET_M = 1.2;
 const FOOTING_M = 0.5; // how much lower or higher the ground may lie, or a deck
 const APART_M = 1; // a road that lies so much lower passes under the lamp's foot
@@ -63,7 +62,7 @@ export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
 
 /**
  * The one rule of where lamps stand: at the height of their road as it is drawn, and neither in a lane nor in a house
- * nor up through a deck. A lamp takes the first of its places that is free; without one it is left out.
+ * nor up through or over a deck. A lamp takes the first of its places that is free; without one it is left out.
  */
 export function* standLampsSteps(
   places: readonly LampPlace[],
@@ -114,9 +113,8 @@ const isHeld = (crossings: readonly Crossing[], foot: number): boolean =>
   crossings.some(({ y, depth }) => Math.abs(y - foot) < FOOTING_M && depth > -BRACKET_M);
 
 function isBlocked(crossings: readonly Crossing[], foot: number, height: number, onMedian = false): boolean {
-  const aboveM = onMedian ? -ARM_REACH_M : -BESIDE_DECK_M;
-  const top = foot + height + DECK_M;
-  if (crossings.some(({ y, depth }) => y >= foot + APART_M && y <= top && depth > aboveM)) return true;
+  const top = foot + height + DECK_M; // every crossing lies within reach of the lamp's arms
+  if (crossings.some(({ y }) => y >= foot + APART_M && y <= top)) return true;
   const lanes = crossings.filter(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > BESIDE_LANES_M);
   if (!onMedian) return lanes.length > 0;
   // A median is the middle of a two-way road, or that between two carriageways that overlap.
