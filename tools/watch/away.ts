@@ -152,9 +152,20 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     compareKept(before, after, steady, note);
     const isComparable = await comparable(spoil !== undefined);
     await time.run(UNSURE_MS);
+    const later = await see(other, known);
+    const isNew = ({ kind, id }: ThingKey) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
+    if ([...steady.things].some(([key, thing]) => isNew(thing) && !after.things.has(key))) {
+      // Who has come to stand at a gate is planned a little in every frame, as on a page that was just opened.
+      await time.run(FRESH_MS);
+      const planned = await see(page, known);
+      for (const key of steady.things.keys()) {
+        const thing = planned.things.get(key);
+        if (thing && isNew(thing)) after.things.set(key, thing);
+      }
+    }
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
     const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
-    comparePlaces(after, [earlier, steady, await see(other, known)], note, isComparable, isCarriedOn);
+    comparePlaces(after, [earlier, steady, later], note, isComparable, isCarriedOn);
     console.log(
       `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
     );
