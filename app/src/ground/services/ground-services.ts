@@ -43,8 +43,8 @@ const SHARE_OF_FRAME = 8;
 const NEAR_GROUND_M = 30;
 /** After a shorter pause the vehicles of the fleet go on from where they were. */
 const DRIVES_ON_S = 30;
-/** Then the first answers after a pause are there, and everybody knows whether he is still wanted. */
-const SETTLES_S = 3;
+/** Then the first answers after a pause are there, and who is not wanted any more has drawn off along his lane. */
+const SETTLES_S = 10;
 
 const FRESH = { fresh: true };
 
