@@ -102,7 +102,7 @@ export function* standLampsSteps(
     const y = own?.y ?? place.y;
     const free = feet.findIndex(({ at, crossings, isInHouse }, rank) => {
       if (isInHouse || isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
-      return !groundAt || !own || Math.abs(y - groundAt(...at)) < FOOTING_M || isHeld(crossings, y);
+      return !groundAt || Math.abs(y - groundAt(...at)) < FOOTING_M || isHeld(crossings, y);
     });
     stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
   }

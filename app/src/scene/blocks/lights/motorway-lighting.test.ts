@@ -50,7 +50,7 @@ test('two carriageways share their lamps, and other lamps at the same height sta
   expect(light([road(), opposite]).lamps.map(({ road_id }) => road_id)).toEqual(['M', 'M', 'M']);
   const parkingLighting = { lamps: [{ x: 100, y: 0, z: 30, dx: 1, dz: 0, height: 9 }] };
   expect(places([road()], { parkingLighting })).toEqual([25, 175]);
-  expect(places([road({ height: 3 })], { parkingLighting })).toEqual([25, 100, 175]);
+  expect(places([road()], { parkingLighting, terrainHeight: () => 3 })).toEqual([25, 100, 175]);
   expect(places([road()], {}, 'RCTP', [[6600, 0]])).toEqual([100, 175]);
 });
 
