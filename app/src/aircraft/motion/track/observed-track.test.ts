@@ -206,6 +206,14 @@ test('an aircraft that is drawn beside its track comes back, however often it is
   expect(Math.abs(z)).toBeLessThan(1);
 });
 
+test('an aircraft leaves a place that later reports prove wrong at once, and flies nowhere from there', () => {
+  const aircraft = observed([report(0, { position: [0, 500, 1200] })]);
+  for (const time of [0, 0.1]) observedMotionPose(aircraft, time, BEARING);
+  for (const time of [5, 10, 15]) appendObservation(aircraft, report(time));
+  const drawn = observedMotionPose(aircraft, 0.2, BEARING);
+  expect(drawn).toMatchObject({ reanchored: true, position: [450, 500, 0] });
+});
+
 test('reports that come every second are thinned, not dropped before they are drawn', () => {
   const aircraft = observed(Array.from({ length: 90 }, (_, second) => report(second)));
   expect(aircraft.history).toHaveLength(16);
