@@ -221,11 +221,15 @@ test('reports that come every second are thinned, not dropped before they are dr
 });
 
 test.each([
-  ['continues a track that it confirms', 0, 25 * 90],
-  ['begins a new track where it disagrees', 5000, 30 * 90 + 5000],
+  ['continues a track that it confirms', [0], 25 * 90],
+  ['continues a track beside which it has one report', [5000], 25 * 90],
+  ['begins a new track where its reports disagree', [5000, 5000], 30 * 90 + 5000],
 ])('another receiver %s', (_case, offM, drawnX) => {
   const aircraft = observed([report(10), report(20)]);
-  const next = report(30, { source: 'MLAT', position: [30 * 90 + offM, 500, 0] });
+  const samples = offM.map((off, count) =>
+    report(30 + count, { source: 'MLAT', position: [(30 + count) * 90 + off, 500, 0] }),
+  );
+  const next = { ...samples.pop()!, samples };
   appendObservation(aircraft, followReceiver(aircraft, next, BEARING), { resetOnDiscontinuity: true });
   expect(smoothedPose(aircraft, 25, BEARING)!.position[0]).toBeCloseTo(drawnX, 0);
 });

@@ -4,7 +4,7 @@ import type { ObservationSample, ObservationTrack, PositionReport } from './obse
 /**
  * Reports of two receivers never join, since they may disagree. Where the new receiver finds the aircraft just where its
  * track leads, it takes that track over; else the aircraft would stand still, also in the air, for as long as the page
- * draws late. Returns the report to append.
+ * draws late. One report that has it elsewhere proves nothing yet. Returns the report to append.
  */
 export function followReceiver<Report extends PositionReport>(
   track: ObservationTrack,
@@ -18,11 +18,10 @@ export function followReceiver<Report extends PositionReport>(
 
   const asNew = (fix: ObservationSample): ObservationSample => ({ ...fix, source });
   const [history, samples] = [track.history.map(asNew), fresh.map(asNew)];
-  const added = filteredTrack({ history: [...history, ...samples, asNew(report)] }, bearing).entries.slice(
-    history.length,
-  );
-  if (added.every(({ rejected }) => rejected) || added.some((entry) => !entry.rejected && entry.reacquired))
-    return report;
+  const heard = [...samples, asNew(report)];
+  const added = filteredTrack({ history: [...history, ...heard] }, bearing).entries.slice(history.length);
+  const isElsewhere = added.every(({ rejected }) => rejected) && filteredTrack({ history: heard }, bearing).accepted[1];
+  if (isElsewhere || added.some((entry) => !entry.rejected && entry.reacquired)) return report;
   track.history = history;
   return { ...report, samples };
 }
