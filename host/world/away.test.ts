@@ -62,3 +62,15 @@ test('who looks away and back finds every aircraft where a page that was never l
   });
   expect(faults).toEqual([]);
 });
+
+test('who looks away until the board is old finds the same aircraft at their stands', async () => {
+  const page = openTraffic('RCTP', { start: START });
+  await page.play(20, STEP_S, () => {});
+  const models = [...page.layer.parked.values()].map(({ object }) => object);
+  await page.leave(320);
+  await page.play(SETTLED_S, STEP_S, () => {});
+  const kept = models.filter((model) => model.parent);
+  window.dispatchEvent(new window.Event('pagehide'));
+  expect(models.length).toBeGreaterThan(5);
+  expect(kept.length).toBeGreaterThan(models.length - 3); // some have left meanwhile
+});

@@ -4,6 +4,7 @@ import { createGroundGuide } from '../aircraft/motion/ground/guide';
 import { createLandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { createApronTest } from '../aircraft/placement/apron-test';
 import type { StandPlacer } from '../aircraft/placement/stand-placement';
+import { isFresh } from '../flights/boards';
 import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
@@ -192,9 +193,16 @@ export function createTrafficLayer({
       fleet.refreshModel(aircraft);
       markers.refreshPositionMarker(aircraft);
     }
-    parking.sync(board, [...flights.values()], now());
+    syncStands();
     drawBar();
     list.render();
+  }
+
+  /** A board that has only grown old while nobody looked clears no stand before the server has been asked. */
+  function syncStands(): void {
+    const board = schedule.current();
+    if (schedule.isCatchingUp() && !isFresh(board, 'gates', now())) return;
+    parking.sync(board, [...flights.values()], now());
   }
 
   function forget(aircraft: TrafficAircraft): void {
@@ -281,7 +289,7 @@ export function createTrafficLayer({
     mayForget: () => !isCatchingUp,
     refresh() {
       for (const aircraft of flights.values()) markers.refreshPositionMarker(aircraft);
-      parking.sync(schedule.current(), [...flights.values()], now());
+      syncStands();
       list.refreshStatus();
       list.renderStands();
       drawBar();

@@ -40,6 +40,8 @@ type SceneSchedule = {
   refresh(): Promise<void>;
   /** The last good one for as long as it is usable; after that it says that it is unavailable. */
   current(): SchedulePayload | undefined;
+  /** Somebody looks again, and no newer one has come since. */
+  isCatchingUp(): boolean;
   dispose(): void;
 };
 
@@ -59,7 +61,8 @@ export function startSceneSchedule({
     if (!ready) return { ...empty, status: 'not_ready', message: '暫無班表' };
     return basis === 'clock-only' ? applyScheduleTimeBasis({ ...empty, status: 'loading' }, basis) : undefined;
   }
-  if (!ready) return { refresh: () => Promise.resolve(), current: () => current, dispose() {} };
+  if (!ready)
+    return { refresh: () => Promise.resolve(), current: () => current, isCatchingUp: () => false, dispose() {} };
 
   function read(payload: unknown): SchedulePayload {
     const board = readSchedulePayload(payload);
@@ -92,5 +95,10 @@ export function startSceneSchedule({
       onChange();
     },
   });
-  return { refresh: feed.refresh, current: () => current, dispose: feed.dispose };
+  return {
+    refresh: feed.refresh,
+    current: () => current,
+    isCatchingUp: () => feed.isCatchingUp,
+    dispose: feed.dispose,
+  };
 }
