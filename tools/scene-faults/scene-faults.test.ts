@@ -21,7 +21,8 @@ const LEFT: Record<string, readonly number[]> = {
   // Stairs that come down on a street across, or between a station and houses.
   'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],
-  // Songshan: a pier of 圓山大橋 over another street, and bends of steep mountain roads.
+  // Bridges beside which a road still climbs to meet their end. Songshan: a pier of 圓山大橋 over another street, and
+  // bends of steep mountain roads.
   'road structure in a lane': [9, 7, 11, 0],
   'track in the ground': [0, 1, 0, 0],
 };
