@@ -7,6 +7,8 @@ import type { SourceFolder } from './source-folder';
 const PLACES = 'bus/airport-stops.json';
 const ROUTES = 'bus/routes.json.gz';
 const SAME_STOP_M = 150;
+/** A route's title, or else its name, may tell where both directions begin: "中和 - 民生社區". */
+const BOTH_ENDS = /^(.+?) ?- ?(.+)$/;
 
 /** `operator_unchecked`: named from general knowledge where no list names one. */
 type Operators = { operator?: string; operator_unchecked?: string };
@@ -16,6 +18,7 @@ type Route = Pick<Call, 'route' | 'route_uid' | keyof Operators> & {
   airport: BusLine['airport'];
   direction: 0 | 1 | null;
   as_of: string;
+  title?: string;
   stops?: [name: string, english: string, longitude: number | null, latitude: number | null][];
   shape?: number[][];
 };
@@ -31,10 +34,13 @@ export const busesSubject: Subject = {
       from.checkPosition(PLACES, place.position);
       for (const call of place.calls) addCall(lines, place, call);
     }
+    const titles = new Map(from.json<Route[]>(ROUTES).map(({ route_uid: id, title }) => [id, title]));
     for (const line of lines) {
       line.stops.sort((left, right) => left.sequence - right.sequence);
       const back = lines.find((other) => other.id === line.id && other.airport === line.airport && other !== line);
-      line.origin = line.stops[0].sequence === 1 ? line.stops[0].name : back?.destination;
+      const ends = BOTH_ENDS.exec(titles.get(line.routeId) ?? line.name);
+      line.origin =
+        line.stops[0].sequence === 1 ? line.stops[0].name : (back?.destination ?? ends?.[line.direction + 1]);
     }
     const about =
       'Each direction of the bus routes at the airports, with the stops and the shape that are known. The operators at Taoyuan and of the coaches at Songshan are unchecked.';
