@@ -94,7 +94,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
     closers.push(host.close);
     const browser = await launchChromium();
     closers.push(() => browser.close());
-    const open = (address: string, more: Pick<SessionOptions, 'prepare'> = {}) =>
+    const open = (address: string, more: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>) =>
       openPage({
         browser,
         url: new URL(address, host.url).href,
@@ -102,10 +102,9 @@ export async function openSession({ name, values, built, prepare, now }: Session
         theme,
         preview: values.preview,
         timeoutMs: Number(values.timeout) * 1000,
-        homeSettleMs: HOME_SETTLE_MS,
         ...more,
       });
-    const opened = await open(path, prepare && { prepare });
+    const opened = await open(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
     /** Opens another page on the same host and clock. */
     const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>
       open(pagePath(other), { prepare: async (page) => void (await prepareOther(page)) });

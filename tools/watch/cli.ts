@@ -20,12 +20,12 @@ const HELP = `npm run -s watch -- [airport] [options]    watches an airport (RCT
 
 It fails when an aircraft jumps, stands in a building or in another one, a flight is in two places, the drawn
 places are too far from the true ones, or nobody is seen to land, park, be pushed back or take off while somebody does.
+The pages' time waits for the machine, so a busy one only takes longer.
 
 --minutes 10     how long
 --away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for 5 s
                  to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or coach is
-                 not where a page that was just opened draws it, an open card has closed, or a list has lost all its rows.
-                 The pages' time waits for the machine, so a busy one only takes longer
+                 not where a page that was never left draws it, an open card has closed, or a list has lost all its rows
 --seed 7         of what happens then; a run prints its own
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;
@@ -56,6 +56,8 @@ type Session = Awaited<ReturnType<typeof openSession>>;
 type Watched = { faults: string[]; pages: Record<string, Pick<Session, 'page' | 'faults'>> };
 
 async function prepare(page: Page): Promise<void> {
+  await time.join(page);
+  if (values.away) return;
   const script = resolve(import.meta.dirname, 'scene-script.ts');
   await page.addInitScript({ content: await bundleClassicScript(script, 'sceneScript') });
   await page.addInitScript({ content: `window.stands = ${JSON.stringify(standPlacesOf(icao!))};` });
@@ -72,10 +74,7 @@ async function prepare(page: Page): Promise<void> {
 
 /** On a busy machine a page may give up loading, and whoever uses it tries again. */
 async function openScene(attempts = 3): Promise<Session> {
-  const page = { name: icao!, values, built: true };
-  const opened = await (values.away
-    ? time.during(openSession({ ...page, prepare: time.join, now: time.now }))
-    : openSession({ ...page, prepare }));
+  const opened = await time.during(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await close(opened);
@@ -89,18 +88,19 @@ async function close({ page, close: closeAll }: Session): Promise<void> {
 }
 
 async function watchTraffic(session: Session, icao: AirportCode): Promise<Watched> {
-  const [map, flights] = [await session.openBeside('/#map'), await session.openBeside('/#flights')];
+  const open = (address: string) => time.during(session.openBeside(address, time.join));
+  const [map, flights] = [await open('/#map'), await open('/#flights')];
   const pages = { scene: session, map, flights };
   for (const { ready, faults } of Object.values(pages)) if (ready) throw new Error([ready, ...faults].join('\n'));
   const [island, board] = [watchIsland(map.page), watchFlights(flights.page)];
 
-  const started = performance.now();
-  const seconds = () => (performance.now() - started) / 1000;
+  const started = time.now();
+  const seconds = () => (time.now() - started) / 1000;
   while (seconds() < minutes * 60) {
     const inScene = await session.page.evaluate(() => (window as unknown as WatchedScene).sceneWatch?.codes() ?? []);
-    await island.look(seconds());
+    await time.during(island.look(seconds()));
     await board.look(seconds(), icao === 'RCTP' ? inScene : null);
-    await map.page.waitForTimeout(LOOK_MS);
+    await time.run(LOOK_MS);
   }
 
   const scene = await session.page.evaluate(() => {
@@ -132,7 +132,6 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<Watche
 async function watchReturns(session: Session, icao: AirportCode): Promise<Watched> {
   console.log(`${icao}: --seed ${values.seed}`);
   const faults = await watchAway({ session, time, icao, turns: minutes, seed: Number(values.seed) });
-  await time.end();
   return { faults, pages: { away: session } };
 }
 
@@ -142,6 +141,7 @@ const session = await openScene();
 try {
   if (session.ready) throw new Error([session.ready, ...session.faults].join('\n'));
   const { faults, pages } = await (values.away ? watchReturns : watchTraffic)(session, icao);
+  await time.end();
   mkdirSync(PICTURES, { recursive: true });
   for (const [name, { page, faults: own }] of Object.entries(pages)) {
     await page.screenshot({ path: resolve(PICTURES, `watch-${icao}-${name}.png`), timeout: 120_000 });
