@@ -6,8 +6,11 @@ const MAP_COLOURS = {
   ink: { day: '#355c70', dusk: '#bac0d0', dark: '#8c9bb0' },
 } as const;
 
-/** Names and times on the sea are dark until it has lost so much of its light, then white, and calmer by night. */
-const TEXT = { dark: '#06202e', light: '#ffffff', lightFrom: 1 / 3 };
+/**
+ * Names and times on the sea turn black while it loses its light, then white, and calmer by night. Where they change
+ * over, black and white stand out from the sea alike: 4.6 : 1, which no softer pair reaches.
+ */
+const TEXT = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
 
 /** Twilight lasts while the sun stands within so many degrees of the horizon. */
 const TWILIGHT_DEG = 6;
@@ -51,9 +54,9 @@ export function mapAppearance(altitude: number): MapAppearance {
 }
 
 function textColour(darkness: number): string {
-  const { dark, light, lightFrom } = TEXT;
-  if (darkness < lightFrom) return dark;
-  return blend(light, MAP_COLOURS.ink.dark, (darkness - lightFrom) / (1 - lightFrom));
+  const { day, black, white, whiteFrom } = TEXT;
+  if (darkness < whiteFrom) return blend(day, black, darkness / whiteFrom);
+  return blend(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
 }
 
 /** Colours as #rrggbb. */

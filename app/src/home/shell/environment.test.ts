@@ -46,10 +46,10 @@ test('texts on the sea can be read in every light, also while it turns dark', ()
       const value = Number.parseInt(colour.slice(1 + at * 2, 3 + at * 2), 16) / 255;
       return sum + share * (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);
     }, 0.05);
-  for (let altitude = -7; altitude <= 7; altitude += 0.25) {
+  for (let altitude = -7; altitude <= 7; altitude += 0.02) {
     const { sea, text } = mapAppearance(altitude);
     const [low, high] = [light(sea), light(text)].sort((a, b) => a - b) as [number, number];
-    expect(high / low, `the sun at ${altitude}°`).toBeGreaterThan(4);
+    expect(high / low, `the sun at ${altitude}°`).toBeGreaterThan(4.5);
   }
 });
 
