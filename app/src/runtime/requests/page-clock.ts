@@ -3,8 +3,9 @@ const MAX_OFFSET_S = 15;
 /** Servers tell whole seconds, and answers take their time: to follow each of them would move things back and forth. */
 const UNSURE_S = 1.5;
 
-/** A device may be wrong by years, but a time of another decade is a broken answer. */
-const ABSURD_S = 10 * 365 * 86_400;
+/** A device may wake in 1970, but a server that is a decade behind it, or in another century, sent a broken answer. */
+const DECADE_S = 10 * 365 * 86_400;
+const CENTURY_END_S = Date.UTC(2100) / 1000;
 
 export type PageClock = {
   /** Unix seconds, as the server counts them. */
@@ -18,7 +19,7 @@ export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS 
   return {
     now: () => deviceNow() + offset,
     follow(serverTime, waitedS = 0) {
-      if (!(Math.abs(serverTime - deviceNow()) < ABSURD_S)) return;
+      if (!(serverTime > deviceNow() - DECADE_S && serverTime < CENTURY_END_S)) return;
       const next = Math.min(maxOffsetS, Math.max(-maxOffsetS, serverTime - deviceNow()));
       // The server may have read its clock at any moment of the wait.
       if (next > offset + UNSURE_S || next + waitedS < offset - UNSURE_S) offset = next;
