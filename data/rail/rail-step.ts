@@ -1,13 +1,13 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { FRAMES } from '../frames';
 import type { DataStep } from '../lib/steps';
+import { taoyuanMetroOnPiers } from '../surroundings/taoyuan-piers';
 import { kaohsiungMetroNetwork } from './scene/kaohsiung';
 import { kaohsiungTimetable } from './scene/kaohsiung-timetable';
 import { placePiers } from './scene/pier-places';
 import { railwaysRound } from './scene/railways';
 import { songshanMetroNetwork } from './scene/songshan';
 import { taipeiRegionalRail } from './scene/taipei-lines';
-import { taoyuanMetroNetwork } from './scene/taoyuan';
 
 /** What a step that uses anything of data/rail depends on. */
 export const RAIL_INPUTS = [
@@ -21,9 +21,20 @@ export const RAIL_INPUTS = [
 /** The metros and railways of the four scenes. */
 export const railStep: DataStep = {
   name: 'rail',
-  inputs: [...RAIL_INPUTS, 'data/surroundings', 'data/records/city'],
+  inputs: [
+    ...RAIL_INPUTS,
+    'app/src/airports/taoyuan/facts.ts',
+    'app/src/airports/taoyuan/terminals/terminal-frames.ts',
+    'app/src/scene/blocks/roads/ramps.ts',
+    'app/src/transit/kit/network/track-parts.ts',
+    'data/airports',
+    'data/surroundings',
+    'data/records/city',
+    'data/records/island',
+    'data/records/map/rctp',
+  ],
   run(output) {
-    const networks = { RCTP: taoyuanMetroNetwork(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
+    const networks = { RCTP: taoyuanMetroOnPiers(), RCSS: songshanMetroNetwork(), RCKH: kaohsiungMetroNetwork() };
     for (const [icao, network] of Object.entries(networks)) {
       output.packageFile(icao as AirportCode, 'metro-network.json', '/api/metro/network', network);
     }

@@ -27,7 +27,7 @@ export type MetroBody = {
 };
 
 /** Two narrow lanes, which each carriageway beside the metro keeps, and its kerb. */
-const HALF_CARRIAGEWAY_M = 3.3;
+export const HALF_CARRIAGEWAY_M = 3.3;
 /** What lies farther to the right than the middle of a street has it on its other side. */
 const MOST_RIGHT_M = 4;
 const METRO_REACH_M = 14;

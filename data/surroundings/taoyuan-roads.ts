@@ -8,7 +8,7 @@ import { readFarRoads } from './far-roads';
 import { cutRoads, type MappedLine, readCityRoadLines } from './roads';
 import { bendStreets } from './street-courses';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
-import { taoyuanMetroColumns } from './taoyuan-metro';
+import { taoyuanMetroRows } from './taoyuan-metro';
 
 const APART_M = 1; // from the points that a road has already
 
@@ -22,12 +22,7 @@ const YARD_ROADS = new Set(['driveway', 'parking_aisle', 'drive-through']);
 export function taoyuanSurroundingRoads(): RoadSegment[] {
   const mapped = readCityRoadLines('RCTP').filter(isSeenFromAfar);
   const roads = cutRoads([...mapped, ...readFarRoads(mapped, TAOYUAN_BOUNDS)], TAOYUAN_CORE, TAOYUAN_BOUNDS);
-  const bent = bendStreets(
-    levelBorderBridges(roads),
-    buildCity().buildings,
-    taoyuanMetroColumns().rows,
-    isOnCoreBorder,
-  );
+  const bent = bendStreets(levelBorderBridges(roads), buildCity().buildings, taoyuanMetroRows(), isOnCoreBorder);
   return addRampFeet(bent);
 }
 

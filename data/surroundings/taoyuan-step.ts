@@ -26,7 +26,7 @@ import { cutIntoTiles, findLevelGround } from './level-ground';
 import { listPlaces, placeIdOf } from './places';
 import { leaveRoomForHouses } from './street-room';
 import { buildCity, TAOYUAN_BOUNDS } from './taoyuan-city';
-import { taoyuanMetroColumns } from './taoyuan-metro';
+import { taoyuanPierFeet } from './taoyuan-piers';
 import { taoyuanSurroundingRoads } from './taoyuan-roads';
 
 // The sea and the plain run on until the haze has swallowed them.
@@ -127,7 +127,7 @@ export function buildTaoyuanSurroundings() {
       .map((building) =>
         placeIds.has(`PLACE-${building.id}`) ? { ...building, selection_id: `PLACE-${building.id}` } : building,
       ),
-    roads: leaveRoomForHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanMetroColumns().feet),
+    roads: leaveRoomForHouses(taoyuanSurroundingRoads(), city.buildings, taoyuanPierFeet()),
     places,
   };
 }

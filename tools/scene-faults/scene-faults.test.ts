@@ -17,7 +17,7 @@ const LEFT: Record<string, readonly number[]> = {
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 1, 0, 0],
   // Streets give way to the columns and stairs of metros, too, and keep as much. Piers that stand where a road branches.
-  'pier in a lane': [6, 3, 0, 0],
+  'pier in a lane': [0, 3, 0, 0],
   // Stairs that come down on a street across, or between a station and houses.
   'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],

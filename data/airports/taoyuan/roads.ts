@@ -8,7 +8,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { bendStreets } from '../../surroundings/street-courses';
-import { taoyuanMetroColumns } from '../../surroundings/taoyuan-metro';
+import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
 import { readRoads, thinRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
 import { sinkCoachLane } from './coach-lane';
@@ -168,7 +168,7 @@ export function taoyuanRoads(): RoadSegment[] {
 
 /** Stations stand on the land between carriageways, which the map draws narrower. */
 const besideMetro = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, [], taoyuanMetroColumns().rows, isOnCoreBorder);
+  bendStreets(roads, [], taoyuanMetroRows(), isOnCoreBorder);
 
 /** A line of the map, moved as the scene's roads are. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);

@@ -21,11 +21,15 @@ const BESIDE_ROAD_M = 2; // half a pier, and what the map may be wrong by
 const ASIDE_M = [0, 3, -3, 6, -6, 9, -9, 12, -12, 15, -15, 18, -18];
 const ALONG_COS = 0.9;
 
-/** Where the piers of viaducts stand, metres along: beside the roads that they cross, and on the medians of those that run along. */
-const pierPlanOf = oncePer((icao: AirportCode) => {
-  const roads = readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel');
+export type PierPlan = (line: Polyline, everyM: number, range?: TrackRange) => number[];
+
+/**
+ * Says where the piers of viaducts stand, metres along: beside the roads that they cross, and on the medians of those
+ * that run along, whose middle lies at least `besideM` away.
+ */
+export function createPierPlan(roads: readonly { points: Polyline; width: number }[], besideM = 0): PierPlan {
   const index = indexRings(roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + BESIDE_ROAD_M))));
-  return (line: Polyline, everyM: number, [from, to]: TrackRange = [0, lineLength(line)]): number[] => {
+  return (line, everyM, [from, to] = [0, lineLength(line)]) => {
     const isFree = (along: number) => {
       const { point, segment } = pointAlong(line, along);
       const track = planLine(line[segment], line[segment + 1]);
@@ -34,7 +38,7 @@ const pierPlanOf = oncePer((icao: AirportCode) => {
         const nearest = nearestOnLine(points, point);
         if (nearest.distance > width / 2 + BESIDE_ROAD_M) return true;
         const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
-        return Math.abs(road.ux * track.ux + road.uz * track.uz) > ALONG_COS;
+        return nearest.distance >= besideM && Math.abs(road.ux * track.ux + road.uz * track.uz) > ALONG_COS;
       });
     };
     return Array.from({ length: Math.ceil((to - from) / everyM) }, (_, i) => {
@@ -43,7 +47,12 @@ const pierPlanOf = oncePer((icao: AirportCode) => {
       return round2(places.find(isFree) ?? due);
     });
   };
-});
+}
+
+/** By the roads as they are mapped. */
+export const pierPlanOf = oncePer((icao: AirportCode) =>
+  createPierPlan(readCityRoadLines(icao).filter(({ road }) => road.level !== 'tunnel')),
+);
 
 export const placePiers = (icao: AirportCode, tracks: readonly NationalTrack[]): NationalTrack[] =>
   tracks.map((track) =>
@@ -51,7 +60,7 @@ export const placePiers = (icao: AirportCode, tracks: readonly NationalTrack[]):
   );
 
 export const placeMetroPiers = <Track extends TrackRecord>(
-  icao: AirportCode,
+  plan: PierPlan,
   tracks: readonly Track[],
   everyM: number,
   firstM = 0,
@@ -59,5 +68,5 @@ export const placeMetroPiers = <Track extends TrackRecord>(
   tracks.map((track) => {
     const line = planOf(track.points);
     const [from, to] = track.visible_range ?? [0, lineLength(line)];
-    return { ...track, piers: pierPlanOf(icao)(line, everyM, [from + firstM, to]) };
+    return { ...track, piers: plan(line, everyM, [from + firstM, to]) };
   });

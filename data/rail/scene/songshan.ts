@@ -11,7 +11,7 @@ import { CALENDAR_RECORD } from '../calendar';
 import { codeOf, NETWORK_RECORD, patternOf, railNetwork, shortNameOf } from '../network';
 import { SONGSHAN_STATION_MAP } from '../operator-pages';
 import { alignLine, holdNear, offsetSamples, runsOf, smooth } from './alignment';
-import { placeMetroPiers } from './pier-places';
+import { pierPlanOf, placeMetroPiers } from './pier-places';
 import { heightsOf, layTrackPair, spacePoint } from './tracks';
 
 const WENHU_LINE = 'TRTC:BR-1:0:all';
@@ -56,7 +56,7 @@ const wenhu = once(() => {
 
 /** The Wenhu line's tracks, S towards 南港展覽館. Heights are the scene's own, not above the ground. */
 export const wenhuTracks = once(() =>
-  placeMetroPiers('RCSS', layTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
+  placeMetroPiers(pierPlanOf('RCSS'), layTrackPair('', wenhu().line, wenhu().heights), TAIPEI_PIER_SPACING_M),
 );
 
 /** The north mouth of the tunnel through 福州山, for which the terrain needs a cutting. */

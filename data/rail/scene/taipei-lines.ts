@@ -8,7 +8,7 @@ import { codeOf, NETWORK_RECORD, patternOf, type RailPattern, shortNameOf, stati
 import { OPERATOR_PAGES } from '../operator-pages';
 import { type Alignment, alignLine, holdNear } from './alignment';
 import { mappedRailOf } from './mapped-rail';
-import { placeMetroPiers } from './pier-places';
+import { pierPlanOf, placeMetroPiers } from './pier-places';
 import { transferOf } from './songshan';
 import { AIRPORT_MRT_LINE } from './taoyuan';
 import { heightsOf, type LaidTrack, layTrack, layTrackPair, spacePoint } from './tracks';
@@ -51,7 +51,7 @@ export function taipeiRegionalRail() {
   const terminus = projectorOf('RCSS')(stationOf(`TYMC:${TERMINUS.code}`).position);
   return {
     tracks: placeMetroPiers(
-      'RCSS',
+      pierPlanOf('RCSS'),
       lines.flatMap(({ tracks }): LaidTrack[] => tracks),
       TAIPEI_PIER_SPACING_M,
     ),

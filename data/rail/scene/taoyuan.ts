@@ -1,11 +1,9 @@
 import { nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
-import { PIER_SPACING_M, SIDING_PIERS_FROM_M } from '../../../app/src/transit/kit/network/track-parts';
 import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
 import { NETWORK_RECORD, patternOf, shortNameOf } from '../network';
 import { type Alignment, alignLine, holdNear, offsetSamples, SAMPLE_M } from './alignment';
-import { placeMetroPiers } from './pier-places';
 import { heightsOf, layTrackPair, spacePoint } from './tracks';
 
 export const AIRPORT_MRT_LINE = 'TYMC:A-1:0:SP1';
@@ -87,7 +85,7 @@ export function taoyuanMetroNetwork() {
     version: 2,
     meta: { airport: 'RCTP', note: '路線與車站位置依公開資料；軌道高程、月台配置、側線與站體為估計。' },
     stations,
-    tracks: placeMetroPiers('RCTP', tracks, PIER_SPACING_M),
+    tracks,
     sources: sourceLinks(NETWORK_RECORD, CALENDAR_RECORD),
   };
 }
@@ -98,7 +96,7 @@ function sidingsAt(code: string, line: Alignment, heights: readonly number[]): M
   const reach = (SIDING.holdM + SIDING.fadeM) / SAMPLE_M;
   const offsets = [...line.halfGaps];
   holdNear(offsets, at, SIDING.offsetM, SIDING.holdM, SIDING.fadeM);
-  const sidings = Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
+  return Object.entries({ S: 1, N: -1 }).map(([direction, side]) => ({
     id: `${code}-${direction}`,
     points: offsetSamples(
       line.middle,
@@ -107,5 +105,4 @@ function sidingsAt(code: string, line: Alignment, heights: readonly number[]): M
       .map((point, index) => spacePoint(point, heights[index]))
       .slice(at - reach, at + reach + 1),
   }));
-  return placeMetroPiers('RCTP', sidings, PIER_SPACING_M, SIDING_PIERS_FROM_M);
 }

@@ -1,0 +1,40 @@
+import { boundsOf, boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
+import { buildViaduct, PIER_SPACING_M, SIDING_PIERS_FROM_M } from '../../app/src/transit/kit/network/track-parts';
+import { createTrackPath } from '../../app/src/transit/kit/track-path';
+import { taoyuanRoads } from '../airports/taoyuan/roads';
+import { once } from '../lib/once';
+import { createPierPlan, placeMetroPiers } from '../rail/scene/pier-places';
+import { taoyuanMetroNetwork } from '../rail/scene/taoyuan';
+import { HALF_CARRIAGEWAY_M } from './street-courses';
+import { COLUMN_M } from './taoyuan-metro';
+import { taoyuanSurroundingRoads } from './taoyuan-roads';
+
+const ON_STREET_M = 1.5; // higher than the foot of a column, lower than its cap
+
+/** The airport metro with its piers, for which the roads have made way: they stand by the roads as these are drawn. */
+export const taoyuanMetroOnPiers = once(() => {
+  const network = taoyuanMetroNetwork();
+  const roads = [...taoyuanRoads(), ...taoyuanSurroundingRoads()]
+    .filter(({ tunnel }) => !tunnel)
+    .map(({ points, width = USUAL_ROAD_WIDTH_M }) => ({ points, width }));
+  const plan = createPierPlan(roads, HALF_CARRIAGEWAY_M);
+  return {
+    ...network,
+    tracks: placeMetroPiers(plan, network.tracks, PIER_SPACING_M),
+    stations: network.stations.map(({ auxiliary_tracks: sidings, ...station }) => ({
+      ...station,
+      ...(sidings && { auxiliary_tracks: placeMetroPiers(plan, sidings, PIER_SPACING_M, SIDING_PIERS_FROM_M) }),
+    })),
+  };
+});
+
+/** Where they stand on the ground. */
+export const taoyuanPierFeet = (): { points: Polyline }[] =>
+  taoyuanMetroOnPiers()
+    .tracks.flatMap((track) => buildViaduct(createTrackPath(track), () => 0).supports)
+    .filter(({ size: [, height], position: [, y] }) => y - height / 2 < ON_STREET_M)
+    .map(({ position: [x, , z] }) => {
+      const foot: PlanPoint = [x, z];
+      return { points: boundsRing(boundsOf([foot], COLUMN_M)) };
+    });
