@@ -27,6 +27,8 @@ import { buildTaichungSurroundingsData } from './step';
 import { prepareStreet } from './street-roads';
 import { planWall } from './wall';
 
+const EVENING = new Date('2026-07-01T20:00:00+08:00'); // lamps are dimmer after one
+
 let airport: TaichungSceneData;
 let file: TaichungSurroundingsData;
 let model: TaichungModel;
@@ -138,7 +140,7 @@ test('lights and glazing follow the lighting switch', () => {
   const heads = model.root.getObjectByName('Estimated roadside lamp heads')!;
   const glass = (model.root.getObjectByName('Estimated domestic glazing') as Mesh).material as MeshStandardMaterial;
   for (const enabled of [true, false]) {
-    model.lights.show({ altitude: -18, enabled });
+    model.lights.show({ date: EVENING, altitude: -18, enabled });
     for (const light of [navigation, approach.steady, approach.flashers, approach.papi, heads])
       expect(light.visible).toBe(enabled);
     expect(glass.emissiveIntensity).toBeCloseTo(enabled ? 0.4 : 0);
