@@ -22,7 +22,7 @@ const LEFT: Record<string, readonly number[]> = {
   'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],
   // Bridges beside which a road still climbs to meet their end. Songshan: a pier of 圓山大橋 over another street, and
-  // bends of steep mountain roads.
+  // bends of steep mountain roads. Kaohsiung: at -2174,-10894 a bridge cuts through a road that climbs to its own.
   'road structure in a lane': [9, 7, 11, 0],
   'track in the ground': [0, 1, 0, 0],
 };
