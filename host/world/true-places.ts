@@ -6,27 +6,25 @@ import { createPose, poseAt } from './movement/track';
 import { flightsAround } from './world';
 
 export type Stretch = 'final' | 'runway' | 'taxi';
-/** Scene metres. */
-type TruePlace = { x: number; z: number; stretch: Stretch };
+/** Scene metres, and the stretch at the airport in question. */
+type TruePlace = { x: number; z: number; stretch?: Stretch };
 
 const FINAL_S = 90;
 const CLIMB_OUT_S = 15; // still over the runway
 const RUNWAY_ASIDE_M = 35;
 const pose = createPose();
 
-/**
- * Where an aircraft really is while it lands, taxies or takes off at an airport; nothing at other times, nor before it
- * is heard, when a page can't know.
- */
+/** Where an aircraft really is on its flight; nothing at other times, nor before it is heard, when a page can't know. */
 export function truePlaceOf(icao: AirportCode, address: string, seconds: number): TruePlace | undefined {
   for (const flight of flightsAround(seconds)) {
     if (flight.cancelled || flight.aircraft.address !== address) continue;
     const { arrival, departure, start, end, takeOff, landing } = flight;
-    const arrives = arrival?.airport === icao && seconds > landing - FINAL_S && seconds < end;
-    const leaves = departure?.airport === icao && seconds > start && seconds < takeOff + CLIMB_OUT_S;
-    if ((!arrives && !leaves) || seconds < transponderOf(flight).from) continue;
+    if (!(seconds > start && seconds < end) || seconds < transponderOf(flight).from) continue;
     const { east, north } = poseAt(flight.track(), seconds - start, pose);
     const [x, z] = airfieldOf(icao).toScene([east, north]);
+    const arrives = arrival?.airport === icao && seconds > landing - FINAL_S;
+    const leaves = departure?.airport === icao && seconds < takeOff + CLIMB_OUT_S;
+    if (!arrives && !leaves) return { x, z };
     if (arrives && seconds < landing) return { x, z, stretch: 'final' };
     const { aside } = placeOnRunway((arrives ? arrival : departure!).end, [east, north]);
     return { x, z, stretch: aside < RUNWAY_ASIDE_M ? 'runway' : 'taxi' };

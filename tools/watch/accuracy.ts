@@ -13,7 +13,7 @@ export function measureAccuracy(
   const errors: Record<Stretch, number[]> = { final: [], runway: [], taxi: [] };
   for (const { address, shownTime, x, z } of drawn) {
     const truth = truePlaceOf(icao, address, shownTime);
-    if (truth) errors[truth.stretch].push(Math.hypot(truth.x - x, truth.z - z));
+    if (truth?.stretch) errors[truth.stretch].push(Math.hypot(truth.x - x, truth.z - z));
   }
   const lines: string[] = [];
   const faults: string[] = [];

@@ -1,9 +1,11 @@
 import type { Page, Route } from 'playwright-core';
+import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { ThingKey, ThingKind } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
 import { chance, pick } from '../../host/world/random';
+import { truePlaceOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import type { SharedTime } from './shared-time';
 
@@ -50,7 +52,7 @@ type AwayOptions = { session: Session; time: SharedTime; icao: AirportCode; turn
 
 /** Uses an airport's page as one does on a phone, and compares it with one beside it that is never left. */
 export async function watchAway({ session, time, icao, turns, seed }: AwayOptions) {
-  const { page } = session;
+  const { page, clock } = session;
   const faults: string[] = [];
 
   /**
@@ -149,6 +151,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     const earlier = await see(other, known);
     await time.run(UNSURE_MS);
     const [after, steady] = [await see(page, known), await see(other, known)];
+    const shownTime = clock.now() / 1000 - OBSERVATION_DISPLAY_DELAY;
     compareKept(before, after, steady, note);
     const isComparable = await comparable(spoil !== undefined);
     await time.run(UNSURE_MS);
@@ -165,7 +168,13 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     }
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
     const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
-    comparePlaces(after, [earlier, steady, later], note, isComparable, isCarriedOn);
+    const endsOf = ({ kind, id, place }: PlacedThing) => {
+      if (kind === 'observation') return [earlier, later].map(({ things }) => things.get(`${kind}:${id}`)?.place);
+      // After a silence the page that stays leads an aircraft to its place bit by bit, the other puts it there at once.
+      const truth = kind === 'flight' && truePlaceOf(icao, id, shownTime);
+      return truth ? [[truth.x, place[1], truth.z] satisfies Place] : [];
+    };
+    comparePlaces(after, steady, endsOf, note, isComparable, isCarriedOn);
     console.log(
       `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
     );
@@ -231,10 +240,11 @@ function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: s
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
 }
 
-/** `steady` is the other page at the same moment. */
+/** `steady` is the other page at the same moment; a thing may as well be on its way from there to one of its ends. */
 function comparePlaces(
   after: Sight,
-  [earlier, steady, later]: [Sight, Sight, Sight],
+  steady: Sight,
+  endsOf: (thing: PlacedThing) => (Place | undefined)[],
   note: (fault: string) => void,
   isComparable: (thing: ThingKey) => boolean,
   isCarriedOn: (key: string) => boolean,
@@ -247,8 +257,7 @@ function comparePlaces(
       note(`${key} ${name} is missing`);
       continue;
     }
-    const ends = kind === 'observation' ? [earlier.things.get(key)?.place, later.things.get(key)?.place] : [];
-    const apart = Math.min(...[place, ...ends].map((end = place) => distanceToPath(found.place, place, end)));
+    const apart = Math.min(...[place, ...endsOf(thing)].map((end = place) => distanceToPath(found.place, place, end)));
     if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
   }
   for (const [key, thing] of after.things)
