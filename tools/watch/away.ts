@@ -147,20 +147,19 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await page.evaluate(look, true);
     if (!spoil) await other.evaluate(() => window.dispatchEvent(new Event('online'))); // asks for the same news
     await time.run(SETTLED_MS - UNSURE_MS);
-    const known = [...(await see(page)).things.values(), ...(await see(other)).things.values()];
-    const earlier = await see(other, known);
+    const [, earlier] = await seeBoth(page, other);
     await time.run(UNSURE_MS);
-    const [after, steady] = [await see(page, known), await see(other, known)];
+    const [after, steady] = await seeBoth(page, other);
     const shownTime = clock.now() / 1000 - OBSERVATION_DISPLAY_DELAY;
     compareKept(before, after, steady, note);
     const isComparable = await comparable(spoil !== undefined);
     await time.run(UNSURE_MS);
-    const later = await see(other, known);
+    const [, later] = await seeBoth(page, other);
     const isNew = ({ kind, id }: ThingKey) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
     if ([...steady.things].some(([key, thing]) => isNew(thing) && !after.things.has(key))) {
       // Who has come to stand at a gate is planned a little in every frame, as on a page that was just opened.
       await time.run(FRESH_MS);
-      const planned = await see(page, known);
+      const planned = await see(page, [...steady.things.values()]);
       for (const key of steady.things.keys()) {
         const thing = planned.things.get(key);
         if (thing && isNew(thing)) after.things.set(key, thing);
@@ -232,6 +231,12 @@ async function see(page: Page, known: readonly ThingKey[] = []): Promise<Sight> 
     { kinds: Object.keys(MOST_APART_M) as ThingKind[], rows: ROWS, known },
   );
   return { ...seen, things: new Map(seen.things.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
+}
+
+/** Two pages at one moment, each asked for what either shows: their cameras are near different things. */
+async function seeBoth(page: Page, other: Page): Promise<[Sight, Sight]> {
+  const known = [...(await see(page)).things.values(), ...(await see(other)).things.values()];
+  return [await see(page, known), await see(other, known)];
 }
 
 function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: string) => void): void {
