@@ -288,7 +288,7 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
   return points.reverse();
 }
 
-function measured(points: Polyline): GuideRoute {
+export function measured(points: Polyline): GuideRoute {
   const distances = distancesAlong(points);
   const stations = points.map((point, index) => ({ point, distance: distances[index] }));
   return { stations, length: distances[distances.length - 1] };

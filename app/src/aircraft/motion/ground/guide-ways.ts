@@ -1,11 +1,11 @@
-import { MathUtils } from 'three';
+import { MathUtils, QuadraticBezierCurve, Vector2 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { courseOf } from '../track/reports';
-import type { Fit, GuideLines, GuideRoute, WayAhead } from './guide-lines';
+import { type Fit, type GuideLines, type GuideRoute, measured, type WayAhead } from './guide-lines';
 import { joined, nearestOnRoute, yawAt } from './guide-routes';
 import {
   ASIDE_M,
@@ -27,6 +27,7 @@ const MISSED_M = 60; // so far back the way may have branched off
 const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
+const CURVE_PARTS = 8;
 const ROLLS_MS = 2;
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
@@ -202,28 +203,30 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
   return { createState, isAheadOfReports, leavesLines };
 }
 
-/** Straight from where an aircraft is drawn to its next report. */
+/** From where an aircraft is drawn to its next report: along its nose at first, since nobody moves sideways. */
 export function offLinesState(
   { groundGuide, renderState }: ObservedAircraft,
   pose: AircraftPose,
   { from, to, stamp, time, dt }: Between & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
   const start = groundGuide ?? startAt(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
-  const point: PlanPoint = [start.point[0], start.point[1]];
-  const end: PlanPoint = [to.position[0], to.position[2]];
-  const length = distance(point, end);
+  const [x, z] = start.point;
+  const [toX, , toZ] = to.position;
+  const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
+  const half = ((toX - x) * noseX + (toZ - z) * noseZ) / 2;
+  const curve = new QuadraticBezierCurve(
+    new Vector2(x, z),
+    new Vector2(x + half * noseX, z + half * noseZ),
+    new Vector2(toX, toZ),
+  );
+  const route = measured(curve.getPoints(CURVE_PARTS).map((point): PlanPoint => [point.x, point.y]));
+  const { length } = route;
   const isNewest = from === to;
   return {
     stamp,
     from,
     to,
-    route: {
-      stations: [
-        { point, distance: 0 },
-        { point: end, distance: length },
-      ],
-      length,
-    },
+    route,
     leadIn: isNewest ? length : 0,
     covered: isNewest ? 0 : length,
     span: [isNewest ? to.observed_at : time, to.observed_at],
@@ -231,7 +234,7 @@ export function offLinesState(
     time: start.time,
     distance: 0,
     speed: start.speed,
-    point: [point[0], point[1]],
+    point: [x, z],
     yaw: start.yaw,
     offset: [0, 0],
     isOffLines: true,

@@ -80,6 +80,22 @@ test('after the newest report it goes on for 16 s', () => {
   expect(last(drawn).speed).toBeCloseTo(0);
 });
 
+test('an aircraft that turns where no line is mapped follows its nose and does not slide', () => {
+  const turned = { heading: 150, track: 150 };
+  const aircraft = observed([
+    onGround(0, [500, 400], 36),
+    onGround(10, [600, 400], 36),
+    onGround(20, [650, 480], 36, turned),
+    onGround(30, [700, 570], 36, turned),
+  ]);
+  const drawn = play(aircraft, 0, 29);
+  expect(last(drawn).position[2]).toBeGreaterThan(500);
+  for (const [index, { position, yaw }] of drawn.slice(1).entries()) {
+    const [dx, , dz] = position.map((value, axis) => value - drawn[index]!.position[axis]!);
+    expect(Math.abs(dx! * Math.sin(yaw!) + dz! * Math.cos(yaw!)) / 0.1).toBeLessThan(1.5);
+  }
+});
+
 test('it waits where it was while the only way is a long detour', () => {
   const aircraft = observed([onGround(0, [20, 300], 20), onGround(10, [60, 300], 20), onGround(20, [80, 400], 20)]);
   const drawn = play(aircraft, 0, 20);

@@ -160,6 +160,24 @@ test('a modelled pose leads back to the observed track', () => {
   expect(aircraft.motionOutput?.position[2]).toBeCloseTo(0);
 });
 
+test('a climb that was modelled too low makes up for it gently', () => {
+  const climbing = { vertical_rate: 3540 }; // 18 m/s
+  const at = (time: number) => report(time, { ...climbing, position: [time * 90, 100 + time * 18, 0] });
+  const aircraft = observed([0, 5, 10, 15, 20].map(at));
+  const modelled = copyPose(smoothedPose(aircraft, 6, BEARING)!);
+  modelled.position[1] -= 25;
+  seedMotionOutput(aircraft, modelled, 6, 5);
+  aircraft.motionVelocity![1] = 18;
+  let fastest = 0;
+  for (let [time, height] = [6.1, modelled.position[1]]; time < 19; time += 0.1) {
+    const { position } = observedMotionPose(aircraft, time, BEARING)!;
+    fastest = Math.max(fastest, (position[1] - height) / 0.1);
+    height = position[1];
+  }
+  expect(fastest).toBeLessThan(24);
+  expect(aircraft.motionJoin).toBeUndefined();
+});
+
 test('an observed-only scene goes straight from report to report', () => {
   const aircraft = observed([groundReport(0, 0, 20), groundReport(10, 100, 30)]);
   expect(interpolatedPose(aircraft, 5, BEARING)).toMatchObject({

@@ -28,6 +28,7 @@ const JOIN = {
   minSeconds: 4,
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
+  mostClimbMs: 5, // up and down: it is added to its own climb
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
@@ -427,7 +428,7 @@ function startJoin(
     duration: Math.max(
       JOIN.minSeconds,
       (JOIN.peakSlope * distance) / fastest,
-      (JOIN.peakSlope * Math.abs(offset[1])) / JOIN.minCorrectionMs, // up and down it is never faster
+      (JOIN.peakSlope * Math.abs(offset[1])) / JOIN.mostClimbMs,
     ),
   };
 }
