@@ -34,11 +34,13 @@ const SPOILT_S = 20; // the feeds of what moves ask at least so often
 const LATE_MS = 6000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
+type FetchAnswer = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
+
 const SPOILS = {
-  late: async (route: Route, time: SharedTime) => {
-    const response = await route.fetch();
+  late: async (route: Route, time: SharedTime, fetchAnswer: FetchAnswer) => {
+    const answer = await fetchAnswer(route);
     await time.hold(route.request(), LATE_MS);
-    await route.fulfill({ response });
+    await route.fulfill(answer);
   },
   failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
   empty: (route: Route) => route.fulfill({ json: {} }),
@@ -60,13 +62,14 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
    * both pages get the same reports.
    */
   let vehicles: unknown;
-  const shareCoaches = (on: Page) =>
-    on.route('**/api/bus?*', async (route) => {
-      const response = await route.fetch();
-      const answer = await response.json();
-      vehicles ??= answer.realtime?.vehicles;
-      await route.fulfill({ response, json: { ...answer, realtime: { ...answer.realtime, vehicles } } });
-    });
+  const fetchAnswer: FetchAnswer = async (route) => {
+    const response = await route.fetch();
+    if (new URL(route.request().url()).pathname !== '/api/bus') return { response };
+    const answer = await response.json();
+    vehicles ??= answer.realtime?.vehicles;
+    return { response, json: { ...answer, realtime: { ...answer.realtime, vehicles } } };
+  };
+  const shareCoaches = (on: Page) => on.route('**/api/bus?*', async (route) => route.fulfill(await fetchAnswer(route)));
   await shareCoaches(page);
 
   async function openFresh(attempts = 3): Promise<Opened> {
@@ -111,7 +114,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       const { pathname } = new URL(route.request().url());
       if (spoilt.has(pathname)) return route.fallback();
       spoilt.add(pathname);
-      return SPOILS[spoil](route, time);
+      return SPOILS[spoil](route, time, fetchAnswer);
     };
     await page.route('**/api/**', answer);
     for (let second = 0; second < SPOILT_S; second++) {
