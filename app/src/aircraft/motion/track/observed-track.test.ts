@@ -126,6 +126,14 @@ test('after the last report an aircraft coasts on for 14 s worth of motion and s
   }
 });
 
+test('an aircraft whose reports have it far away for half a minute flies on meanwhile', () => {
+  const astray = [10, 20, 30].map((at) => report(at, { position: [at * 90, 500, at % 20 ? 4000 : -4000] }));
+  const aircraft = observed([report(-10), report(-5), report(0), ...astray]);
+  const { position, speed } = smoothedPose(aircraft, 30, BEARING)!;
+  expect(position[0]).toBeCloseTo(2700, -1);
+  expect(speed).toBeCloseTo(324, 0);
+});
+
 test('a report that moves the aircraft is blended in: no frame jumps, and the correction stays slow', () => {
   const aircraft = observed([report(0), report(5), report(10)]);
   const frame = 1 / 60;

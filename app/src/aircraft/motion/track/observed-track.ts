@@ -186,7 +186,7 @@ export function smoothedPose(
   bearing: number,
   into: AircraftPose = createPose(),
 ): AircraftPose | null {
-  const { accepted } = filteredTrack(track, bearing);
+  const { accepted, entries } = filteredTrack(track, bearing);
   if (accepted.length === 0) return null;
   let index = 0;
   while (index < accepted.length && accepted[index].sample.observed_at < time) index += 1;
@@ -198,21 +198,25 @@ export function smoothedPose(
     writeCurve(accepted[index - 1], accepted[index], time, bearing, track.model, pose);
   } else {
     const entry = accepted[Math.max(0, index - 1)];
-    writeCoasting(entry, Math.max(0, time - entry.sample.observed_at), bearing, track.model, pose);
+    const heard = entries[entries.length - 1].sample;
+    // Whoever reports wrong places from the air still flies.
+    const isFlying = !entry.sample.on_ground && !heard.on_ground && isConnected(entry.sample, heard);
+    const linear = PREDICTION_S.linear + (isFlying ? heard.observed_at - entry.sample.observed_at : 0);
+    writeCoasting(entry, { ahead: Math.max(0, time - entry.sample.observed_at), linear }, bearing, track.model, pose);
     pose.waiting ||= accepted.length === 1;
   }
   return pose;
 }
 
-/** `ahead` seconds after a report: on with its velocity, and to a stop where nothing more is known. */
+/** `ahead` seconds after a report: on with its velocity for `linear` seconds, then to a stop: nothing more is known. */
 function writeCoasting(
   { sample, velocity }: AcceptedEntry,
-  ahead: number,
+  { ahead, linear }: { ahead: number; linear: number },
   bearing: number,
   model: string | undefined,
   pose: AircraftPose,
 ): void {
-  const { linear, easing } = PREDICTION_S;
+  const { easing } = PREDICTION_S;
   const z = MathUtils.clamp((ahead - linear) / easing, 0, 1);
   const seconds = Math.min(ahead, linear) + easing * (z - z ** 3 + z ** 4 / 2);
   for (let axis = 0; axis < 3; axis += 1) {
