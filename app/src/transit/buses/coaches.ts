@@ -50,8 +50,11 @@ const ON_ROUTE_M = 35;
 const OTHER_BRANCH_M = 15;
 /** What speaks against a passage, as metres of distance from it. */
 const PASSAGE = { againstM: 12, shareOfLeap: 0.005, mostForLeapM: 5 };
-/** Nobody catches up so far: its report shows that a coach was drawn on the wrong passage, and it goes on from the right one. */
-const OTHER_PASSAGE_M = 300;
+/**
+ * A coach that is reckoned on for half a minute may be 450 m off and catches up. Whoever is farther off was drawn on the
+ * wrong passage, and goes on from the right one.
+ */
+const OTHER_PASSAGE_M = 600;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
