@@ -17,7 +17,7 @@ import { CIVIC_SQUARE_PARK_ID, TERRAIN_KEEP_ZONE, taipeiEastRiverReach } from '.
 import { buildFeatureSteps } from './features';
 import { addCityLandmarkFeatures, type LandmarkReviewEntry, listLandmarks } from './landmark-review';
 import { buildTaipeiLandmarkSteps } from './landmarks/taipei-landmarks';
-import { buildSongshanForecourt } from './landside/forecourt';
+import { buildSongshanForecourtSteps } from './landside/forecourt';
 import { buildSongshanForecourtLampsSteps } from './landside/forecourt-lamps';
 import { createSongshanMaterials, switchPalette } from './palette';
 import type { LandmarkSite, SongshanData } from './scene-data';
@@ -89,7 +89,7 @@ export function* buildSongshanSteps(
   const animated = yield* buildFeatureSteps(site);
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
-  const drives = buildSongshanForecourt(groups.roads, forecourt);
+  const drives = yield* buildSongshanForecourtSteps(groups.roads, forecourt);
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);

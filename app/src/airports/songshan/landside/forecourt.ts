@@ -9,6 +9,7 @@ import {
   PlaneGeometry,
 } from 'three';
 import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -45,7 +46,7 @@ type Ground = ForecourtMaterials & {
 };
 
 /** Car parks, plaza, bus lanes, garden and drives before the terminals. */
-export function buildSongshanForecourt(roads: Object3D, forecourt: Forecourt): SongshanForecourt {
+export function* buildSongshanForecourtSteps(roads: Object3D, forecourt: Forecourt): BuildSteps<SongshanForecourt> {
   const root = addGroup(roads, 'Songshan parking, plaza and terminal drives');
   const materials = createMaterials(MATERIALS, { roughness: 0.9 });
   const shapes = createMergedShapes(root);
@@ -63,10 +64,14 @@ export function buildSongshanForecourt(roads: Object3D, forecourt: Forecourt): S
     root,
     forecourt.parking.flatMap((carPark) => addCarPark(ground, carPark)),
   );
+  yield;
   addPlaza(ground, forecourt);
+  yield;
   addBusLanes(ground, forecourt);
+  yield;
   if (forecourt.civic_garden) addGarden(ground, forecourt.civic_garden);
   addDomesticDrive(ground, forecourt.domestic_drive);
+  yield;
 
   const heads = shapes.finish().find(({ material }) => material === ground.lampHead);
   if (heads) {
