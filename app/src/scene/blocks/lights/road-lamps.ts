@@ -137,7 +137,8 @@ export function placeRoadLamps(
   const { spacingM, heightM } = sizeOf(width);
   const offset = width / 2 + KERB_M;
   const lamps: RoadLampSite[] = [];
-  const dark = exclude.filter((area) => doBoundsMeet(boundsOf(area), boundsOf(points)));
+  const own = boundsOf(points);
+  const dark = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
   let ahead = FIRST_LAMP * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
