@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { Box3, type InstancedMesh, type Mesh, MeshStandardMaterial, Raycaster, Vector3 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { look } from '../../app/src/runtime/page/sight.fixture';
 import { createTestSound } from '../../app/src/transit/kit/sound/sound.fixture';
 import { nearestTrackPoint, type TrackPath } from '../../app/src/transit/kit/track-path';
 import { openNationalRailBoard } from '../../app/src/transit/national-rail/board';
@@ -109,6 +110,32 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'])(
     }
   },
 );
+
+test('boards that come one by one leave no train where the first of them had it', async () => {
+  let asked = 0;
+  const fetcher = async (url: unknown) => {
+    const due = Date.now() + 500 * (asked++ % 5);
+    while (Date.now() < due) await new Promise(setImmediate);
+    return askHost(url);
+  };
+  const { layer, play } = open('RCMQ', { fetcher });
+  const drawServices = vi.spyOn(layer, 'drawServices');
+  const apart: number[] = [];
+  for (let turn = 0; turn < 20; turn++) {
+    await play(10, 0.25);
+    const [services] = drawServices.mock.lastCall!;
+    for (const [key, { route, center }] of services) {
+      const { lastRoute, lastCenter = Number.NaN } = layer.activeTrains.get(key) ?? {};
+      const drawn = new Vector3(...(lastRoute?.path.sample(lastCenter) ?? []));
+      apart.push(drawn.distanceTo(new Vector3(...route.path.sample(center))));
+    }
+    look(false);
+    vi.setSystemTime(Date.now() + 60_000);
+    look(true);
+  }
+  expect(apart.length).toBeGreaterThan(50);
+  expect(Math.max(...apart)).toBeLessThan(1);
+});
 
 test('at Taoyuan a high-speed train goes under car by car, can be tapped there, and chimes once as it leaves', async () => {
   const sound = createTestSound();
