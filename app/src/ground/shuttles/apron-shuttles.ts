@@ -58,6 +58,7 @@ import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-l
 import {
   type ApronShuttleRoute,
   apronShuttleRouteSteps,
+  busStopsAt,
   type ShuttleRouteResult,
   sampleShuttleRoute,
 } from './shuttle-routes';
@@ -124,8 +125,6 @@ const SEES_M = 100;
 /** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
 const PATIENCE_S = 90;
 const TAXIES_KMH = 1;
-/** Where the bus may turn: shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
-const STOPS = { aheads: [0.05, 0.4, -0.25], besideM: 32 };
 const STAIRS = { besideM: 3.4, heightM: 3.8, leastScale: 0.55, roomM: 6, usualDoor: { ahead: 0.3, y: 0, height: 1.8 } };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
 const LABEL_LIFT_M = 6;
@@ -341,15 +340,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { object } = entry.flight;
     if (entry.job && distance(poseOf(object, pose).point, entry.ownerPose.point) > MOVED_M) restart(entry);
     if (!entry.job) {
-      const { length, width } = object.userData.profile;
       poseOf(object, entry.ownerPose);
       const steps = apronShuttleRouteSteps({
         data,
         standLayout: layout,
         lounge: entry.lounge,
-        targets: STOPS.aheads.map(
-          (share) => offsetPose(entry.ownerPose, share * length, -width / 2 - STOPS.besideM).point,
-        ),
+        targets: busStopsAt(entry.ownerPose, object.userData.profile),
         owner: aircraftFootprintOf(object),
         standing: standingAround(entry),
       });

@@ -1,11 +1,35 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { buildKaohsiungApron } from '../../../../data/airports/kaohsiung/apron';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
-import type { PlanPoint } from '../../core/plan';
+import { createStandPlacer } from '../../aircraft/placement/stand-placement';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { distance, type PlanPoint } from '../../core/plan';
+import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createRouteJobScheduler } from '../routing/route-jobs';
-import { apronShuttleRouteSteps, type ShuttleRouteResult } from './shuttle-routes';
+import { apronShuttleRouteSteps, busStopsAt, type ShuttleRouteResult } from './shuttle-routes';
 
 const BUS_BEND_M = 5; // nine metres of bus turn no tighter
+const NEAR_M = 70; // so near to the lounge nobody takes a bus
 const road = (...points: PlanPoint[]) => ({ highway: 'service', width: 6, points });
+
+function planned(options: Parameters<typeof apronShuttleRouteSteps>[0]): ShuttleRouteResult {
+  const jobs = createRouteJobScheduler<ShuttleRouteResult>({ maxMillis: 1e9, maxSteps: 1e9 });
+  const job = jobs.request('bus', apronShuttleRouteSteps(options));
+  jobs.advance();
+  return job.value!;
+}
+
+/** Radius in metres; 0 without a route. */
+function tightestBendOf(route: ShuttleRouteResult): number {
+  if (!('points' in route)) return 0;
+  const { yaws, cumulative } = route;
+  const bends = yaws.slice(1).map((yaw, index) => {
+    const turn = Math.abs(Math.atan2(Math.sin(yaw - yaws[index]), Math.cos(yaw - yaws[index])));
+    return (cumulative[index + 1] - cumulative[index]) / turn;
+  });
+  return Math.min(...bends);
+}
 
 test('a bus keeps to bends that it can drive, also where service roads cross its way and run beside it', () => {
   const corners: PlanPoint[] = [
@@ -18,24 +42,36 @@ test('a bus keeps to bends that it can drive, also where service roads cross its
     aprons: [{ points: corners }],
     roads: [road([150, -80], [150, 80]), road([120, 9], [260, 9]), road([300, -80], [240, 80])],
   } as unknown as Parameters<typeof apronShuttleRouteSteps>[0]['data'];
-  const jobs = createRouteJobScheduler<ShuttleRouteResult>({ maxMillis: 1e9, maxSteps: 1e9 });
-  const job = jobs.request(
-    'bus',
-    apronShuttleRouteSteps({
-      data,
-      standLayout: { clear: () => true },
-      lounge: { center: [0, 0] },
-      target: [400, 0],
-      owner: aircraftFootprint('A320', [400, 60], [1, 0]),
-    }),
-  );
-  jobs.advance();
-
-  expect(job.value).toHaveProperty('points');
-  const { yaws, cumulative } = job.value as Extract<ShuttleRouteResult, { points: unknown }>;
-  const bends = yaws.slice(1).map((yaw, index) => {
-    const turn = Math.abs(Math.atan2(Math.sin(yaw - yaws[index]), Math.cos(yaw - yaws[index])));
-    return (cumulative[index + 1] - cumulative[index]) / turn;
+  const route = planned({
+    data,
+    standLayout: { clear: () => true },
+    lounge: { center: [0, 0] },
+    target: [400, 0],
+    owner: aircraftFootprint('A320', [400, 60], [1, 0]),
   });
-  expect(Math.min(...bends)).toBeGreaterThan(BUS_BEND_M - 0.1);
+  expect(tightestBendOf(route)).toBeGreaterThan(BUS_BEND_M - 0.1);
+});
+
+test.each([
+  { icao: 'RCTP', stands: /^6/ }, // taxiways cut off the others
+  { icao: 'RCKH', stands: /^(\d|1\d|D\d|51\d)$/ }, // of the domestic flights, which have all its bus lounges
+])('from every bus lounge of $icao a bus can drive to every stand', ({ icao, stands }) => {
+  const data: AirportSceneData = JSON.parse(readFileSync(`build/packages/${icao}/airport.json`, 'utf8'));
+  const standLayout = icao === 'RCKH' ? buildKaohsiungApron(data).layout : createStandPlacer(data);
+  const lounges = data.features.filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus');
+  const parked = data.features.flatMap((stand) => {
+    const fit = stand.kind === 'stand' && stands.test(stand.ref!) && standLayout.place('A320', stand);
+    return fit ? [{ ref: stand.ref, fit }] : [];
+  });
+  const ways = lounges.flatMap((lounge) =>
+    parked
+      .filter(({ fit }) => distance(fit.center, lounge.center) >= NEAR_M)
+      .map(({ ref, fit }) => {
+        const targets = busStopsAt({ point: fit.center, yaw: fit.yaw }, aircraftProfileFor('A320'));
+        const bend = tightestBendOf(planned({ data, standLayout, lounge, targets, owner: fit }));
+        return { way: `${lounge.ref} to ${ref}`, bend };
+      }),
+  );
+  expect(ways.length).toBeGreaterThan(20);
+  expect(ways.filter(({ bend }) => bend < BUS_BEND_M - 0.1)).toEqual([]);
 });

@@ -4,6 +4,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { between, boundsOf, distance, distancesAlong, type PlanPoint, type Polyline, resample } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boundsMeet } from '../routing/plan-cells';
@@ -57,21 +58,12 @@ const TURNING = { radiusM: 22, ringM: 8, directions: 24, fromLoungeM: 176, fromT
 const FARTHEST_M = 1500;
 const GRID = { cellM: 2, aroundM: 250, roomM: 1.8, mostPops: 40_000, shortest: 4, greed: 1.25 };
 const MARGIN_M = 0.15;
-/** In how many rounds the way is eased, and the radius of its tightest bend. */
-const BENDS = [
-  // What a bus of nine metres can drive
-  [
-    { easing: 12, tightestM: 5 },
-    { easing: 6, tightestM: 5 },
-    { easing: 3, tightestM: 5 },
-  ],
-  // Between aircraft that stand close it rather turns more sharply than through one of them.
-  [
-    { easing: 2, tightestM: 3 },
-    { easing: 1, tightestM: 1.5 },
-    { easing: 0, tightestM: 1.5 },
-  ],
-];
+/** Shares of the aircraft's length ahead of its middle, and metres left of its fuselage. */
+const STOPS = { aheads: [0.05, 0.4, -0.25, 1], besideM: 32 };
+/** What a bus of nine metres can drive. */
+const TIGHTEST_BEND_M = 5;
+/** In how many rounds the way is eased, tried in turn. */
+const EASINGS = [12, 6, 3];
 /** Of the half circles at both ends. */
 const TURN_ANGLES = [-90, -60, -30, 0, 30, 60, 90].map((degrees) => (degrees * Math.PI) / 180);
 const PIECE_M = { tested: 3, snapped: 4 };
@@ -85,6 +77,10 @@ const LOOP = { spreadsOverM: 36, beyondEndM: 12, sampleM: 0.75, samplesAStep: 12
 /** The middle line keeps this much farther from what stands about, so that both legs pass it. */
 const LEGS_ROOM_M = 2;
 
+/** Where a bus may turn at an aircraft, best first: on the left of its fuselage, at last ahead of its nose. */
+export const busStopsAt = (aircraft: GroundPose, { length, width }: AircraftProfile): PlanPoint[] =>
+  STOPS.aheads.map((share) => offsetPose(aircraft, share * length, -width / 2 - STOPS.besideM).point);
+
 /** Plans a bus's loop between a lounge and an aircraft, in steps between which a frame may be drawn. */
 export function* apronShuttleRouteSteps({
   target,
@@ -94,11 +90,9 @@ export function* apronShuttleRouteSteps({
 }: ShuttleRouteOptions): BuildSteps<ShuttleRouteResult> {
   let result: ShuttleRouteResult = { error: 'finish' };
   for (const others of standing.length ? [standing, []] : [[]]) {
-    for (const bends of BENDS) {
-      for (const place of targets) {
-        result = yield* planLoop(site, place, others, bends);
-        if ('points' in result) return result;
-      }
+    for (const place of targets) {
+      result = yield* planLoop(site, place, others);
+      if ('points' in result) return result;
     }
   }
   return result;
@@ -108,7 +102,6 @@ function* planLoop(
   { data, standLayout, lounge, owner }: ShuttleRouteOptions,
   target: PlanPoint,
   others: readonly Footprint[],
-  bends: (typeof BENDS)[number],
 ): BuildSteps<ShuttleRouteResult> {
   const occupied = [owner, ...others];
   const isClear: PoseTest = (point, yaw, radius, margin) =>
@@ -138,12 +131,12 @@ function* planLoop(
   const isDrivable: PoseTest = (point, yaw) =>
     isClear(point, yaw, undefined, MARGIN_M) && isBusClear(point, yaw, occupied);
   const failures: LoopFailure[] = [];
-  for (const { easing, tightestM } of bends) {
+  for (const easing of EASINGS) {
     for (const line of [snapped, dense]) {
       const middle = eased(line, easing);
       for (const variant of VARIANTS) {
         yield;
-        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, tightestM, isDrivable);
+        const loop = yield* sampleLoop(outlineAround(middle, variant), finish, isDrivable);
         if ('p' in loop)
           failures.push({ ...loop, obstacle: !standLayout.clear(shuttleEnvelope(loop.p, loop.yaw), occupied) });
         else if (loop.remoteDistance > LOOP.shortestLegM) return loop;
@@ -272,7 +265,6 @@ function outlineAround(line: Polyline, { endM, middleM }: (typeof VARIANTS)[numb
 function* sampleLoop(
   outline: Polyline,
   finish: PlanPoint,
-  tightestM: number,
   isClear: PoseTest,
 ): BuildSteps<ApronShuttleRoute | Omit<LoopFailure, 'obstacle'>> {
   const curve = new CatmullRomCurve3(
@@ -295,7 +287,7 @@ function* sampleLoop(
     const at = (piece + share) / outline.length;
     const [place, tangent] = [curve.getPoint(at), curve.getTangent(at)];
     const [p, yaw]: [PlanPoint, number] = [[place.x, place.z], Math.atan2(-tangent.z, tangent.x)];
-    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / tightestM;
+    const isTooSharp = i > 0 && Math.abs(wrapAngle(yaw - yaws[i - 1])) > LOOP.sampleM / TIGHTEST_BEND_M;
     if (isTooSharp || !isClear(p, yaw)) return { p, yaw, i, count };
     points.push(p);
     yaws.push(yaw);
