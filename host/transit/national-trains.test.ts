@@ -130,7 +130,7 @@ test('boards that come one by one leave no train where the first of them had it'
       apart.push(drawn.distanceTo(new Vector3(...route.path.sample(center))));
     }
     look(false);
-    vi.setSystemTime(Date.now() + 60_000);
+    vi.setSystemTime(Date.now() + 300_000);
     look(true);
   }
   expect(apart.length).toBeGreaterThan(50);
@@ -182,6 +182,7 @@ test.each<[string, unknown, string, number]>([
     1,
   ],
   ['a failure', undefined, '暫時無法取得班次', 0],
+  ['an empty answer', {}, '暫時無法取得班次', 0],
   ['stale', board({ status: 'stale' }), '班次資料已過期', 0],
   ['too old', board({ fetched_at: START / 1000 - 271 }), '班次資料已過期', 0],
   ['another status', board({ status: 'loading' }), '目前無班次資料', 0],

@@ -56,8 +56,6 @@ export function bindNationalTrainLabels(
   const life = new AbortController();
   /** Replaced whenever the page is hidden or shown: what was asked before then counts no longer. */
   let generation = new AbortController();
-  /** The stations whose boards have come since. */
-  const told = new Set<string>();
   let isToldMore = false;
   let isPolling = false;
   let pollAt = 0;
@@ -80,9 +78,7 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw outdated();
-      tracker.ingest(stationId, payload, pageClock.now());
-      isToldMore ||= !told.has(stationId);
-      told.add(stationId);
+      if (tracker.ingest(stationId, payload, pageClock.now())) isToldMore = true;
       return payload;
     });
     requests.set(stationId, { at: Date.now(), answer });
@@ -143,7 +139,7 @@ export function bindNationalTrainLabels(
     if (frameMs < drawAt) return;
     drawAt = frameMs + DRAW_MS;
     const services = tracker.active(layer.routes, now);
-    // Without this station's board trains were elsewhere, a kilometre ahead at times, and would wait there for minutes.
+    // Without that station's board trains were elsewhere, a kilometre ahead at times, and would wait there for minutes.
     if (isToldMore) layer.drawServices(new Map(), showLabel, now);
     isToldMore = false;
     layer.drawServices(services, showLabel, now);
@@ -160,7 +156,6 @@ export function bindNationalTrainLabels(
     generation.abort();
     generation = new AbortController();
     requests.clear();
-    told.clear();
     isPolling = false;
     pollAt = drawAt = 0;
     layer.awaitTrains(isActive());

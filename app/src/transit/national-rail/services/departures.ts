@@ -77,8 +77,9 @@ export async function fetchNationalRailDepartures(
 ) {
   const query = new URLSearchParams({ airport, station });
   const response = await fetcher(`/api/transit/national-rail?${query}`, { signal, cache: 'no-store' });
-  if (!response.ok) throw new Error('班次讀取失敗');
-  return readNationalRailDepartures(await response.json());
+  const board = readNationalRailDepartures(response.ok ? await response.json() : undefined);
+  if (!board.status) throw new Error('班次讀取失敗');
+  return board;
 }
 
 export const hasDirection = ({ direction }: NationalDepartureRow): boolean => direction === 0 || direction === 1;

@@ -40,20 +40,19 @@ export function createNationalTrainTracker() {
   /** Filled anew by each call, so that a frame allocates nothing. */
   const running = new Map<string, ActiveNationalService>();
 
-  function ingest(stationId: string, payload: NationalRailDepartures, now: number): void {
+  /** True when nothing was known of the station. */
+  function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
+    const known = rowsAt.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
     const isLeaving = ({ expected, expiresAt }: NationalDepartureRow) =>
       expected <= now && now - expected <= SHOWN_AFTER_S && now <= expiresAt;
-    const rows = [
-      ...(rowsAt.get(stationId) ?? []).filter(isLeaving),
-      ...payload.recent_departures,
-      ...payload.departures,
-    ];
+    const rows = [...known.filter(isLeaving), ...payload.recent_departures, ...payload.departures];
     const usable = rows.filter(
       ({ train, destination, scheduled }) => isValid && train && destination && !Number.isNaN(scheduled),
     );
     rowsAt.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
     services = undefined;
+    return known.every(({ expiresAt }) => now > expiresAt);
   }
 
   function stopOf(station: StationRoute, row: NationalDepartureRow): Stop {
