@@ -24,6 +24,7 @@ export const RECORDED_TRACK_KEY = 'host:track';
 
 const REPLAY_PERIOD_MS = 1000;
 const REPLAY_ACCURACY_M = 8;
+type ClockStart = { real: number; host: number; speed: number };
 /** What a phone gives an app that may know only roughly where it is. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
@@ -37,6 +38,9 @@ type LocationSourceOptions = {
 
 /** The device's position: the browser's own, a track played since the session began, or the running guidance's way. */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
+  /** Set when the page lives at another time than the browser. */
+  const { __hostClock: clock } = page as { __hostClock?: ClockStart };
+
   function findTrack(): Track | undefined {
     const { locationSource: id } = device.state;
     if (id !== 'recorded') return TRACKS.find((track) => track.id === id);
@@ -79,8 +83,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
         );
     };
     // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
-    const speed = (page as { __hostClock?: { speed: number } }).__hostClock?.speed ?? 1;
-    const timer = page.setInterval(step, REPLAY_PERIOD_MS / speed);
+    const timer = page.setInterval(step, REPLAY_PERIOD_MS / (clock?.speed ?? 1));
     step();
     return () => page.clearInterval(timer);
   }
@@ -96,7 +99,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
         const { latitude, longitude, accuracy, speed, heading } = coords;
         report(
           allowed({
-            timestamp,
+            timestamp: clock ? clock.host + (timestamp - clock.real) * clock.speed : timestamp,
             coords: { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' },
           }),
         );

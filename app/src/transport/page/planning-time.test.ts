@@ -17,3 +17,14 @@ test.each([
   const { date, clock } = resolvePlanningTime({ item, airport: 'RCTP', ...state }, NOW);
   expect(`${date} ${clock}`).toBe(planned);
 });
+
+// the last column: whether the trains of now are only a reference
+test.each([
+  ['with two hours left', flight('departure', '08:00'), {}, false],
+  ['with five hours left', flight('departure', '11:00'), {}, true],
+  ['for a time of this morning set by hand', flight('departure', '08:00'), { travelTime: '05:00' }, true],
+  ['for a flight of long ago', flight('departure', '08:00'), {}, true, NOW + 86_400_000],
+] as const)('%s, the trains of now count or not', (_, item, time, referenceOnly, now = NOW) => {
+  const state = { item, airport: 'RCTP', mode: 'to', ...time, manualTravelTime: 'travelTime' in time } as const;
+  expect(resolvePlanningTime(state, now).referenceOnly).toBe(referenceOnly);
+});

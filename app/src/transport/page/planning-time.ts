@@ -13,6 +13,7 @@ export const BUFFER_LABELS = new Map([
 ]);
 const USUAL_BUFFER_MINUTES = { to: 180, from: 60 };
 const LIKE_NOW_MS = 900_000;
+const LATE_MS = 12 * 3_600_000; // longer ago it is a flight of the past
 
 export type PlanningTime = {
   date: string;
@@ -45,7 +46,8 @@ export function resolvePlanningTime(
   const hasClock = takesInputs && isClockText(travelTime);
   const clock = hasClock ? travelTime : taipeiTimeFormat.format(usual);
   const at = parseTaipeiTime(`${date}T${clock}:00`) * 1000;
-  const referenceOnly = date !== taipeiDate(now) || Math.abs(at - now) > LIKE_NOW_MS;
+  const isLate = !takesInputs && at < now && now - at < LATE_MS; // and takes the next train, whatever was wished
+  const referenceOnly = !isLate && (date !== taipeiDate(now) || Math.abs(at - now) > LIKE_NOW_MS);
   const departs = state.timeMode === 'depart' || isLeaving || (!item && state.timeMode !== 'arrive');
   const note = referenceOnly ? '指定日期／時間僅作行程規劃；目前班次與抵達時間不能代表該時段。' : '';
   return {
