@@ -194,6 +194,15 @@ test('a late report that shows a landed aircraft slower than predicted draws it 
   expect(last(drawn).position[0]).toBeCloseTo(2090, -2);
 });
 
+test('an aircraft whose first report had it elsewhere stands until the next, also when more come', () => {
+  const rolling = [10, 15, 20, 25].map((at) => onGround(at, [500 + 30 * at, 0], 108));
+  const aircraft = observed([onGround(0, [500, 1700], 108), ...rolling]);
+  const guide = createGroundGuide(DATA);
+  play(aircraft, 0.1, 5, guide);
+  appendObservation(aircraft, onGround(30, [1400, 0], 108));
+  for (const { position } of play(aircraft, 5.1, 9.9, guide)) expect(position[0]).toBeCloseTo(800);
+});
+
 test('on the centre line a nose points along it, though the next report is from the way off the runway', () => {
   const turnsOff = { heading: 130, track: 130 };
   const drawn = play(observed([onGround(0, [500, 0], 60), onGround(10, [640, 4], 40, turnsOff)]), 0.1, 9);

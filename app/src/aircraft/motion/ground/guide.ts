@@ -235,7 +235,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
         aircraft.groundGuide = null;
         return pose.runwayControlled
           ? pose
-          : roll(aircraft, pose, runway, { time, dt, stamp: to.observed_at, isAfterPause });
+          : roll(aircraft, pose, runway, { time, dt, since: from.observed_at, stamp: to.observed_at, isAfterPause });
       }
 
       const way = wayBetween(aircraft, pose, time, dt);

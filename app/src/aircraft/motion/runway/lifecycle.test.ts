@@ -237,6 +237,20 @@ test('reports that go on after the touchdown set the pace of the model without a
   expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
 });
 
+test('a landing whose reports end right beside the runway keeps its nose where it was', () => {
+  const standLayout: StandPlacer = { clear: () => true, place: () => null };
+  const routing = createGroundPlanner({ data: AIRPORT, standLayout, modelFor: () => 'A321' });
+  const { play } = open({ routing });
+  const aircraft = observed(approaching());
+  play(aircraft, 5, 60);
+  const north = { track: 0, heading: 0 };
+  const turned = [at(95, { x: 2000, z: -10, ms: 6, ...north }), at(107, { x: 2000, z: -82, ms: 6, ...north })];
+  hear(aircraft, at(60, { x: 958, ms: 66 }), at(75, { x: 1700, ms: 30 }), at(85, { x: 1950, ms: 10 }), ...turned);
+  const poses = play(aircraft, 60, 110);
+  const handedBack = poses.findIndex(({ landingHandoff }) => landingHandoff);
+  expect(poses[handedBack].yaw).toBeCloseTo(poses[handedBack - 1].yaw!, 1);
+});
+
 test('a report wins over a model that has gone far away from it', () => {
   const { play } = open();
   const aircraft = observed(approaching());

@@ -23,6 +23,7 @@ import {
   enterPhase,
   type LandingRouting,
   locateAlong,
+  moveAhead,
   type RunwayLifecycleState,
   type RunwayPhase,
 } from './phases';
@@ -170,15 +171,24 @@ export function createRunwayLifecycle({
     });
   }
 
-  /** Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s. */
+  /**
+   * Takes a model that ends along to this frame, lest the aircraft stand still in it; returns its velocity in m/s.
+   * Without reports it goes straight on: its next phase would take it elsewhere.
+   */
   function finishFrame(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): ScenePoint {
-    const { pose } = state;
-    const [x, y, z] = pose.position;
-    advance(state, step, reported);
+    const { pose, x, z } = state;
+    const y = pose.position[1];
+    if (reported) {
+      advance(state, step, reported);
+    } else {
+      beginFrame(state, step);
+      moveAhead(state, state.speed * state.step);
+      state.height += (pose.visualVerticalRate ?? 0) * MS_PER_FPM * state.step;
+    }
     phases.lifecyclePose(state, step.time);
     const { step: seconds, speed, yaw } = state;
     if (seconds < JUST_BEFORE_S) return [speed * Math.cos(yaw), 0, -speed * Math.sin(yaw)];
-    return [(pose.position[0] - x) / seconds, (pose.position[1] - y) / seconds, (pose.position[2] - z) / seconds];
+    return [(state.x - x) / seconds, (pose.position[1] - y) / seconds, (state.z - z) / seconds];
   }
 
   function handBackToObservation(
@@ -348,15 +358,18 @@ export function createRunwayLifecycle({
     release(aircraft);
   }
 
-  function advance(
-    state: RunwayLifecycleState,
-    { time, dt = 0, occupied = NOBODY }: LifecycleStep,
-    reported: ReportedMotion | null,
-  ): void {
+  /** Returns the seconds since the last frame. */
+  function beginFrame(state: RunwayLifecycleState, { time, dt = 0 }: LifecycleStep): number {
     const elapsed = time - state.lastTime;
     state.step =
       elapsed >= 0 && elapsed <= longestPauseS ? elapsed : MathUtils.clamp(isNumber(dt) ? dt : 0, 0, LONGEST_FRAME_S);
     state.lastTime = time;
+    return elapsed;
+  }
+
+  function advance(state: RunwayLifecycleState, step: LifecycleStep, reported: ReportedMotion | null): void {
+    const elapsed = beginFrame(state, step);
+    const { time, occupied = NOBODY } = step;
     if (reported) {
       if (elapsed > longestPauseS) goOnFrom(state, reported);
       if (state.step > 0) pace.stepPaced(state, reported, state.step, time);

@@ -46,8 +46,8 @@ type RollJoin = {
   settles: number;
 };
 
-/** `stamp`: the time of the report towards which it rolls. */
-type RollStep = { time: number; dt: number; stamp: number; isAfterPause: boolean };
+/** `since` and `stamp`: the times of the reports between which it rolls. */
+type RollStep = { time: number; dt: number; since: number; stamp: number; isAfterPause: boolean };
 
 /** Holds aircraft that are reported on a runway to its centre line. */
 export function createRunwayRoll(lines: GuideLines) {
@@ -79,7 +79,7 @@ export function createRunwayRoll(lines: GuideLines) {
     { speed, yaw }: AircraftPose,
     { direction }: GuideSegment,
     [x, z]: PlanPoint,
-    { time, dt, stamp, isAfterPause }: RollStep,
+    { time, dt, since, stamp, isAfterPause }: RollStep,
   ): RollJoin {
     const known = joins.get(aircraft);
     const { renderState: drawn, history } = aircraft;
@@ -90,7 +90,7 @@ export function createRunwayRoll(lines: GuideLines) {
       const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
       const movedZ = z - known.place[1] + is * Math.sin(course) * (time - known.time);
       const movedM = Math.hypot(movedX, movedZ);
-      const hasNews = newest !== known.newest && history[0].observed_at < time; // until its first report it stands
+      const hasNews = newest !== known.newest && since < time; // until its first report it stands
       const isMoved = hasNews && movedM > ROLL.movedBy.leastM && movedM < ROLL.movedBy.mostM;
       if (!isMoved && !(drawn?.predicted && known.stamp !== stamp)) {
         known.stamp = stamp;

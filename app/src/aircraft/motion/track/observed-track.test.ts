@@ -267,6 +267,13 @@ test('a pushback whose report leaves out its courses keeps its nose where it was
   expect(Math.cos(smoothedPose(aircraft, 10, BEARING)!.yaw!)).toBeCloseTo(1);
 });
 
+test('an aircraft that went ahead and turned round in a silence is not taken for a pushed one', () => {
+  const taxiing = (time: number, x: number, z: number, track: number, heading?: number) =>
+    report(time, { position: [x, 5.2, z], on_ground: true, speed_kmh: 10, track, heading });
+  const aircraft = observed([taxiing(0, 0, 0, 90, 90), taxiing(50, 150, -100, 300)]);
+  expect(smoothedPose(aircraft, 50, BEARING)!.yaw).toBeCloseTo((150 * Math.PI) / 180);
+});
+
 test('a rolling aircraft whose report repeats an old speed is drawn where an even acceleration has it', () => {
   const rolled = (time: number) => 20 * time + 1.25 * time ** 2;
   const aircraft = observed(

@@ -1,5 +1,5 @@
 import { POSE_GROUND_Y, planDistance } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import { isNumber, KMH_PER_MS, MS_PER_FPM, yawOfCourse } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
 import { courseOf, isConnected, speedOf } from './reports';
 
@@ -106,12 +106,15 @@ function renewSpeed(sample: ObservationSample, { before, after }: Neighbours): O
   return { ...sample, speed_kmh: (speed + Math.sign(since) * off) * KMH_PER_MS };
 }
 
-const PUSHED_BELOW_KMH = 12;
+const PUSHED = { belowKmh: 12, aheadM: 10 };
 
-/** A slow aircraft that moves against where its nose just pointed is pushed back, not turned round. */
-function keepNose(sample: ObservationSample, { before }: Neighbours): ObservationSample {
-  const { on_ground, heading, track, speed_kmh } = sample;
+/** A slow aircraft that moves against where its nose just pointed is pushed back, unless it went ahead and turned. */
+function keepNose(sample: ObservationSample, { before, bearing }: Neighbours): ObservationSample {
+  const { on_ground, heading, track, speed_kmh, position } = sample;
   if (!on_ground || isNumber(heading) || !isNumber(track) || !isNumber(before?.heading)) return sample;
-  const isPushed = (speed_kmh ?? 0) < PUSHED_BELOW_KMH && Math.cos(((track - before.heading) * Math.PI) / 180) < 0;
-  return isPushed ? { ...sample, heading: (track + 180) % 360 } : sample;
+  const yaw = yawOfCourse(before.heading, bearing);
+  const [x, , z] = before.position;
+  const ahead = (position[0] - x) * Math.cos(yaw) - (position[2] - z) * Math.sin(yaw);
+  const isTailFirst = Math.cos(yawOfCourse(track, bearing) - yaw) < 0 && ahead < PUSHED.aheadM;
+  return isTailFirst && (speed_kmh ?? 0) < PUSHED.belowKmh ? { ...sample, heading: (track + 180) % 360 } : sample;
 }
