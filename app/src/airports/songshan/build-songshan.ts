@@ -6,7 +6,7 @@ import { buildSongshanBoardingBridges } from './airfield/boarding-bridges';
 import { buildPavements } from './airfield/pavements';
 import { addRunwayLights } from './airfield/runway';
 import { addGroup, createBuildTools, createSurfaceBatches, mergeByPalette } from './build-tools';
-import { createTaipeiBasinTerrain } from './city/basin-terrain';
+import { createTaipeiBasinTerrainSteps } from './city/basin-terrain';
 import { buildCitySteps, skylineRecords } from './city/context';
 import { buildGroundSteps, dressGroundSteps } from './city/ground';
 import { buildMedianLampsSteps } from './city/median-lamps';
@@ -53,7 +53,7 @@ export function* buildSongshanSteps(
   const look = yield* dressGroundSteps(data, mats);
   yield;
   const water = [...waterSurface, ...taipeiEastRiverReach];
-  const hills = createTaipeiBasinTerrain(data.terrainElevation, water, data.context, [TERRAIN_KEEP_ZONE]);
+  const hills = yield* createTaipeiBasinTerrainSteps(data.terrainElevation, water, data.context, [TERRAIN_KEEP_ZONE]);
   const { height } = hills;
   const batches = createSurfaceBatches();
   const site: SongshanSite = {

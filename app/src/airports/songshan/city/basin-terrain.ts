@@ -9,12 +9,13 @@ import {
   pointInPolygon,
   smoothstep,
 } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
-import { buildHillGeometry } from './hill-mesh';
+import { hillGeometrySteps } from './hill-mesh';
 import { type Cutting, digCutting } from './portal-cutting';
 
 /** A place whose relief stays although the city stands dense around it. */
@@ -24,7 +25,7 @@ export type BasinHeight = GroundHeight & { grid?: Pick<PlanGrid, 'left' | 'top' 
 export type TerrainHeightField = {
   height: BasinHeight;
   /** Adds the hills, which wear a coloured copy of the material. */
-  add(group: Object3D, material: MeshStandardMaterial): Mesh | undefined;
+  add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh | undefined>;
 };
 
 const LOW_RELIEF_M = [25, 45] as const; // vanishes below the first, stays whole above the second
@@ -35,16 +36,16 @@ const AIRPORT = { minX: -1800, maxX: 1500, minZ: -250, maxZ: 900, fadeM: 250 };
 const RIM_M = 1200;
 
 /** The floor of the basin is level; only real hills keep their shape. Without a grid all is flat. */
-export function createTaipeiBasinTerrain(
+export function* createTaipeiBasinTerrainSteps(
   elevation: BasinElevation | undefined,
   waterPolygons: PolygonSet = [],
   contextBuildings: readonly { center: PlanPoint }[] = [],
   keepZones: readonly TerrainKeepZone[] = [],
-): TerrainHeightField {
-  if (!elevation) return { height: () => 0, add: () => undefined };
+): BuildSteps<TerrainHeightField> {
+  if (!elevation) return { height: () => 0, add: noHillsSteps };
   const { bounds, columns, rows, step, source, railPortalCuttings = [] } = elevation;
   const grid: PlanGrid = { left: bounds[0], top: bounds[2], step, columns, rows };
-  const values = shapeRelief(elevation, grid, waterPolygons, countNeighbours(contextBuildings), keepZones);
+  const values = yield* shapeReliefSteps(elevation, grid, waterPolygons, countNeighbours(contextBuildings), keepZones);
   const uncut: GroundHeight = (x, z) => heightOnTriangles(values, grid, x, z) || 0;
   const cuttings: Cutting[] = railPortalCuttings.map((portal) => digCutting(portal, grid, uncut));
 
@@ -56,11 +57,11 @@ export function createTaipeiBasinTerrain(
     return uncut(x, z);
   }
 
-  function add(group: Object3D, material: MeshStandardMaterial): Mesh {
+  function* add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
     const ground = material.clone();
     ground.color.setHex(0xffffff);
     ground.vertexColors = true;
-    const geometry = buildHillGeometry(grid, values, cuttings, uncut);
+    const geometry = yield* hillGeometrySteps(grid, values, cuttings, uncut);
     const mesh = addSurface(group, geometry, ground, 'Mapped Taipei basin hills · MOI 20 m terrain model');
     mesh.userData.terrainSource = source;
     return mesh;
@@ -69,13 +70,17 @@ export function createTaipeiBasinTerrain(
   return { height: Object.assign(height, { grid: { left: grid.left, top: grid.top, step } }), add };
 }
 
-function shapeRelief(
+function* noHillsSteps(): BuildSteps<undefined> {
+  yield;
+}
+
+function* shapeReliefSteps(
   { bounds, heights, airport_elevation, protectedHills = [], mountainTunnelSlopes = [] }: BasinElevation,
   grid: PlanGrid,
   water: PolygonSet,
   density: (x: number, z: number) => number,
   keepZones: readonly TerrainKeepZone[],
-): Float32Array {
+): BuildSteps<Float32Array> {
   const [minX, maxX, minZ, maxZ] = bounds;
   const values = new Float32Array(grid.columns * grid.rows);
   const wet = new Uint8Array(values.length);
@@ -83,6 +88,7 @@ function shapeRelief(
   const protections = protectedHills.map(({ points }) => createProtection(points));
 
   for (let at = 0; at < values.length; at++) {
+    if (at % grid.columns === 0) yield;
     const relief = Math.max(0, heights[at] - airport_elevation);
     if (relief <= LOW_RELIEF_M[0] || wet[at]) continue;
     const x = minX + (at % grid.columns) * grid.step;
@@ -127,9 +133,9 @@ function countNeighbours(buildings: readonly { center: PlanPoint }[]): (x: numbe
   const cellOf = (x: number, z: number) => Math.floor(x / DENSITY.cellM) * 4096 + Math.floor(z / DENSITY.cellM);
   const around = [-4097, -4096, -4095, -1, 0, 1, 4095, 4096, 4097];
   const counts = new Map<number, number>();
-  for (const { center } of buildings) {
-    const cell = cellOf(center[0], center[1]);
-    counts.set(cell, (counts.get(cell) ?? 0) + 1);
-  }
-  return (x, z) => around.reduce((sum, offset) => sum + (counts.get(cellOf(x, z) + offset) ?? 0), 0);
+  const add = (cell: number, count: number, to: Map<number, number>) => to.set(cell, (to.get(cell) ?? 0) + count);
+  for (const { center } of buildings) add(cellOf(center[0], center[1]), 1, counts);
+  const sums = new Map<number, number>();
+  for (const [cell, count] of counts) for (const offset of around) add(cell + offset, count, sums);
+  return (x, z) => sums.get(cellOf(x, z)) ?? 0;
 }

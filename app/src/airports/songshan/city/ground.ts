@@ -39,7 +39,7 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   const { data, groups, mats, height, batches, look } = site;
   const { terrain } = groups;
   const { terrainSurface = [], waterSurface = [] } = data;
-  const hillMesh = hills.add(terrain, mats.grass);
+  const hillMesh = yield* hills.add(terrain, mats.grass);
   if (hillMesh) look.dress(hillMesh.material as Material, 'basin');
   yield;
   buildCivicSquares(terrain, height);

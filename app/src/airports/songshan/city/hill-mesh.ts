@@ -1,5 +1,6 @@
 import { BufferAttribute, BufferGeometry, Color, Float32BufferAttribute } from 'three';
 import { smoothstep } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
@@ -10,12 +11,12 @@ const FLAT_M = 0.01; // lower cells are left to the flat ground
 const GREENS = { low: new Color(0x84916b), lowM: 35, high: new Color(0x61754f), highM: 350 };
 
 /** The hills without the floor of the basin; each cutting takes the place of the cells that it covers. */
-export function buildHillGeometry(
+export function* hillGeometrySteps(
   grid: PlanGrid,
   values: Float32Array,
   cuttings: readonly Cutting[],
   uncut: GroundHeight,
-): BufferGeometry {
+): BuildSteps<BufferGeometry> {
   const positions: number[] = [];
   const colors: number[] = [];
   const index: number[] = [];
@@ -55,6 +56,7 @@ export function buildHillGeometry(
     quad(corner, corner + 1, corner + columns, corner + columns + 1);
   });
 
+  yield;
   for (const { grid: fine, values: heights, frontZ, holeLeft, holeRight, roofY } of cuttings) {
     addGrid(fine, heights, (x, z, _, corner) => {
       const behind = corner + fine.columns;
@@ -67,6 +69,7 @@ export function buildHillGeometry(
     });
   }
 
+  yield;
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
