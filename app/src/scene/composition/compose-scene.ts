@@ -87,11 +87,12 @@ export async function composeScene({
   const model = await build();
   const foundation = { ...lasting, ...stage, model, featureIndex, towerPreparation };
   await attachToModel(foundation);
+  await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
   const context = createSceneContext(foundation);
   const { layers, session, motion, selection } = context;
   if (ambience) layers.ambience = ambience;
   await addLandside(context);
-  await yieldToMain(); // up to the trains, each of these stretches takes up to 100 ms
+  await yieldToMain();
   addCoaches(context);
   await addPerimeterWall(context);
   layers.floodlights = createApronFloodlights({

@@ -1,6 +1,5 @@
-import { BufferAttribute, type BufferGeometry, Matrix4, Mesh, type Object3D } from 'three';
-import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { copyGeometry } from './surface-geometry';
+import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
+import { mergeAndRelease } from './join-geometries';
 
 /** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
 export const TAP_LAYER = 1;
@@ -13,7 +12,7 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   const members: Mesh[] = [];
   /** Where each member's corners end in `order`. */
   const ends: number[] = [];
-  let order = new Uint32Array(0);
+  let order: TypedArray = new Uint32Array(0);
   let drawn: Mesh | undefined;
 
   function add(mesh: Mesh): void {
@@ -24,20 +23,19 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   function merge(): void {
     parent.updateWorldMatrix(true, false);
     const toParent = parent.matrixWorld.clone().invert();
+    const names = Object.keys(members[0]!.geometry.attributes).filter((name) =>
+      members.every(({ geometry }) => geometry.hasAttribute(name)),
+    );
+    ends.length = 0;
     const placed = members.map((mesh) => {
       mesh.updateWorldMatrix(true, false);
-      const copy = copyGeometry(mesh.geometry).applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
-      copy.clearGroups();
-      return copy;
+      const copy = new BufferGeometry().setIndex(mesh.geometry.index ?? cornersInTurn(mesh.geometry));
+      for (const name of names) copy.setAttribute(name, mesh.geometry.getAttribute(name).clone());
+      ends.push((ends.at(-1) ?? 0) + copy.index!.count);
+      return copy.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
     });
-    const geometry = mergeGeometries(alike(placed));
-    ends.length = 0;
-    for (const copy of placed) {
-      ends.push((ends.at(-1) ?? 0) + (copy.index ?? copy.getAttribute('position')).count);
-      copy.dispose();
-    }
-    order = Uint32Array.from(geometry.index?.array ?? { length: ends.at(-1)! }, (corner, i) => corner ?? i);
-    geometry.setIndex(new BufferAttribute(order.slice(), 1));
+    const geometry = mergeAndRelease(placed);
+    order = geometry.index!.array.slice();
     if (drawn) {
       drawn.geometry.dispose();
       drawn.geometry = geometry;
@@ -82,15 +80,11 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   return { add, refresh, refreshSoon };
 }
 
-/** Only geometries of one layout can be merged; builders make them with and without an index or texture places. */
-function alike(geometries: readonly BufferGeometry[]): BufferGeometry[] {
-  const isIndexed = geometries.every(({ index }) => index !== null);
-  return geometries.map((geometry) => {
-    for (const name of Object.keys(geometry.attributes)) {
-      if (!geometries.every((other) => other.hasAttribute(name))) geometry.deleteAttribute(name);
-    }
-    return isIndexed || !geometry.index ? geometry : geometry.toNonIndexed();
-  });
-}
+/** Builders make shapes with and without an index, and only shapes of one kind can be merged. */
+const cornersInTurn = ({ attributes }: BufferGeometry): BufferAttribute =>
+  new BufferAttribute(
+    Uint32Array.from({ length: attributes['position']!.count }, (_, corner) => corner),
+    1,
+  );
 
 export type DrawnTogether = ReturnType<typeof createDrawnTogether>;
