@@ -104,8 +104,8 @@ export const renderIslandPicture = (): string => `<svg
         <rect class="map-twilight" ${FULL} />
         <rect class="map-weather-shade" ${FULL} fill="#152b3d" />
         <g class="map-names" aria-hidden="true">
-          <text x="153" y="406">台 灣 海 峽</text>
-          <text class="is-vertical" x="565" y="507">太平洋</text>
+          <text x="150" y="328">台 灣 海 峽</text>
+          <text class="is-vertical" x="660" y="450">太平洋</text>
         </g>
         <g class="map-north" transform="translate(750 160)" aria-hidden="true">
           <path d="M0 -22 8 4 0 -2 -8 4z" />
