@@ -10,7 +10,7 @@ const KEY_ATTRIBUTES = [
   'data-schedule',
 ] as const;
 
-type Patch = { markup: string; content: string };
+type Patch = { markup: string; content: ContentWatch };
 const lastPatches = new WeakMap<Element, Patch>();
 
 /** Elements that draw themselves, by the name of the `<slot>` that holds their place in the markup. */
@@ -24,7 +24,7 @@ const NO_GUESTS: Guests = {};
  */
 export function morphHTML(element: Element, markup: string, guests: Guests = NO_GUESTS): void {
   const last = lastPatches.get(element);
-  if (last?.markup === markup && last.content === element.innerHTML) return;
+  if (last?.markup === markup && !last.content.hasChanged()) return;
   const template = element.ownerDocument.createElement('template');
   template.innerHTML = markup;
   const focused = element.ownerDocument.activeElement as HTMLElement | null;
@@ -32,7 +32,31 @@ export function morphHTML(element: Element, markup: string, guests: Guests = NO_
   // A row that moves loses the focus on its way.
   if (focused && focused !== element.ownerDocument.activeElement && element.contains(focused))
     focused.focus({ preventScroll: true });
-  lastPatches.set(element, { markup, content: element.innerHTML });
+  const content = last?.content ?? watchContent(element);
+  content.reset();
+  lastPatches.set(element, { markup, content });
+}
+
+type ContentWatch = ReturnType<typeof watchContent>;
+
+/** Tells whether anybody else has changed what is in an element. To compare its text would copy every picture in it. */
+function watchContent(element: Element) {
+  let changed = false;
+  const note = (records: readonly MutationRecord[]) => {
+    changed ||= records.some(({ type, target }) => type !== 'attributes' || target !== element);
+  };
+  const observer = new MutationObserver(note);
+  observer.observe(element, { subtree: true, childList: true, characterData: true, attributes: true });
+  return {
+    hasChanged(): boolean {
+      note(observer.takeRecords());
+      return changed;
+    },
+    reset(): void {
+      observer.takeRecords();
+      changed = false;
+    },
+  };
 }
 
 const slotted = (node: Node, guests: Guests): Element | undefined =>
