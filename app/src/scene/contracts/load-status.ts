@@ -88,7 +88,8 @@ export function createSceneLoadStatus({
     }
     const source = offline ? '離線模式・即時資訊暫停' : cached && '使用已儲存的地圖資料';
     line.textContent = [source, limited && '部分周邊地景未載入'].filter(Boolean).join(' · ');
-    line.hidden = !ready || line.textContent === '';
+    const hidden = !ready || line.textContent === '';
+    if (line.hidden !== hidden) line.hidden = hidden; // panels are measured anew whenever this is written
     const detail: SceneLoadDetail = { state, phase, message, offline, cached, limited };
     events.dispatchEvent(new CustomEvent('airport-scene-load', { detail }));
   }
