@@ -1,10 +1,11 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
-import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
+import { boundsOf, distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from '../routing/boxes';
 import { levelServiceSegments, type PavementMap, USUAL_ROAD_M } from '../routing/pavement-map';
+import { boundsMeet } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { headingTo, offsetPose } from '../vehicles/motion';
 
@@ -155,9 +156,16 @@ function nearestGate(gates: readonly Gate[], point: PlanPoint): { gate?: Gate; d
 /** Whether a point is out of the way of all lines that aircraft follow. */
 function createLineTest(data: AirportSceneData, { usualLineM, fromLineM }: { usualLineM: number; fromLineM: number }) {
   const runways = data.features.filter(({ kind }) => kind === 'runway');
-  const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways];
+  const lines = [...(data.taxiways ?? []), ...(data.stands ?? []), ...runways].map(
+    ({ points = [], width = usualLineM }) => {
+      const roomM = width / 2 + fromLineM;
+      return { points, roomM, bounds: boundsOf(points, roomM) };
+    },
+  );
   return ([x, z]: PlanPoint): boolean =>
-    lines.every(({ points = [], width = usualLineM }) =>
-      points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= width / 2 + fromLineM),
+    lines.every(
+      ({ points, roomM, bounds }) =>
+        !boundsMeet(bounds, x, z) ||
+        points.every((b, index) => index === 0 || distanceToSegment(points[index - 1], b, x, z) >= roomM),
     );
 }
