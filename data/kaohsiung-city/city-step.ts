@@ -1,4 +1,5 @@
 import type { KaohsiungCityData } from '../../app/src/airports/kaohsiung/city/records';
+import { facts } from '../../app/src/airports/kaohsiung/facts';
 import { kaohsiungSurroundingsData } from '../../app/src/airports/kaohsiung/surroundings/surroundings-table';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { PROMOTED_WAYS } from '../airports/kaohsiung/roads';
@@ -7,12 +8,13 @@ import { sourceLinks } from '../lib/credits';
 import type { DataStep } from '../lib/steps';
 import { RAIL_INPUTS } from '../rail/rail-step';
 import { kaohsiungTransit } from '../rail/scene/kaohsiung';
+import { addRampFeet } from '../surroundings/ramp-feet';
 import { bendStreets } from '../surroundings/street-courses';
 import { leaveRoomForHouses } from '../surroundings/street-room';
 import { planCityBuildings } from './buildings';
 import { CITY_BOUNDS, ICAO } from './extent';
 import { planCityElevation, planCityGround, planHorizon, TERRAIN_RECORDS } from './ground';
-import { planCityRoads } from './roads';
+import { planCityRoads, planRoadPatch } from './roads';
 import { furtherTowerOutlines } from './towers';
 
 const CREDITED = [cityRecord(ICAO, 'buildings.pack'), cityRecord(ICAO, 'doors.pack'), 'island/land.pack'];
@@ -32,6 +34,8 @@ export const kaohsiungCityStep: DataStep = {
     'data/records/city/rckh',
     'data/records/map/rckh',
     'data/records/island/land.pack',
+    'app/src/airports/kaohsiung/facts.ts',
+    'app/src/scene/blocks/roads/ramps.ts',
     'app/src/airports/kaohsiung/surroundings/surroundings-table.ts',
     ...RAIL_INPUTS,
   ],
@@ -52,7 +56,11 @@ export const kaohsiungCityStep: DataStep = {
       meta: { airport: ICAO, bounds: CITY_BOUNDS },
       ...ground,
       buildings,
-      roads: [...promoted, ...leaveRoomForHouses(bendStreets(streets, houses, []), houses)],
+      roads: addRampFeet(
+        [...promoted, ...leaveRoomForHouses(bendStreets(streets, houses, []), houses)],
+        planRoadPatch(),
+        facts.roads,
+      ),
       transit: kaohsiungTransit(),
       // The grid names its own source.
       sources: [...sourceLinks(...CREDITED, ...TERRAIN_RECORDS), stationSource].filter(

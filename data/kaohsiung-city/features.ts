@@ -9,11 +9,13 @@ import {
 } from '../../app/src/core/plan';
 import type { ContextFeature } from '../../app/src/scene/blocks/buildings/context-landmarks';
 import { readKaohsiungRoads } from '../airports/kaohsiung/roads';
-import { cityRecord, readCityLand, readCityTracks } from '../lib/city-map';
+import { cityRecord, readCityBuildings, readCityLand, readCityTracks } from '../lib/city-map';
 import { common, ribbons, without } from '../lib/offset';
 import { once } from '../lib/once';
 import { round2 } from '../lib/plan';
 import { lotCorners } from '../surroundings/obstacles';
+import { bendStreets } from '../surroundings/street-courses';
+import { leaveRoomForHouses } from '../surroundings/street-room';
 import { ICAO } from './extent';
 import { chooseCityRoads } from './roads';
 import { mapPageOf, outlineOf } from './sites';
@@ -134,15 +136,26 @@ function gangshanRunways(): ContextFeature[] {
 /** The small roads round the stadium, which the city's own list leaves out so far from the airport. */
 function stadiumRoads(middle: PlanPoint): ContextFeature[] {
   const { roads, lesserBridges } = chooseCityRoads();
-  const drawn = new Set([...roads, ...lesserBridges].map(({ way }) => way));
-  return readKaohsiungRoads()
-    .filter(({ way, service, level }) => !drawn.has(way) && !service && !level)
-    .filter(({ points }) => points.every((point) => distance(point, middle) < STADIUM.roadsM))
+  const others = [...roads, ...lesserBridges];
+  const drawn = new Set(others.map(({ way }) => way));
+  const isMet = new Set(others.flatMap(({ points }) => points.map(String)));
+  const isNear = ({ points }: { points: Polyline }) =>
+    points.every((point) => distance(point, middle) < STADIUM.roadsM);
+  const houses = readCityBuildings(ICAO).filter(isNear);
+  const streets = readKaohsiungRoads()
+    .filter((road) => !drawn.has(road.way) && !road.service && !road.level && isNear(road))
     .map(({ way, name = '', width, points }) => ({
-      kind: 'road',
       id: `w${way}`,
       name,
-      height: round2(Math.max(width, STADIUM.narrowestRoadM)),
+      width: Math.max(width, STADIUM.narrowestRoadM),
       points,
     }));
+  const laid = bendStreets(streets, houses, [], (point) => isMet.has(String(point)));
+  return leaveRoomForHouses(laid, houses).map(({ id, name = '', width = 0, points }) => ({
+    kind: 'road',
+    id: String(id),
+    name,
+    height: round2(width),
+    points,
+  }));
 }

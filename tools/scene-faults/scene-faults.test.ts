@@ -12,7 +12,7 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [4, 19, 6, 3],
+  'building in a lane': [4, 19, 4, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 1, 0, 0],
@@ -22,8 +22,8 @@ const LEFT: Record<string, readonly number[]> = {
   'railway in a lane': [3, 9, 0, 0],
   'road in the ground': [0, 0, 0, 3],
   // Bridges beside which a road still climbs to meet their end. Songshan: a pier of 圓山大橋 over another street, and
-  // bends of steep mountain roads. Kaohsiung: at -2174,-10894 a bridge cuts through a road that climbs to its own.
-  'road structure in a lane': [9, 7, 11, 0],
+  // bends of steep mountain roads.
+  'road structure in a lane': [9, 7, 9, 0],
   'track in the ground': [0, 1, 0, 0],
 };
 const SHOWN = 10;
