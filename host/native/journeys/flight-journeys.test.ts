@@ -130,7 +130,8 @@ describe('reminders', () => {
 
     await page.tapNotification();
     expect(opened).toHaveBeenCalledOnce();
-    expect([(await page.call('state')).pending, (await page.call('state')).pending]).toEqual([key, null]);
+    const [first, next] = [await page.call('state'), await page.call('state')];
+    expect([first.pending, next.pending, next.events[0]!.read]).toEqual([key, null, true]);
   });
 
   test('none comes for a trip that was removed, or while another member is signed in', async () => {

@@ -7,7 +7,7 @@ import type { HostClient } from '../host-client';
 import type { LocationSource } from '../location/source';
 import { createPluginEvents, type StandIn } from '../stand-in';
 import { createGuidanceServices, GUIDANCE_PENDING } from './guidance';
-import { createJourneyNotices } from './notices';
+import { createJourneyNotices, pendingOf } from './notices';
 import {
   type Change,
   type JourneysRecord,
@@ -121,10 +121,9 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     const wish = isGuidance ? { pendingTransport: true as const } : { pending: tapped.pending };
     await inTurn(() =>
       change(({ record }) => {
-        record.owners = {
-          ...record.owners,
-          [tapped.owner]: { ...ownerRecord(record, tapped.owner), ...wish },
-        };
+        const own = ownerRecord(record, tapped.owner);
+        for (const event of own.events) event.read ||= pendingOf(event) === tapped.pending;
+        record.owners = { ...record.owners, [tapped.owner]: { ...own, ...wish } };
       }),
     );
     if (device.state.background) device.set({ background: false });

@@ -9,6 +9,9 @@ const CHIME = '/static/audio/boarding-chime.mp3';
 
 type JourneyNoticesOptions = { page: Window; device: Device; dialogs: Dialogs; onTap: () => void };
 
+/** What a tap on the notification of a record asks the app to open. */
+export const pendingOf = ({ key, airport }: JourneyEvent): string => key ?? `map:${airport}`;
+
 export type JourneyNotices = ReturnType<typeof createJourneyNotices>;
 
 /** The system notifications of trips: a banner over the page, and the latest one for the panel to tap. */
@@ -27,11 +30,12 @@ export function createJourneyNotices({ page, device, dialogs, onTap }: JourneyNo
   /** A browser plays nothing before the first touch of the page; the notification is then silent. */
   const playChime = () => new Audio(CHIME).play();
 
-  function show({ title, body, is_cargo, key, airport }: JourneyEvent, owner: string): void {
+  function show(event: JourneyEvent, owner: string): void {
+    const { title, body, is_cargo } = event;
     const text = is_cargo
       ? { title: title.replaceAll('行程提醒', '貨運航班提醒'), body: cargoEventText(body) }
       : { title, body };
-    showText(text, owner, key ?? `map:${airport}`);
+    showText(text, owner, pendingOf(event));
   }
 
   /** `pending` is what a tap on it asks the app to open. */

@@ -5,6 +5,7 @@ import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip 
 /** When the whole trip ends. Times are Unix seconds. */
 
 const LEAST_LEFT_S = 60; // a late train is always about to arrive
+const FORGOTTEN_S = 1800;
 
 const travelOf = (legs: readonly GuidedLeg[]): number =>
   legs.reduce((total, { travel_seconds }) => total + (travel_seconds ?? 0), 0);
@@ -51,4 +52,12 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   const later = Math.max(departure - planned, nextRideIndex(trip) < 0 ? -Infinity : 0);
   const times = arrivals.map((time) => time + later);
   return times.at(-1)! > now ? times : [now + LEAST_LEFT_S + travelOf(legs.slice(trip.legIndex + 1))];
+}
+
+/** Who left the last train half an hour ago has arrived, and only forgot to say so. */
+export function hasLongArrived(trip: RailTrip, now: number): boolean {
+  const legs = legsOf(trip);
+  const last = legs.findLastIndex(({ boardedAt }) => boardedAt !== undefined);
+  const boardedAt = legs[last]?.boardedAt ?? now;
+  return trip.state.phase === 'walking' && now > boardedAt + travelOf(legs.slice(last)) + FORGOTTEN_S;
 }

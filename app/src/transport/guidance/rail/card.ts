@@ -45,7 +45,8 @@ const isAccess = (trip: RailTrip): boolean => trip.state.phase === 'approach' &&
 function legCard(trip: RailTrip, progress: RideProgress, timing: ReturnType<typeof timingOf>, now: number): string {
   const [{ state, walkSummary }, leg] = [trip, legOf(trip)];
   const { phase } = state;
-  const lead = phase === 'complete' ? '' : itineraryEtaMarkup(trip, timing, now); // who has arrived awaits no arrival
+  const isThere = phase === 'complete' || (phase === 'walking' && leg.mode === 'rail'); // and awaits no arrival
+  const lead = isThere ? '' : itineraryEtaMarkup(trip, timing, now);
   if (isAccess(trip)) {
     const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg, now);
     return stationAccessMarkup(state, leg, now, {

@@ -207,13 +207,20 @@ test('an arrival time stands on the card from the start to the end', async () =>
   const page = await trip('guidance');
   const [first, shown] = [arrival(), new Set<string>()];
   await page.until(() => {
+    if (page.summary()!.phase === 'walking') return true;
     shown.add(arrival());
-    return page.summary()!.phase === 'walking';
+    return false;
   });
   const minutes = (text: string) => Number(text.slice(0, 2)) * 60 + Number(text.slice(3));
   expect([...shown].filter((text) => !/^\d\d:\d\d$/.test(text))).toEqual([]);
   expect(Math.abs(minutes([...shown].at(-1)!) - minutes(taipeiTimeFormat.format(Date.now())))).toBeLessThan(6);
   expect(Math.abs(minutes([...shown].at(-1)!) - minutes(first))).toBeLessThan(20);
+
+  expect([mainButton(), arrival()]).toEqual(['完成引導', '']);
+  await settle(25 * 60_000);
+  expect(page.summary()?.phase).toBe('walking');
+  await settle(10 * 60_000);
+  expect(page.summary()).toBeNull(); // nobody has to say that they are there
 });
 
 test.each([

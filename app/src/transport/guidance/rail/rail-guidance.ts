@@ -14,6 +14,7 @@ import { currentRuntime } from '../../../runtime/runtime-object';
 import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
 import { announceChange, createCorrectionDialog, currentOwner, pageGeolocation, pageLocationSettings } from '../common';
 import { isCurrentWalk, stationAccessURL } from './access';
+import { hasLongArrived } from './arrival';
 import { correctionsIn, guidanceCardMarkup } from './card';
 import { createGuidanceDepartures } from './departures';
 import { createPhaseActions } from './phase-actions';
@@ -102,6 +103,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   }
 
   function tick(): void {
+    if (trip && hasLongArrived(trip, Date.now() / 1000)) end();
     if (!trip || !isShown()) return;
     const { state } = trip;
     notices.weak(state.phase !== 'complete' && state.automatic && state.locationStatus === 'weak', noticeKeyOf(trip));
