@@ -24,6 +24,8 @@ vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const NOON = taipeiSeconds('2026-12-23T12:00:00');
 const AWAY_S = 300;
+/** So long after noon the user comes back while a train of the airport line is too slow for its timetable. */
+const TIGHT_S = 366;
 const quiet = () => createStationAudio(createTestSound().surroundings);
 const wenhu = songshanMetroNetwork();
 const regional = taipeiRegionalRail();
@@ -32,7 +34,7 @@ const city = { meta: { airport: 'RCKH' }, transit: kaohsiungTransit(), sources: 
 type Opened = { page: MetroPage; create: (options: MetroLayerOptions) => Promise<MetroLayer> };
 const metros: Record<string, () => Opened> = {
   Taoyuan: () => ({
-    page: { icao: 'RCTP', data: taoyuanMetroNetwork(), now: NOON, answer: (_, now) => airportMrtAnswer(now) },
+    page: { icao: 'RCTP', data: taoyuanMetroNetwork(), now: NOON + TIGHT_S, answer: (_, now) => airportMrtAnswer(now) },
     create: (options) => createTaoyuanMetroLayer({ ...options, audio: quiet() }),
   }),
   Taipei: () => ({

@@ -154,7 +154,10 @@ export function stepTimedRun(
   const isTight = (1.5 * wayM) / runS > profile.maxSpeed || (6 * wayM) / runS ** 2 > profile.acceleration;
   if (!state || state.key !== target.key || state.sign !== sign) {
     const fresh = stepRunning(undefined, target, dt, profile);
-    return isTight && speed > 0 ? runFlatOut(fresh, target.end, profile, wayM, runS) : fresh;
+    if (!isTight || speed === 0) return fresh;
+    const share = MathUtils.clamp(1 - ((target.end - distance) * sign) / wayM, 0, 1);
+    const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * share) / 3)); // smoothstep backwards
+    return runFlatOut(fresh, target.end, profile, wayM, underWayS);
   }
   Object.assign(eased, target);
   if (speed === 0) eased.end = distance;
@@ -169,19 +172,17 @@ export function stepTimedRun(
 }
 
 /** How fast a train may be so far before its platform. */
-const speedBefore = (wayM: number, { braking }: GuidedMotionProfile): number =>
+export const speedBefore = (wayM: number, { braking }: GuidedMotionProfile): number =>
   Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, wayM));
 
-/** Puts a train of a tight timetable where it has come to by running flat out: that is ahead of its easing estimate. */
-function runFlatOut(
+/** Puts a train where it has come to by running flat out for so long. */
+export function runFlatOut(
   state: GuidedMotionState,
   end: number,
   profile: GuidedMotionProfile,
   wayM: number,
-  runS: number,
+  underWayS: number,
 ): GuidedMotionState {
-  const eased = MathUtils.clamp(1 - ((end - state.distance) * state.sign) / wayM, 0, 1);
-  const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * eased) / 3)); // smoothstep backwards
   let left = wayM;
   let speed = 0;
   for (let time = 0; time < underWayS; time += REPLAY_STEP_S) {

@@ -8,11 +8,16 @@ import {
   type TrainSegment,
 } from '../kit/airport-line/report';
 import { trainLabelText } from '../kit/airport-line/report-texts';
-import { estimateTrainPosition, type TrainEstimate, type TrainProgress } from '../kit/airport-line/train-estimate';
+import {
+  estimateTrainPosition,
+  stepAirportMrtTrain,
+  type TrainEstimate,
+  type TrainProgress,
+} from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
 import { applyRailIdentity } from '../kit/cards/identity';
 import { createTransitLabel, type TransitLabel } from '../kit/cards/labels';
-import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed, stepRunning } from '../kit/guided-motion';
+import { type GuidedMotionState, guidedMotionProfiles, sampleWithSpeed } from '../kit/guided-motion';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
 import { directionSign, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
@@ -149,7 +154,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     target.key = train.motionKey;
     target.now = now;
     target.end = target.sign > 0 ? path.length : 0;
-    train.motion = stepRunning(train.motion, target, train.rested, guidedMotionProfiles.airportRail);
+    train.motion = stepAirportMrtTrain(train.motion, target, train.rested, report, path);
     const { distance, correcting } = train.motion;
     const estimate = (train.estimate ??= { ...sample });
     estimate.distance = sample.distance;

@@ -1,7 +1,15 @@
 import { MathUtils } from 'three';
+import {
+  type GuidedMotionState,
+  type GuidedMotionTarget,
+  guidedMotionProfiles,
+  runFlatOut,
+  speedBefore,
+  stepRunning,
+} from '../guided-motion';
 import { directionSign } from '../network-data';
 import { easeRun, type TrackPath } from '../track-path';
-import type { MetroTrainReport, TimelineEntry } from './report';
+import { type MetroTrainReport, segmentAt, type TimelineEntry, type TrainSegment } from './report';
 
 /** `distance` is along the track, `state` a text for the user, `next` the id of the next stop. */
 export type TrainEstimate = { distance: number; state: string; next: string };
@@ -80,4 +88,29 @@ function timeBackFromLaterStop({ timeline, observed_at }: TrainProgress, path: A
     }
   }
   return Number.NaN;
+}
+
+const scratch: TrainSegment = ['', ''];
+
+/** Moves a train after its estimate. Some timetables ask for more than it can do: then it is late, and stops at its platform. */
+export function stepAirportMrtTrain(
+  state: GuidedMotionState | undefined,
+  target: GuidedMotionTarget & { speed: number; sign: number },
+  dt: number,
+  report: MetroTrainReport,
+  path: Anchors,
+): GuidedMotionState {
+  const profile = guidedMotionProfiles.airportRail;
+  const [start = '', stop = ''] = segmentAt(report, target.now, scratch) ?? [];
+  const left = entryOf(report.timeline, start)?.departure;
+  if (left === undefined || !entryOf(report.timeline, stop)) {
+    target.speedLimit = undefined;
+    return stepRunning(state, target, dt, profile);
+  }
+  const end = anchorOf(path, stop);
+  target.speedLimit = state && speedBefore((end - state.distance) * target.sign, profile);
+  const next = stepRunning(state, target, dt, profile);
+  if (next === state || start === stop) return next;
+  const fastest = runFlatOut({ ...next }, end, profile, Math.abs(end - anchorOf(path, start)), target.now - left);
+  return (next.distance - fastest.distance) * target.sign > 0 ? fastest : next;
 }
