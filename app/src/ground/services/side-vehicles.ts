@@ -34,6 +34,8 @@ const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
 const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
+/** A train between a long aircraft and the terminal finds its way round both only after some 25,000. */
+const EXIT_EXPANSIONS = 40_000;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Of a way, in the length of a train. */
@@ -160,6 +162,7 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
     ...spot!,
     direction: lane!.exitDirection,
     reverseTurns: kind !== 'baggage',
+    limit: EXIT_EXPANSIONS,
     canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, SEARCHES),
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
