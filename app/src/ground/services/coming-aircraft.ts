@@ -62,16 +62,19 @@ export function exposureAt([x, z]: PlanPoint, aircraft: Object3D, ahead: number)
 const stance = newBox();
 const coming = { moving: true, ahead: 0 };
 
-/** Whether an aircraft comes to a place. */
+/** Whether an aircraft comes to a place; for one who is `from` another, whether it is the worse of the two. */
 export function isInTheWay(
   everyone: readonly ServicedAircraft[],
   { point, yaw }: GroundPose,
   kind: ServiceVehicleKind,
+  from?: GroundPose,
 ): boolean {
   serviceFootprint(point, yaw, kind, 0, stance);
   for (const aircraft of everyone) {
+    const { object } = aircraft;
     coming.ahead = comingM(aircraft);
-    if (coming.ahead !== 0 && !serviceClearOfAircraft(stance, kind, aircraft.object, coming)) return true;
+    if (coming.ahead === 0 || serviceClearOfAircraft(stance, kind, object, coming)) continue;
+    if (!from || exposureAt(point, object, coming.ahead) > exposureAt(from.point, object, coming.ahead)) return true;
   }
   return false;
 }

@@ -2,6 +2,8 @@
 import { Group, type Line, type Object3D, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { distance } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { openTestChoice } from '../../scene/selection/chosen.fixture';
@@ -10,12 +12,15 @@ import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
-import { openTaoyuanApron } from '../taoyuan-apron.node';
-import { offsetPose, poseOf } from '../vehicles/motion';
+import { sampleShuttleRoute } from '../shuttles/shuttle-routes';
+import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
+import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createGroundServices, type GroundServicesOptions } from './ground-services';
 import type { ServicedAircraft } from './serviced-aircraft';
 
 const { data, pavement, standLayout, gates, parkAt } = openTaoyuanApron();
+const FRAME_S = 0.1;
+const TAXIES_MS = 1;
 const NOON = Date.parse('2026-03-20T12:00:00+08:00') / 1000;
 const featureOf = (ref: string) => data.features.find((feature) => feature.ref === ref)!;
 const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
@@ -45,7 +50,7 @@ function open(options: Partial<GroundServicesOptions> = {}) {
   let now = NOON;
   /** Whether it came to that in time. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
-    for (const end = now + seconds; now < end; now += 0.1) {
+    for (const end = now + seconds; now < end; now += FRAME_S) {
       services.update(everyone, now);
       chosen.update(now * 1000);
       if (isDone()) return true;
@@ -229,6 +234,27 @@ test('the bus of the next flight drives while the stairs of the last one are sti
   everyone[1].matchedService = rowOf({ code: 'CI8', terminal: 'T2', gate: 'C10R' });
   expect(playUntil(everyone, () => bus()?.flight.id === '602' && bus()!.phase === SHUTTLE_PHASES.outward)).toBe(true);
   expect(pools.stairs.stats.returning).toBe(1);
+});
+
+test('a bus backs out of the way of an aircraft that taxies towards it', () => {
+  document.body.innerHTML = '<div id="labels"></div>';
+  const { services, playUntil } = open();
+  const served = { object: parkAt(featureOf('604'), 'A333'), id: '604', on_ground: true };
+  const everyone: ServicedAircraft[] = [{ ...served, matchedService: rowOf({ terminal: 'T2', gate: 'C10R' }) }];
+  const entry = () => services.shuttles.entries.get('lounge:C10R');
+  expect(playUntil(everyone, () => entry()?.phase === SHUTTLE_PHASES.outward && entry()!.distance > 120)).toBe(true);
+
+  const { bus, route, distance: driven } = entry()!;
+  const ahead = sampleShuttleRoute(route!, driven + 60);
+  const taxiing = { object: standIn('A321', ahead.point, ahead.yaw + Math.PI), id: 'taxiing', on_ground: true };
+  const isRolledOver = () => {
+    placeAt(taxiing.object, offsetPose(poseOf(taxiing.object), TAXIES_MS * FRAME_S));
+    return footprintsTouch(
+      aircraftFootprintOf(taxiing.object),
+      serviceObstacleFootprint(poseOf(bus!).point, bus!.rotation.y, 'bus'),
+    );
+  };
+  expect(playUntil([...everyone, { ...taxiing, speed_kmh: TAXIES_MS * 3.6 }], isRolledOver, 60)).toBe(false);
 });
 
 test('a fuel truck passes behind a parked aircraft, which stays', () => {

@@ -150,6 +150,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canMoveExternal: canPlace,
     addOtherActors,
+    isInTheWay: (place, from) => isInTheWay(grounded, place, 'bus', from),
     getObstacleVersion,
   });
   const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };

@@ -45,7 +45,7 @@ import {
 import { LEAVING_S, plannedTimeOf } from '../services/turnaround';
 import { serviceBoxesOf } from '../vehicles/baggage-train';
 import { APRON_SURFACE_M, SERVICE_KINDS, type ServiceModelName, type ServiceVehicleKind } from '../vehicles/kinds';
-import { copyPose, newPose, offsetPose, placeAt, poseOf } from '../vehicles/motion';
+import { newPose, offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import {
   createBusOutline,
   createShuttleEnvelope,
@@ -54,7 +54,7 @@ import {
   shuttleEnvelope,
 } from './drivable-area';
 import { createShuttleLabel, shuttleCard, shuttleLabelText } from './shuttle-card';
-import { advanceLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
+import { advanceLap, backLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
 import {
   type ApronShuttleRoute,
   apronShuttleRouteSteps,
@@ -112,6 +112,8 @@ export type ApronShuttlesOptions = {
   ): boolean;
   /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
+  /** Whether an aircraft comes to a bus; with `from`, whether that place is worse than the one where the bus is. */
+  isInTheWay?(place: GroundPose, from?: GroundPose): boolean;
   /** Changes whenever something near a place may have moved: whoever found no way out there then looks again. */
   getObstacleVersion?(about: PlanPoint): string;
   clock?: Clock;
@@ -145,6 +147,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const { group, nightLights, camera, data, pavement, standLayout, createModel, canMoveExternal, clock, choose } =
     options;
   const { isNight = () => false, isLightingEnabled = () => true, addOtherActors, getObstacleVersion } = options;
+  const { isInTheWay = () => false } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
   group.add(root);
@@ -396,12 +399,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const bus = entry.route && take(entry, 'bus');
     if (!entry.route || !bus) return;
 
-    const at = sampleShuttleRoute(entry.route, entry.distance, pose);
-    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, copyPose(at, busPose));
-    const isClear = ({ point, yaw }: GroundPose) =>
-      isShuttlePoseClear(data, layout, point, yaw) && isBusClear(point, yaw, obstacles);
+    const at = sampleShuttleRoute(entry.route, entry.distance, busPose);
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at);
+    const isClear = (place: GroundPose) =>
+      isShuttlePoseClear(data, layout, place.point, place.yaw) &&
+      isBusClear(place.point, place.yaw, obstacles) &&
+      !isInTheWay(place, at);
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
     advanceLap(entry, entry.route, dt, isClear);
+    if (entry.phase === SHUTTLE_PHASES.blocked && isInTheWay(at)) backLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
     if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {

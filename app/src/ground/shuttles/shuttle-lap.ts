@@ -24,7 +24,7 @@ export type ShuttleLap = {
 };
 
 const DWELL_S = { lounge: 12, aircraft: 16 };
-const DRIVE = { speedMs: 5.5, accelerationMs2: 1.2, brakingMs2: 2.4 };
+const DRIVE = { speedMs: 5.5, accelerationMs2: 1.2, brakingMs2: 2.4, backwardsMs: 1.5 };
 const BEND = { overM: 4, sideways: 4.8, leastRad: 0.05 };
 const LOOK = { leastM: 5, spareM: 4, everyM: 2.5 };
 const AT_END_M = 0.02;
@@ -73,4 +73,15 @@ export function advanceLap(
     Object.assign(lap, stop, { phase: SHUTTLE_PHASES.alighting });
   } else if (lap.distance >= route.length - AT_END_M) Object.assign(lap, newLap());
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
+}
+
+/** Backs up, at most to its last stop. */
+export function backLap(
+  lap: ShuttleLap,
+  route: ApronShuttleRoute,
+  dt: number,
+  isClear: (pose: GroundPose) => boolean,
+): void {
+  const back = Math.max(lap.remoteStopped ? route.remoteDistance : 0, lap.distance - DRIVE.backwardsMs * dt);
+  if (isClear(sampleShuttleRoute(route, back, pose))) lap.distance = back;
 }
