@@ -137,6 +137,19 @@ test('boards that come one by one leave no train where the first of them had it'
   expect(Math.max(...apart)).toBeLessThan(1);
 });
 
+test('boards that fail as the phone wakes are asked for again within seconds, and only these', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const asked: unknown[] = [];
+  const fetcher = async (url: unknown) => {
+    asked.push(url);
+    return asked.length > 3 ? askHost(url) : new Response('', { status: 503 });
+  };
+  const { data, play } = open('RCMQ', { fetcher });
+  await play(60, 1);
+  expect(asked).toHaveLength(data.stations.length + 3);
+  expect(asked.slice(data.stations.length).sort()).toEqual(asked.slice(0, 3).sort());
+});
+
 test('at Taoyuan a high-speed train goes under car by car, can be tapped there, and chimes once as it leaves', async () => {
   const sound = createTestSound();
   const { layer, play } = open('RCTP', { audibleStation: () => 'THSR-桃園', audio: sound.surroundings });

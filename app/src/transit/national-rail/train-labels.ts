@@ -32,6 +32,8 @@ export type NationalTrainLabelOptions = {
 const DRAW_MS = 32;
 const LAYOUT_MS = 80;
 const REQUESTS_AT_ONCE = 4;
+/** As a phone wakes, its first requests may fail: they are made again so soon, and then ever later. */
+const AGAIN_MS = 5000;
 const HEARD = { cameraM: 1200, stationM: 320 };
 const LABEL_TITLE = 'TDX 班次 · 列車位置依車站時間推估';
 
@@ -59,6 +61,7 @@ export function bindNationalTrainLabels(
   let isToldMore = false;
   let isPolling = false;
   let pollAt = 0;
+  let againMs = AGAIN_MS;
   let drawAt = 0;
   let layoutAt = 0;
   let heard: string | null = null;
@@ -90,14 +93,24 @@ export function bindNationalTrainLabels(
     const waiting = [...layer.stations.keys()];
     // A station late in the last round was asked less than a period ago, and would miss this one.
     for (const [stationId, { at }] of requests) if (Date.now() - at > POLL_MS / 2) requests.delete(stationId);
+    let isMissing = false;
     async function work(): Promise<void> {
       while (waiting.length && isActive() && !signal.aborted) {
-        await read(waiting.shift()!).catch((cause) => signal.aborted || console.warn('No new departures', cause));
+        const stationId = waiting.shift()!;
+        await read(stationId).catch((cause) => {
+          if (signal.aborted) return;
+          console.warn('No new departures', cause);
+          requests.delete(stationId);
+          isMissing = true;
+        });
       }
     }
     isPolling = true;
     await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, work));
-    if (!signal.aborted) isPolling = false;
+    if (signal.aborted) return;
+    isPolling = false;
+    if (isMissing) pollAt -= POLL_MS - againMs;
+    againMs = isMissing ? Math.min(2 * againMs, POLL_MS) : AGAIN_MS;
   }
 
   const showLabel: OnTrain = (train, row) => {
@@ -158,6 +171,7 @@ export function bindNationalTrainLabels(
     requests.clear();
     isPolling = false;
     pollAt = drawAt = 0;
+    againMs = AGAIN_MS;
     layer.awaitTrains(isActive());
     if (isActive()) return;
     layer.drawServices(new Map(), showLabel, pageClock.now());
