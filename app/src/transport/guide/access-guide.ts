@@ -60,12 +60,16 @@ export function transportAirportsForFlight(item: FlightItem): string[] {
   return [...new Set([flight.airport, ...others])];
 }
 
+const landsAt = (item: FlightItem, icao: string): boolean =>
+  item?.flight.kind === 'arrival' && item.flight.airport === icao;
+
+/** Who lands leaves the airport; who fetches them has to get there first. */
 export const transportModeForFlight = (item: FlightItem, icao: string): TravelMode =>
-  item?.flight.kind === 'arrival' && item.flight.airport === icao ? 'from' : 'to';
+  landsAt(item, icao) && item?.t?.role !== 'pickup' ? 'from' : 'to';
 
 /** Who goes to the airport of a landing fetches somebody: is there when it lands, and at the arrivals hall. */
 export const isPickUp = ({ mode, item, airport }: Pick<TabState, 'mode' | 'item' | 'airport'>): boolean =>
-  mode !== 'from' && transportModeForFlight(item, airport) === 'from';
+  mode !== 'from' && landsAt(item, airport);
 
 /** The terminal that a fresh schedule announces; empty when it is old or names none. */
 export function liveTerminalId(item: FlightItem, icao: string, now = pageNow()): string {

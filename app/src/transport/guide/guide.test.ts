@@ -12,6 +12,7 @@ import {
   transportAirportsForFlight,
   transportChoiceSummary,
   transportLocation,
+  transportModeForFlight,
   transportPlaces,
 } from './access-guide';
 import { transportItemMarkup } from './item-markup';
@@ -112,6 +113,15 @@ test('free places only from a fresh, verified count; at most 200 steps of a road
   }));
   const rows = parsed(roadRouteMarkup({ status: 'ready', steps })).querySelectorAll('.app-road-route-step');
   expect([rows.length, rows[0]!.textContent]).toEqual([200, '1右轉1000 公尺']);
+});
+
+test.each([
+  ['who lands leaves', 'arrival', 'self', 'from'],
+  ['who fetches them goes there first', 'arrival', 'pickup', 'to'],
+  ['who sees somebody off, too', 'departure', 'pickup', 'to'],
+] as const)('%s', (_, kind, role, mode) => {
+  const item = flightItem({ kind }, 0, { t: { role } });
+  expect(transportModeForFlight(item, 'RCTP')).toBe(mode);
 });
 
 test.each([

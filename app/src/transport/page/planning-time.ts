@@ -13,7 +13,7 @@ export const BUFFER_LABELS = new Map([
 ]);
 const USUAL_BUFFER_MINUTES = { to: 180, from: 60 };
 const LIKE_NOW_MS = 900_000;
-const LATE_MS = 12 * 3_600_000; // longer ago it is a flight of the past
+const LATE_MS = 6 * 3_600_000; // the flight may be late, too; longer ago it is one of the past
 
 export type PlanningTime = {
   date: string;
