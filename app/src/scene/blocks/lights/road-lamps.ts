@@ -1,8 +1,8 @@
 import {
+  BufferAttribute,
   BufferGeometry,
   Color,
   DoubleSide,
-  Float32BufferAttribute,
   Group,
   InstancedMesh,
   LOD,
@@ -23,6 +23,7 @@ import {
   pointInPolygon,
 } from '../../../core/plan';
 import type { BuildSteps } from '../geometry/build-steps';
+import { compactIndex } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
 import { bothKerbs, type LampSurroundings, standLampsSteps } from './lamp-places';
@@ -320,7 +321,7 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   const panes = instances(pane, materials.pane, headCount, 'Downward LED light panels');
 
   const sources: SoftLightSource[] = [];
-  const pools = createPools();
+  const pools = createPools(headCount);
   const matrix = new Matrix4();
   const position = new Vector3();
   const turn = new Quaternion();
@@ -361,36 +362,51 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   return { fixtures, stems, heads, panes, pools: poolMesh, sources };
 }
 
-/** Fans of light that fade towards their rims and lie along the slope of the road. */
-function createPools() {
-  const positions: number[] = [];
-  const colors: number[] = [];
-  const index: number[] = [];
+/** So many fans of light, which fade towards their rims and lie along the slope of the road. */
+function createPools(count: number) {
+  const corners = POOL.sides + 2;
+  const positions = new Float32Array(count * corners * 3);
+  const colors = new Float32Array(count * corners * 4);
+  const index = new Uint32Array(count * POOL.sides * 3);
   const { r, g, b } = new Color(roadLampStyle.color);
+  let corner = 0;
+  let used = 0;
+
+  function addCorner(x: number, y: number, z: number, opacity: number): void {
+    positions[corner * 3] = x;
+    positions[corner * 3 + 1] = y;
+    positions[corner * 3 + 2] = z;
+    colors[corner * 4] = r;
+    colors[corner * 4 + 1] = g;
+    colors[corner * 4 + 2] = b;
+    colors[corner * 4 + 3] = opacity;
+    corner++;
+  }
 
   function add(
     { direction: [dx, dz], width, slope }: RoadLampSite,
     [x, y, z]: readonly [number, number, number],
   ): void {
-    const middle = positions.length / 3;
-    positions.push(x, y + POOL.middleY, z);
-    colors.push(r, g, b, roadLampStyle.poolOpacity);
+    const middle = corner;
+    addCorner(x, y + POOL.middleY, z, roadLampStyle.poolOpacity);
     const halfWidth = Math.min(width / 2 - POOL.kerbM, POOL.acrossM);
     for (let i = 0; i <= POOL.sides; i++) {
       const angle = (2 * Math.PI * i) / POOL.sides;
       const along = POOL.alongM * Math.sin(angle);
       const across = halfWidth * Math.cos(angle);
-      positions.push(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx);
-      colors.push(r, g, b, 0);
-      if (i > 0) index.push(middle, middle + i, middle + i + 1);
+      addCorner(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx, 0);
+      if (i === 0) continue;
+      index[used++] = middle;
+      index[used++] = middle + i;
+      index[used++] = middle + i + 1;
     }
   }
 
   function finish(): BufferGeometry {
     const geometry = new BufferGeometry();
-    geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-    geometry.setAttribute('color', new Float32BufferAttribute(colors, 4));
-    geometry.setIndex(index);
+    geometry.setAttribute('position', new BufferAttribute(positions, 3));
+    geometry.setAttribute('color', new BufferAttribute(colors, 4));
+    geometry.setIndex(compactIndex(index, corner));
     return geometry;
   }
 
