@@ -86,6 +86,11 @@ export function pavementMapOf(data: PavementData): PavementMap {
   return map;
 }
 
+/** Makes that map before anybody asks for it. */
+export function* layPavementSteps(data: PavementData): BuildSteps<void> {
+  if (!maps.has(data)) maps.set(data, yield* createPavementMapSteps(data));
+}
+
 /** The map of a large airport takes longer than a frame. */
 export function* createPavementMapSteps(data: PavementData): BuildSteps<PavementMap> {
   const cells = createPlanCells(CELL_M, (x, z): Cell => {
@@ -123,7 +128,10 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
 
   for (const { points, holes } of data.aprons ?? []) yield addApron(points, holes);
   if (data.meta && AIRPORT_FACTS[data.meta.icao].hasPavedGuides)
-    for (const { points } of data.stands ?? []) for (const quad of stripQuads(points)) addApron(quad);
+    for (const { points } of data.stands ?? []) {
+      for (const quad of stripQuads(points)) addApron(quad);
+      yield;
+    }
   for (const outline of (data.features ?? []).flatMap(outlinesOnGround)) {
     for (const [cell, patch] of patchesOf([outline])) cell.buildings.push(patch);
     yield;

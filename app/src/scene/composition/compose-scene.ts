@@ -2,8 +2,10 @@ import type { AmbienceController } from '../../audio/ambience/player';
 import { AMBIENCE_TRACK } from '../../audio/ambience/track';
 import { createPovLiveAudio } from '../../audio/pov/live-audio';
 import type { ATCPreparationSession } from '../../audio/tower/preparation';
+import { layPavementSteps } from '../../ground/routing/pavement-map';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { bindBusPanel } from '../../transit/buses/panel';
+import { finishInSlices } from '../blocks/geometry/build-steps';
 import { createApronFloodlights } from '../blocks/lights/apron-floodlights';
 import { bindCameraButtons, bindEscapeKey } from '../camera/controls';
 import { type SceneLoadStatus, yieldToMain } from '../contracts/load-status';
@@ -125,6 +127,7 @@ export async function composeScene({
   const governor = addDetailLevels(context);
   await yieldToMain();
   const preview = await openKaohsiungPreview(context);
+  if (capabilities.ready.includes('ground')) await finishInSlices(layPavementSteps(data));
   addAircraft(context, preview);
   await yieldToMain();
   const taoyuanSurroundings = await arriving.taoyuanSurroundings;
