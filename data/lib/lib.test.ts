@@ -11,7 +11,7 @@ test('a step that fails leaves its last result, and a package lists its files wi
   const step: DataStep = {
     name: 'trial',
     inputs: [],
-    run: (output) => output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 1 }),
+    run: (output) => output.packageFile('RCTP', 'airport.json', '/api/airport', { version: 1, name: '桃園' }),
   };
   await runSteps([step], { root: folder });
   const failing: DataStep = {
@@ -24,11 +24,11 @@ test('a step that fails leaves its last result, and a package lists its files wi
   await expect(runSteps([failing], { root: folder, force: true })).rejects.toThrow('the map is broken');
 
   const read = (name: string) => JSON.parse(readFileSync(join(folder, 'build/packages/RCTP', name), 'utf8'));
-  expect(read('airport.json')).toEqual({ version: 1 });
+  expect(read('airport.json')).toEqual({ version: 1, name: '桃園' });
   expect(read('manifest.json')).toMatchObject({
     icao: 'RCTP',
     rendererContract: 'airport-scene-v3',
-    files: [{ path: 'airport.json', apiPath: '/api/airport', bytes: 13 }],
+    files: [{ path: 'airport.json', apiPath: '/api/airport', bytes: 35 }],
   });
 });
 

@@ -35,7 +35,7 @@ export type StepOutput = {
   /** A result worth reading in the terminal. */
   note(text: string): void;
 };
-/** Text and bytes are written as they stand, anything else as compact JSON. */
+/** Text and bytes are written as they stand, anything else as compact JSON in ASCII. */
 export type Content = unknown;
 
 export type PackageName = AirportCode | 'VEHICLES';
@@ -195,8 +195,15 @@ function writeManifests(root: string, records: readonly StepRecord[]): void {
 }
 
 function toText(content: unknown): string | Uint8Array {
-  return typeof content === 'string' || content instanceof Uint8Array ? content : JSON.stringify(content);
+  return typeof content === 'string' || content instanceof Uint8Array ? content : toAsciiJson(content);
 }
+
+/** A browser reads such a file in half the time: one Chinese name makes it keep the whole text in twice the room. */
+const toAsciiJson = (content: unknown): string =>
+  JSON.stringify(content).replace(
+    /[\u0080-\uffff]/g,
+    (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
 
 /** A reader never meets half a file: it is written beside its place and moved there when complete. */
 function writeWhole(path: string, content: string | Buffer): void {
