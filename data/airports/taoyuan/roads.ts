@@ -8,6 +8,7 @@ import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { isOnCoreBorder, TAOYUAN_CORE } from '../../lib/core-bounds';
 import { round2, roundPoint } from '../../lib/plan';
 import { bendStreets } from '../../surroundings/street-courses';
+import { taoyuanContext } from '../../surroundings/taoyuan-city';
 import { taoyuanMetroRows } from '../../surroundings/taoyuan-metro';
 import { readRoads, thinRoads } from '../mapped-roads';
 import { liftBridges, sinkUnderpass, type Underpass } from '../road-levels';
@@ -161,14 +162,14 @@ export function taoyuanRoads(): RoadSegment[] {
     .filter((road) => !isMappedDeck(road) && !GONE.some((gone) => road.points.some((point) => isInside(point, gone))))
     .map((road) => ({ ...road, ...lanesAtKerb(road), points: moveAsRoads(road.points) }))
     .flatMap(splitAtHairpins);
-  let roads = liftBridges(besideMetro(thinRoads(mapped.map(withoutShortTunnel)))).map(meetSurroundings);
+  let roads = liftBridges(besideBuildings(thinRoads(mapped.map(withoutShortTunnel)))).map(meetSurroundings);
   for (const { name, ...underpass } of UNDERPASSES) roads = sinkUnderpass(roads, underpass, name);
   return [...sinkCoachLane(roads), ...FORECOURT.map(placeRoad)];
 }
 
-/** Stations stand on the land between carriageways, which the map draws narrower. */
-const besideMetro = (roads: readonly RoadSegment[]): RoadSegment[] =>
-  bendStreets(roads, [], taoyuanMetroRows(), isOnCoreBorder);
+/** Stations stand on the land between carriageways, which the map draws narrower, and houses on the edges of streets. */
+const besideBuildings = (roads: readonly RoadSegment[]): RoadSegment[] =>
+  bendStreets(roads, taoyuanContext(), taoyuanMetroRows(), isOnCoreBorder);
 
 /** A line of the map, moved as the scene's roads are. */
 export const moveAsRoads = (points: Polyline): Polyline => splitAtKerbZones(points).map(toBuiltPlace);
