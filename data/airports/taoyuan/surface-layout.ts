@@ -79,6 +79,16 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
   );
   const streets = flatRoads(roads, false);
   const roadSurface = besidePit(paveLines(streets, TAOYUAN_CORE));
+  const roadsAndCorners = [
+    ...roadSurface,
+    ...without(
+      merge(
+        PAVED_FORECOURTS.map((forecourt) => [forecourt]),
+        paveCorners(streets),
+      ),
+      roadSurface,
+    ),
+  ];
   const green = (polygons: PolygonSet) => subtract(intersect(polygons, core), [[grounds]], cuttings);
   return {
     terrain: subtract(core, cuttings),
@@ -95,17 +105,9 @@ export function layTaoyuanSurfaces({ grounds, aprons, taxiways, roads, parking }
       ),
       ...gaps.taxiways,
     ],
-    roads: [
-      ...roadSurface,
-      ...without(
-        merge(
-          PAVED_FORECOURTS.map((forecourt) => [forecourt]),
-          paveCorners(streets),
-        ),
-        roadSurface,
-      ),
-    ],
-    parkingAisles: besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)),
+    roads: roadsAndCorners,
+    // Where both lay at one height, asphalt and paving flickered.
+    parkingAisles: without(besidePit(paveLines(flatRoads(roads, true), TAOYUAN_CORE)), roadsAndCorners),
     landcover: [
       ...uniteLandcover(readLand('RCTP')).map(({ kind, polygons }) => ({
         type: LANDCOVER_TYPES[kind as keyof typeof LANDCOVER_TYPES],
