@@ -5,10 +5,12 @@ import {
   type PolygonSet,
   type Polyline,
   pointInPolygon,
+  pointInPolygonSet,
   signedArea,
 } from '../../../app/src/core/plan';
 import { type Door, readCityWaterAreas, readCityWaterLines, readTaichungGolfCourse } from '../../lib/city-map';
 import { isWithin, splitLine } from '../../lib/core-bounds';
+import { piecesOutside } from '../../lib/lines';
 import { common, grow, merge, without } from '../../lib/offset';
 import { ringsOf } from '../../lib/packing';
 import { simplifyLine } from '../../lib/plan';
@@ -96,8 +98,8 @@ function findTowns(doors: Polyline, step: number, fewest: number): PolygonSet {
   });
 }
 
-/** Rivers, ponds and streams outside the airfield, where the map shows drains that run in pipes. */
-export function buildWaters(grounds: Polyline) {
+/** Rivers, ponds and streams outside the airfield and what is paved before it: there drains run in pipes. */
+export function buildWaters(grounds: Polyline, paved: PolygonSet) {
   const areas = readCityWaterAreas('RCMQ')
     .filter(({ kind, points }) => ['lake', 'river'].includes(kind) && Math.abs(signedArea(points)) >= SMALLEST_POND_M2)
     .map(ringsOf);
@@ -105,7 +107,9 @@ export function buildWaters(grounds: Polyline) {
   const streams = readCityWaterLines('RCMQ').flatMap(({ kind, level, points }) => {
     const width = STREAM_WIDTHS[kind];
     if (!width || level === 'tunnel' || points.some((point) => pointInPolygon(grounds, ...point))) return [];
-    return splitLine(simplifyLine(points, 3), NEAR).inside.map((line) => ({ points: resample(line), width }));
+    return splitLine(simplifyLine(points, 3), NEAR)
+      .inside.flatMap((line) => piecesOutside(line, (point) => pointInPolygonSet(paved, ...point)))
+      .map((line) => ({ points: resample(line), width }));
   });
   return { surface, inland_water: cutOnLattice(surface), streams };
 }

@@ -55,7 +55,7 @@ export function buildTaichungSurroundingsData(airport: AirportSceneData): Taichu
   const street = prepareStreet(readSurroundingRoads(grounds));
   const { roads, houses } = street;
   const { landside, taken } = planFrontage(street);
-  const { surface: water, ...waters } = buildWaters(grounds);
+  const { surface: water, ...waters } = buildWaters(grounds, taken);
   // The street before the terminals has a plan of its own.
   const isPlanned = ({ id }: MappedRoad) => landside.detail_road_ids.includes(id);
   const others = roads.filter((road) => !isPlanned(road));
