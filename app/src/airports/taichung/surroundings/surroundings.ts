@@ -1,5 +1,5 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
-import { boundsRing } from '../../../core/plan';
+import { boundsRing, offset } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
@@ -11,6 +11,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { taichungChartTaxiways } from '../airfield/chart-taxiways';
 import { buildLevelGround, PREVIEW_GROUND } from '../airfield/ground';
+import { taichungPerimeterPlan } from '../airfield/perimeter-plan';
 import { isSameFrame } from '../frame';
 import { buildTaichungFrontageSteps } from '../frontage/frontage';
 import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
@@ -29,6 +30,7 @@ export type TaichungSurroundings = Built<typeof buildTaichungSurroundingsSteps>;
 
 /** Metres above the terrain's height; the sea's is above its mean level. */
 const LIFT_M = { sea: -0.025, pond: -0.025, stream: -0.02, parking: 0.012, apron: 0.018, taxiway: 0.02 };
+const BESIDE_WALL_M = 0.3; // a lamp's foot is wider than its pole
 const PALE_PAVING = [0xa2a9a6, 0.94] as const;
 const WINDOWS = { range: [10_000, 20_000] as [number, number], strength: 0.65 };
 
@@ -78,9 +80,13 @@ export function* buildTaichungSurroundingsSteps(
   addAirfieldPaving(site, data, height);
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
+  const walls = taichungPerimeterPlan.lines.map((line) => [
+    ...offset(line, BESIDE_WALL_M),
+    ...offset(line, -BESIDE_WALL_M).reverse(),
+  ]);
   const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],
-    houses,
+    houses: [...houses, ...walls],
     name: 'Taichung regional public roads',
   });
   yield* pictureGroundSteps(site, airport, data, [
