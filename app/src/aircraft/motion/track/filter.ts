@@ -74,6 +74,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
+  let told: ObservationSample | undefined;
   const strays = strayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
@@ -93,8 +94,9 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   return history.map((reported) => {
     const isStray = strays.has(reported);
     const index = plausible.indexOf(reported);
-    const neighbours = { before: previous, preceding: plausible[index - 1], after: plausible[index + 1], bearing };
+    const neighbours = { before: previous, told, after: plausible[index + 1], bearing };
     const sample = isStray ? reported : repaired(reported, neighbours);
+    if (!isStray && isNumber(reported.speed_kmh) && courseOf(reported) !== null) told = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));

@@ -283,6 +283,15 @@ test('a rolling aircraft whose report repeats an old speed is drawn where an eve
   expect(smoothedPose(aircraft, 18, BEARING)!.position[0]).toBeCloseTo(rolled(18), -1);
 });
 
+test('a speed that is repeated from the air counts for nothing on the ground, also after a report without it', () => {
+  const taxiing = (time: number, change = {}) =>
+    report(time, { position: [10 * time, 5.2, 0], on_ground: true, track: 60, speed_kmh: 257, ...change });
+  const gaps = { 20: { speed_kmh: null }, 40: { track: null, heading: null } };
+  const aircraft = observed([0, 10, 20, 30, 40, 50, 60].map((time) => taxiing(time, gaps[time as keyof typeof gaps])));
+  const speeds = [22, 25, 28, 32, 35, 38, 42, 45, 48].map((time) => smoothedPose(aircraft, time, BEARING)!.speed);
+  expect(speeds).toEqual(speeds.map(() => expect.closeTo(36, -1)));
+});
+
 test('a wrong place on the ground gives no speed to the reports beside it', () => {
   const rolled = (time: number, off = 0) =>
     report(time, { position: [25 * time, 5.2, off], on_ground: true, speed_kmh: null, track: null, heading: null });

@@ -5,10 +5,12 @@ import { courseOf, isConnected, speedOf } from './reports';
 
 // Receivers leave values out, repeat old ones and get some wrong. What a report should have said, its neighbours tell.
 
-/** The last good report before one, repaired, and those right before and after it, as they came. */
 type Neighbours = {
+  /** The last good report before it, repaired. */
   before?: ObservationSample;
-  preceding?: ObservationSample;
+  /** The last one before it with speed and course, as it came. */
+  told?: ObservationSample;
+  /** The one right after it, as it came. */
   after?: ObservationSample;
   bearing: number;
 };
@@ -41,17 +43,18 @@ function keepInAir(sample: ObservationSample, { before, after }: Neighbours): Ob
 const REPEATED_MS = 3; // off by more, speed and course are those of the report before
 
 /** On the ground some receivers repeat speed and course from the air: as good as none. */
-function dropRepeatedVelocity(sample: ObservationSample, { before, preceding }: Neighbours): ObservationSample {
+function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
   const { on_ground, speed_kmh, track, heading } = sample;
-  if (!on_ground || !before || !preceding || !isConnected(before, sample) || !isNumber(speed_kmh)) return sample;
-  if (speed_kmh !== preceding.speed_kmh || courseOf(sample) !== courseOf(preceding)) return sample;
+  if (!on_ground || !before || !told || !isConnected(before, sample) || !isNumber(speed_kmh)) return sample;
+  const course = courseOf(sample);
+  if (speed_kmh !== told.speed_kmh || (course !== null && course !== courseOf(told))) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MS) return sample;
   return {
     ...sample,
     speed_kmh: undefined,
     track: undefined,
-    heading: heading === preceding.heading && !isNumber(track) ? undefined : heading,
+    heading: heading === told.heading && !isNumber(track) ? undefined : heading,
   };
 }
 
