@@ -3,6 +3,7 @@ import type { Mesh, MeshStandardMaterial } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AirlineBrand } from '../../flights/airline-brands';
 import { buildAircraftModel } from '../aircraft-model';
+import { disposeAircraftModel } from '../placement/model-placement';
 import { describeAircraftModel } from '../types/model-description';
 import { applyTailLivery } from './tail-livery';
 import { fillGround, fitTailImage, tailTexture, visibleBox } from './tail-texture';
@@ -48,6 +49,18 @@ test('without a known airline the fin is neutral; a new colour repaints it, the 
   plain.right.color.set(0);
   paint(plain.model);
   expect(plain.right.color.getHexString()).toBe('000000');
+});
+
+test('artwork leaves the graphics card with the last aircraft that wears it', () => {
+  wear({ livery_mode: 'image', tail: '/shared.png' });
+  const [first, second] = [paint(), paint()];
+  const freed = vi.fn();
+  first.left.map!.addEventListener('dispose', freed);
+  disposeAircraftModel(first.model);
+  expect(freed).not.toHaveBeenCalled();
+  wear({ livery_mode: 'plain' });
+  paint(second.model);
+  expect(freed).toHaveBeenCalledOnce();
 });
 
 test.each([

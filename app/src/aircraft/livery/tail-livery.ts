@@ -6,6 +6,7 @@ import {
   type Mesh,
   type MeshStandardMaterial,
   type Object3D,
+  type Texture,
   Vector3,
 } from 'three';
 import { type AirlineBrand, airlineBrandFor } from '../../flights/airline-brands';
@@ -46,14 +47,31 @@ export function applyTailLivery(model: Object3D, record: object): void {
     const prepared = slot === RIGHT ? images.rightPrepared : images.leftPrepared;
     const map = image ? tailTexture(image, colour, prepared, aspect) : null;
     if ((map === null) !== (material.map === null)) material.needsUpdate = true;
-    material.map = map;
-    material.emissiveMap = map;
+    wear(material, map);
     material.color.set(map ? '#ffffff' : colour);
     material.emissive.copy(material.color);
     material.emissiveIntensity = 0; // the aircraft's lights raise it at night
     material.onBeforeCompile = Material.prototype.onBeforeCompile;
     material.customProgramCacheKey = programKey;
   });
+}
+
+/** The fins that wear each artwork. Without any it leaves the graphics card, until an aircraft comes with it again. */
+const wearers = new WeakMap<Texture, Set<Material>>();
+
+function wear(material: MeshStandardMaterial, map: Texture | null): void {
+  takeOff({ target: material });
+  material.map = map;
+  material.emissiveMap = map;
+  if (!map) return;
+  if (!wearers.has(map)) wearers.set(map, new Set());
+  wearers.get(map)!.add(material);
+  material.addEventListener('dispose', takeOff);
+}
+
+function takeOff({ target }: { target: MeshStandardMaterial }): void {
+  const others = target.map && wearers.get(target.map);
+  if (others?.delete(target) && others.size === 0) target.map!.dispose();
 }
 
 /** Whether the right side shows the artwork as in a mirror. Otherwise it can be read there. */
