@@ -26,7 +26,7 @@ function codeOf({ userData, parent, id }: Object3D): string | undefined {
   if (userData['flightId']) return page.flightCodes[userData['flightId']];
   // The board's aircraft and their labels come and go together.
   const index = parent!.children.findIndex((model) => model.id === id);
-  return document.querySelectorAll('.map-label.parked')[index]?.textContent?.split(' · ')[0];
+  return document.querySelectorAll('.map-label.parked:not(.apron-shuttle)')[index]?.textContent?.split(' · ')[0];
 }
 
 /** Drawn in software, each picture would let the aircraft stand still for a second: frames are looked at instead. */
