@@ -199,7 +199,7 @@ function toText(content: unknown): string | Uint8Array {
 }
 
 /** A browser reads such a file in half the time: one Chinese name makes it keep the whole text in twice the room. */
-const toAsciiJson = (content: unknown): string =>
+export const toAsciiJson = (content: unknown): string =>
   JSON.stringify(content).replace(
     /[\u0080-\uffff]/g,
     (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,

@@ -7,7 +7,7 @@ import { buildTaichungData } from '../../airports/taichung/taichung';
 import { cityRecord, readCityLand, readDoors } from '../../lib/city-map';
 import { sourceLinks } from '../../lib/credits';
 import { merge } from '../../lib/offset';
-import type { DataStep } from '../../lib/steps';
+import { type DataStep, toAsciiJson } from '../../lib/steps';
 import { toLandPatch } from '../land-use';
 import { leaveRoomForHouses } from '../street-room';
 import { buildBuildings } from './buildings';
@@ -44,7 +44,7 @@ export const taichungSurroundingsStep: DataStep = {
   run(output) {
     const surroundings = buildTaichungSurroundingsData(buildTaichungData().data);
     output.note(`${surroundings.buildings.length} buildings, ${surroundings.roads.length} roads`);
-    output.staticFile('airports/RCMQ/surroundings.json.gz', gzipSync(JSON.stringify(surroundings)));
+    output.staticFile('airports/RCMQ/surroundings.json.gz', gzipSync(toAsciiJson(surroundings)));
   },
 };
 
