@@ -10,7 +10,7 @@ import { preparePrograms } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
-const SETTLE = { sliceMs: 30, buildingsMs: 500, mostMs: 10_000 };
+const SETTLE = { sliceMs: 30, mostMs: 10_000 };
 const COMPILE_MS = 15_000;
 const DRAWN_AT_ONCE = 24;
 
@@ -51,14 +51,13 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
 async function settleDetail({ scene, camera, layers }: SceneContext): Promise<void> {
   const pools = createDrawPools(scene);
   layers.drawPools = pools;
-  let end = performance.now() + SETTLE.buildingsMs;
+  const end = performance.now() + SETTLE.mostMs;
   const inSlices = async (step: () => boolean) => {
     while (performance.now() < end && !step()) await yieldToMain();
   };
   camera.updateMatrixWorld();
   layers.culling?.update(performance.now());
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
-  end = performance.now() + SETTLE.mostMs;
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
