@@ -30,15 +30,16 @@ export function* hillGeometrySteps(
   const quad = (p00: number, p10: number, p01: number, p11: number) => index.push(p00, p01, p10, p10, p01, p11);
 
   /** Adds a grid's points, then calls `cell` with the place, the sample and the vertex of each cell's first corner. */
-  function addGrid(
+  function* addGridSteps(
     { left, top, step, columns, rows }: PlanGrid,
     heights: Float32Array,
     cell: (x: number, z: number, sample: number, corner: number) => void,
-  ): void {
+  ): BuildSteps<void> {
     const first = positions.length / 3;
     heights.forEach((height, at) => {
       vertex(left + (at % columns) * step, height + MESH_Y, top + Math.floor(at / columns) * step);
     });
+    yield;
     for (let row = 0; row < rows - 1; row++) {
       for (let column = 0; column < columns - 1; column++) {
         const at = row * columns + column;
@@ -50,7 +51,7 @@ export function* hillGeometrySteps(
   const { columns, step } = grid;
   const isCut = (x: number, z: number) =>
     cuttings.some(({ box }) => x > box[0] && x < box[1] && z > box[2] && z < box[3]);
-  addGrid(grid, values, (x, z, at, corner) => {
+  yield* addGridSteps(grid, values, (x, z, at, corner) => {
     const highest = Math.max(values[at], values[at + 1], values[at + columns], values[at + columns + 1]);
     if (highest <= FLAT_M || isCut(x + step / 2, z + step / 2)) return;
     quad(corner, corner + 1, corner + columns, corner + columns + 1);
@@ -58,7 +59,7 @@ export function* hillGeometrySteps(
 
   yield;
   for (const { grid: fine, values: heights, frontZ, holeLeft, holeRight, roofY } of cuttings) {
-    addGrid(fine, heights, (x, z, _, corner) => {
+    yield* addGridSteps(fine, heights, (x, z, _, corner) => {
       const behind = corner + fine.columns;
       if (z !== frontZ || x < holeLeft || x >= holeRight) return void quad(corner, corner + 1, behind, behind + 1);
       // The headwall stands over the open mouth, and the hill goes on from its top.
