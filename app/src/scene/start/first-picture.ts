@@ -37,6 +37,8 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   await drawInParts(context, renderScene);
   if (!isSeen()) return;
   intro.start(performance.now());
+  camera.updateMatrixWorld();
+  while (layers.distantBlocks?.settle() === false) await yieldToMain(); // from so high, more is far away
   renderScene();
   await yieldToMain();
   intro.finish();
@@ -59,6 +61,7 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
   layers.culling?.update(performance.now());
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);
+  layers.environment?.update(1); // after a second, new walls get the material that takes shadows
   await inSlices(() => pools.fill(camera, SETTLE.sliceMs));
 }
 
