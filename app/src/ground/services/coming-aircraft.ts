@@ -14,7 +14,7 @@ import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
 /** How fast a vehicle gets across a way, which it seldom crosses squarely, and how long it is. */
 const CROSSES = { speedMs: 2, vehicleM: 10 };
 const MOST_M = 250;
-const NOTICED_M = 0.01;
+const NOTICED_M = 0.3; // more than it settles by when it stops
 
 type Seen = { x: number; z: number; backs: boolean };
 const seen = new WeakMap<Object3D, Seen>();
@@ -47,6 +47,9 @@ export function comingM(aircraft: ServicedAircraft): number {
   return movesBack(aircraft.object) ? -metres : metres;
 }
 
+/** An aircraft that has been pushed back and stands there may taxi off at any time: no bus waits before its nose. */
+const startsM = ({ flight, object }: ServicedAircraft): number => (!flight && seen.get(object)?.backs ? MOST_M : 0);
+
 const pose = newPose();
 
 /** How badly a place in an aircraft's way is chosen: it is far from the side of that way, and near to the aircraft. */
@@ -62,19 +65,16 @@ export function exposureAt([x, z]: PlanPoint, aircraft: Object3D, ahead: number)
 const stance = newBox();
 const coming = { moving: true, ahead: 0 };
 
-/** Whether an aircraft comes to a place; for one who is `from` another, whether it is the worse of the two. */
+/** Whether an aircraft comes to a place. */
 export function isInTheWay(
   everyone: readonly ServicedAircraft[],
   { point, yaw }: GroundPose,
   kind: ServiceVehicleKind,
-  from?: GroundPose,
 ): boolean {
   serviceFootprint(point, yaw, kind, 0, stance);
   for (const aircraft of everyone) {
-    const { object } = aircraft;
-    coming.ahead = comingM(aircraft);
-    if (coming.ahead === 0 || serviceClearOfAircraft(stance, kind, object, coming)) continue;
-    if (!from || exposureAt(point, object, coming.ahead) > exposureAt(from.point, object, coming.ahead)) return true;
+    coming.ahead = comingM(aircraft) || (kind === 'bus' ? startsM(aircraft) : 0);
+    if (coming.ahead !== 0 && !serviceClearOfAircraft(stance, kind, aircraft.object, coming)) return true;
   }
   return false;
 }

@@ -150,7 +150,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canMoveExternal: canPlace,
     addOtherActors,
-    isInTheWay: (place, from) => isInTheWay(grounded, place, 'bus', from),
+    isInTheWay: (place) => isInTheWay(grounded, place, 'bus'),
     getObstacleVersion,
   });
   const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };

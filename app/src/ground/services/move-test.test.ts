@@ -3,6 +3,7 @@ import { createPavementMap } from '../routing/pavement-map';
 import { standIn } from '../taoyuan-apron.node';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors } from './actors';
+import { isInTheWay } from './coming-aircraft';
 import { createPlacementTest, type PlacementTestOptions } from './move-test';
 
 /** The test on an apron with nothing but one aircraft, or other vehicles. */
@@ -48,6 +49,16 @@ test('behind the tail of an aircraft that is pushed back nobody crosses', () => 
   expect([canBe(-40), canBe(40)]).toEqual([true, false]); // ahead of the nose, as long as nobody knows better
   aircraft.object.position.x = -1;
   expect([canBe(-40), canBe(40)]).toEqual([false, true]);
+});
+
+test('no bus waits before the nose of an aircraft that has been pushed back', () => {
+  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 6 };
+  const comesTo = (x: number) => isInTheWay([aircraft], { point: [x, 0], yaw: 0 }, 'bus');
+  expect(comesTo(60)).toBe(true);
+  aircraft.object.position.x = -1;
+  expect(comesTo(60)).toBe(false);
+  aircraft.speed_kmh = 0;
+  expect([comesTo(60), comesTo(-60)]).toEqual([true, false]);
 });
 
 test('two vehicles that have come too near to each other may part, but come no nearer', () => {

@@ -54,7 +54,7 @@ import {
   shuttleEnvelope,
 } from './drivable-area';
 import { createShuttleLabel, shuttleCard, shuttleLabelText } from './shuttle-card';
-import { advanceLap, backLap, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
+import { advanceLap, backLap, isSoonerOutBackwards, newLap, SHUTTLE_PHASES, type ShuttleLap } from './shuttle-lap';
 import {
   type ApronShuttleRoute,
   apronShuttleRouteSteps,
@@ -112,8 +112,8 @@ export type ApronShuttlesOptions = {
   ): boolean;
   /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
-  /** Whether an aircraft comes to a bus; with `from`, whether that place is worse than the one where the bus is. */
-  isInTheWay?(place: GroundPose, from?: GroundPose): boolean;
+  /** Whether a reported aircraft comes to a bus at a place. */
+  isInTheWay?(place: GroundPose): boolean;
   /** Changes whenever something near a place may have moved: whoever found no way out there then looks again. */
   getObstacleVersion?(about: PlanPoint): string;
   clock?: Clock;
@@ -401,13 +401,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const at = sampleShuttleRoute(entry.route, entry.distance, busPose);
     const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at);
+    const isCaught = isInTheWay(at);
     const isClear = (place: GroundPose) =>
       isShuttlePoseClear(data, layout, place.point, place.yaw) &&
       isBusClear(place.point, place.yaw, obstacles) &&
-      !isInTheWay(place, at);
+      (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
-    advanceLap(entry, entry.route, dt, isClear);
-    if (entry.phase === SHUTTLE_PHASES.blocked && isInTheWay(at)) backLap(entry, entry.route, dt, isClear);
+    if (!isCaught || !isSoonerOutBackwards(entry, entry.route, isInTheWay)) advanceLap(entry, entry.route, dt, isClear);
+    else entry.phase = SHUTTLE_PHASES.blocked;
+    if (isCaught && entry.phase === SHUTTLE_PHASES.blocked) backLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
     if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {

@@ -27,6 +27,8 @@ const DWELL_S = { lounge: 12, aircraft: 16 };
 const DRIVE = { speedMs: 5.5, accelerationMs2: 1.2, brakingMs2: 2.4, backwardsMs: 1.5 };
 const BEND = { overM: 4, sideways: 4.8, leastRad: 0.05 };
 const LOOK = { leastM: 5, spareM: 4, everyM: 2.5 };
+/** How far it looks for a place out of an aircraft's way. */
+const WAY_OUT_M = 100;
 const AT_END_M = 0.02;
 
 export const newLap = (): ShuttleLap => ({
@@ -75,6 +77,22 @@ export function advanceLap(
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
+/** Whether a bus that is in the way of an aircraft gets out of it sooner by backing. */
+export function isSoonerOutBackwards(
+  { distance }: ShuttleLap,
+  route: ApronShuttleRoute,
+  isInTheWay: (pose: GroundPose) => boolean,
+): boolean {
+  const secondsAt = (speedMs: number) => {
+    const step = Math.sign(speedMs) * LOOK.everyM;
+    let metres = step;
+    while (Math.abs(metres) < WAY_OUT_M && isInTheWay(sampleShuttleRoute(route, distance + metres, pose)))
+      metres += step;
+    return metres / speedMs;
+  };
+  return secondsAt(-DRIVE.backwardsMs) < secondsAt(DRIVE.speedMs);
+}
+
 /** Backs up, at most to its last stop. */
 export function backLap(
   lap: ShuttleLap,
@@ -83,5 +101,6 @@ export function backLap(
   isClear: (pose: GroundPose) => boolean,
 ): void {
   const back = Math.max(lap.remoteStopped ? route.remoteDistance : 0, lap.distance - DRIVE.backwardsMs * dt);
+  lap.speed = 0;
   if (isClear(sampleShuttleRoute(route, back, pose))) lap.distance = back;
 }
