@@ -407,9 +407,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       isBusClear(place.point, place.yaw, obstacles) &&
       (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
-    if (!isCaught || !isSoonerOutBackwards(entry, entry.route, isInTheWay)) advanceLap(entry, entry.route, dt, isClear);
-    else entry.phase = SHUTTLE_PHASES.blocked;
-    if (isCaught && entry.phase === SHUTTLE_PHASES.blocked) backLap(entry, entry.route, dt, isClear);
+    if (isCaught && entry.dwell <= 0 && isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay))
+      backLap(entry, entry.route, dt, isClear);
+    else advanceLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
     if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {

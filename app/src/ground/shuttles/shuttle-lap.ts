@@ -81,26 +81,28 @@ export function advanceLap(
 export function isSoonerOutBackwards(
   { distance }: ShuttleLap,
   route: ApronShuttleRoute,
+  isClear: (pose: GroundPose) => boolean,
   isInTheWay: (pose: GroundPose) => boolean,
 ): boolean {
   const secondsAt = (speedMs: number) => {
-    const step = Math.sign(speedMs) * LOOK.everyM;
-    let metres = step;
-    while (Math.abs(metres) < WAY_OUT_M && isInTheWay(sampleShuttleRoute(route, distance + metres, pose)))
-      metres += step;
-    return metres / speedMs;
+    for (let metres = LOOK.everyM; metres < WAY_OUT_M; metres += LOOK.everyM) {
+      const place = sampleShuttleRoute(route, distance + Math.sign(speedMs) * metres, pose);
+      if (!isClear(place)) break;
+      if (!isInTheWay(place)) return metres / Math.abs(speedMs);
+    }
+    return Infinity;
   };
   return secondsAt(-DRIVE.backwardsMs) < secondsAt(DRIVE.speedMs);
 }
 
-/** Backs up, at most to its last stop. */
 export function backLap(
   lap: ShuttleLap,
   route: ApronShuttleRoute,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
 ): void {
-  const back = Math.max(lap.remoteStopped ? route.remoteDistance : 0, lap.distance - DRIVE.backwardsMs * dt);
+  const back = Math.max(0, lap.distance - DRIVE.backwardsMs * dt);
   lap.speed = 0;
+  lap.phase = SHUTTLE_PHASES.blocked;
   if (isClear(sampleShuttleRoute(route, back, pose))) lap.distance = back;
 }
