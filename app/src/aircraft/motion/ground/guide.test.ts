@@ -174,6 +174,16 @@ test('an aircraft that was drawn past its turn-off does not turn round: it is dr
   }
 });
 
+test('an aircraft that stood where the guide held it does not hop when its next report is from the air', () => {
+  const aircraft = observed([onGround(0, [480, 8], 20), onGround(10, [500, 8], 0)]);
+  const guide = createGroundGuide(DATA);
+  const standing = play(aircraft, 0.1, 20, guide);
+  appendObservation(aircraft, onGround(50, [1500, 8], 230, { on_ground: false }));
+  const drawn = [last(standing), ...play(aircraft, 20.1, 30, guide)];
+  expect(Math.abs(drawn[0]!.position[2])).toBeLessThan(1);
+  expect(topSpeed(drawn.slice(0, 5))).toBeLessThan(3);
+});
+
 test('an aircraft that rolls beside the centre line of a runway is drawn on it, its nose turning by 3° a second', () => {
   const course = { heading: 98, track: 98 };
   const reports = [0, 10, 20].map((at) => onGround(at, [500 + at * 42, 12], 150, course));

@@ -87,6 +87,36 @@ test.each<[string, Partial<PositionReport>]>([
   );
 });
 
+test.each<[string, PositionReport[]]>([
+  [
+    'on the ground, after a turn that nobody takes so fast',
+    [0, 6, 12, 38].map((time) => {
+      const place =
+        time < 38 ? { position: [24 * time, 5.2, 0], track: 90 } : { position: [1450, 5.2, 1500], track: 170 };
+      return report(time, { on_ground: true, speed_kmh: null, heading: null, ...place } as Partial<PositionReport>);
+    }),
+  ],
+  [
+    'behind an aircraft that took off',
+    [
+      groundReport(0, 0, 0),
+      groundReport(12, 200, 108),
+      report(38, { position: [1800, 41, 0], speed_kmh: 295 }),
+      report(49, { position: [1000, 208, 100], speed_kmh: 295 }),
+    ],
+  ],
+])('a newest place %s is left out', (_where, reports) => {
+  const { entries } = filteredTrack(observed(reports), BEARING);
+  expect(entries.map(({ rejected }) => rejected)).toEqual([false, false, false, true]);
+});
+
+test('a course from the air that is repeated on the ground without a speed counts for nothing', () => {
+  const taxiing = (time: number) =>
+    report(time, { position: [0, 5.2, 8 * time], on_ground: true, speed_kmh: time ? null : 250, heading: 180 });
+  const { samples } = filteredTrack(observed([0, 10, 20].map(taxiing)), BEARING);
+  expect(samples[1]).toMatchObject({ track: undefined, heading: 180 });
+});
+
 test('an old outlier that becomes the first entry of the history moves nothing', () => {
   const times = Array.from({ length: 16 }, (_, index) => index * 5);
   const aircraft = observed(times.map((at) => report(at, at === 5 ? { position: [450, 500, 9000] } : {})));

@@ -318,7 +318,9 @@ export function observedMotionPose(
   const newest = accepted[accepted.length - 1];
   const groundY = pose.position[1];
 
-  const previous = track.motionOutput;
+  // The ground guide drew it beside its track, which the aircraft joins as it takes off.
+  const leavesGuide = track.renderState?.groundGuided === true && !pose.ground;
+  const previous = leavesGuide ? track.renderState : track.motionOutput;
   const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
   const continuous = elapsed >= 0 && elapsed < JOIN.maxFrameGapS;
   if (previous && !continuous) {
@@ -339,7 +341,7 @@ export function observedMotionPose(
   }
   if (pose.ground) track.motionJoin = undefined;
 
-  const moved = newest.sample.observed_at !== track.motionStamp;
+  const moved = leavesGuide || newest.sample.observed_at !== track.motionStamp;
   if (previous && continuous && !pose.ground && reacquired === null && !pose.reacquisitionPending && moved) {
     const mostM = isRevised ? JOIN.revisedM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
     startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mostM });
@@ -353,7 +355,7 @@ export function observedMotionPose(
       track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
     }
   }
-  track.motionOutput = copyPose(pose, previous);
+  track.motionOutput = copyPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
   return pose;

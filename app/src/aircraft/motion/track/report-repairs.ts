@@ -45,9 +45,10 @@ const REPEATED_MS = 3; // off by more, speed and course are those of the report 
 /** On the ground some receivers repeat speed and course from the air: as good as none. */
 function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
   const { on_ground, speed_kmh, track, heading } = sample;
-  if (!on_ground || !before || !told || !isConnected(before, sample) || !isNumber(speed_kmh)) return sample;
+  if (!on_ground || !before || !told || !isConnected(before, sample)) return sample;
   const course = courseOf(sample);
-  if (speed_kmh !== told.speed_kmh || (course !== null && course !== courseOf(told))) return sample;
+  if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
+  if (course !== null && course !== courseOf(told)) return sample;
   const covered = planDistance(before.position, sample.position) / (sample.observed_at - before.observed_at);
   if (Math.abs(covered - speedOf(sample)) < REPEATED_MS) return sample;
   return {

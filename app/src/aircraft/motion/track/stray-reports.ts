@@ -30,7 +30,8 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
 }
 
 const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MS = { most: 80, straight: 30 };
+const GROUND_MS = { most: 80, straight: 30 }; // faster than the second it goes straight on
+const IN_LINE = 0.9; // cosine
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
 
 /** How badly two reports fit the speeds that they tell: from 1 on an aircraft can hardly have come from one to the other. */
@@ -40,11 +41,13 @@ function strain(from: ObservationSample, to: ObservationSample, bearing: number)
   const distance = planDistance(from.position, to.position);
   const pair = [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const fastest = known.length ? Math.max(...known.map(speedOf)) : Math.min(distance / gap, GROUND_MS.most);
+  const courses = pair.filter((sample) => courseOf(sample) !== null);
+  const [first, last = first] = courses.map((sample) => yawOfCourse(courseOf(sample)!, bearing));
+  const isAirborne = !from.on_ground && !to.on_ground;
+  const mostMs = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MS.straight : GROUND_MS.most;
+  const fastest = known.length ? Math.max(...known.map(speedOf)) : Math.min(distance / gap, mostMs);
   const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
 
-  const isAirborne = !from.on_ground && !to.on_ground;
-  const courses = pair.filter((sample) => courseOf(sample) !== null);
   if (!courses.length || (!isAirborne && fastest < GROUND_MS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
@@ -56,6 +59,6 @@ function strain(from: ObservationSample, to: ObservationSample, bearing: number)
     z -= way * Math.sin(yaw);
   }
   // Whoever brakes comes less far than receivers say that repeat his speed.
-  const share = isAirborne ? 1 : Math.min(1, Math.max(0, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
+  const share = !to.on_ground ? 1 : Math.min(1, Math.max(0, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   return Math.hypot(dx - share * x, dz - share * z) / error;
 }
