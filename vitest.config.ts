@@ -29,6 +29,7 @@ export default defineConfig({
   test: {
     testTimeout: LIMIT_MS,
     hookTimeout: LIMIT_MS,
+    maxWorkers: '100%',
     setupFiles: ['tools/patient-waits.ts'],
     sequence: { sequencer: LongestFirst },
     projects: [

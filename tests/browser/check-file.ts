@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import type { Browser, Page } from 'playwright-core';
 import { startHost } from '../../host/server/host';
 import { openPage, pagePath } from '../../tools/open-page';
+import { createSharedTime, type SharedTime } from '../../tools/watch/shared-time';
 import { type BrowserCheck, CHECKED_DATE, type CheckTools, LIMIT_MS, type SharedPageChecks } from './check';
 
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures/checks');
@@ -49,14 +50,22 @@ export async function runCheckFile(file: string, browser: Browser, options: Chec
 
 async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
   const scratch = mkdtempSync(join(tmpdir(), 'quillbay-check-'));
-  const host = await startHost({ pages, stateFolder: join(scratch, 'state'), cacheDir: join(scratch, 'vite') });
+  let time: SharedTime | undefined;
+  const host = await startHost({
+    pages,
+    now: () => time?.now() ?? Date.now(),
+    stateFolder: join(scratch, 'state'),
+    cacheDir: join(scratch, 'vite'),
+  });
   const opened: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
 
   const tools: CheckTools = {
     pages,
-    async open(name, { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, preview, expected } = {}) {
+    async open(name, options = {}) {
+      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, preview, paced, expected } = options;
+      if (paced) time ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
-      const { page, ready, close, faults } = await openPage({
+      const opening = openPage({
         browser,
         url: new URL(pagePath(name), host.url).href,
         size,
@@ -66,12 +75,15 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
         async prepare(page) {
           page.setDefaultTimeout(LIMIT_MS);
           for (const script of [before ?? []].flat()) await page.addInitScript(script);
+          if (paced) await time?.join(page);
         },
       });
+      const { page, ready, close, faults } = await tools.during(opening);
       opened.push({ page, close, faults: () => faults.filter((fault) => !expected?.test(fault)) });
       if (ready) throw new Error(ready);
       return page;
     },
+    during: (work) => time?.during(work) ?? work,
     async picture(page, name) {
       if (pictures) await takePicture(page, name);
     },

@@ -28,6 +28,8 @@ export type CheckTools = {
    * console and failed requests fail the check, also those that come later.
    */
   open(page: string, options?: OpenOptions): Promise<Page>;
+  /** Lets the time of pages that were opened `paced` go on until something is done that needs it. */
+  during<Result>(work: Promise<Result>): Promise<Result>;
   /** Saves build/pictures/checks/NAME.png with `--pictures`: nothing compares it, and an airport's takes seconds. */
   picture(page: Page, name: string): Promise<void>;
   /** Saves it always. Only a picture draws an airport, so each has one by day and one by night. */
@@ -43,6 +45,8 @@ export type OpenOptions = {
   before?: (() => void) | readonly (() => void)[];
   /** An airport's page is opened as its preview page. */
   preview?: boolean;
+  /** The time of the host and the page waits for the machine, so that a busy one misses nothing. */
+  paced?: boolean;
   /** Faults that the check provokes on purpose. */
   expected?: RegExp;
 };

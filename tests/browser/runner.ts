@@ -3,14 +3,15 @@ import { availableParallelism } from 'node:os';
 import { launchChromium } from '../../tools/chromium';
 import { type CheckOptions, runCheckFile } from './check-file';
 
-const CORES_FOR_TWO = 8;
+const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
+const MOST_AT_ONCE = 3; // one process draws for all of them
 
 export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
 type RunnerOptions = CheckOptions & { only: readonly string[]; log: (line: string) => void };
 
 /**
- * Runs the checks whose file name holds one of the words in `only` (all without any), two files side by side where there
- * are cores for it. What fails is tried again alone: software drawing can stall a page, and a true fault shows again.
+ * Runs the checks whose file name holds one of the words in `only` (all without any), as many files side by side as
+ * there are cores for. What fails is tried again alone: software drawing can stall a page, and a true fault shows again.
  */
 export async function runBrowserChecks({ only, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const files = readdirSync(import.meta.dirname)
@@ -36,7 +37,8 @@ export async function runBrowserChecks({ only, log, ...options }: RunnerOptions)
   }
 
   try {
-    await Promise.all(availableParallelism() < CORES_FOR_TWO ? [runOneByOne()] : [runOneByOne(), runOneByOne()]);
+    const lanes = Math.min(MOST_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
+    await Promise.all(Array.from({ length: lanes }, runOneByOne));
     if (again.length) log('What failed, once more:');
     for (const file of again) await passes(file);
   } finally {

@@ -16,11 +16,15 @@ const MODELS = {
 const SPEED = 2; // host seconds in a second: a landing and its way to the gate take minutes
 const LANDINGS = 4;
 const BEFORE_S = 60;
-/** Half of the reports end at the touchdown, half on the way out of the runway. */
-const HEARD_ON_GROUND_S = [0, 40];
+/** Reports end on the final approach, at the touchdown or on the way out of the runway, one landing after the other. */
+const HEARD_AFTER_TOUCHDOWN_S = [-10, 0, 40];
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', { clock: { hour: busiestHour(), speed: SPEED }, before: drawSeldom });
+export async function run({ open, during, picture }: CheckTools): Promise<void> {
+  const page = await open('RCTP', {
+    clock: { hour: busiestHour(), speed: SPEED },
+    before: drawSeldom,
+    paced: true,
+  });
   await loseLanded(page);
   await page.evaluate(() => {
     const texts = new Set<string>();
@@ -35,7 +39,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
         endings.some((end) => text.endsWith(end)),
       );
     const endings = phases.map((phase) => MARK + phase);
-    await page.waitForFunction(isShown, endings).catch(() => expectThat(false, `${model} is seen`));
+    await during(page.waitForFunction(isShown, endings)).catch(() => expectThat(false, `${model} is seen`));
   }
   await picture(page, 'runway-models');
   const labels = await page.evaluate(() => [...(window as unknown as { texts: Set<string> }).texts]);
@@ -79,7 +83,7 @@ async function loseLanded(page: Page): Promise<void> {
     const fixes = [...samples, report];
     const touch = fixes.findIndex(({ on_ground }, index) => on_ground && fixes[index - 1]?.on_ground === false);
     if (touch > 0 && !landed.has(id)) {
-      const heard = HEARD_ON_GROUND_S[landed.size % HEARD_ON_GROUND_S.length]!;
+      const heard = HEARD_AFTER_TOUCHDOWN_S[landed.size % HEARD_AFTER_TOUCHDOWN_S.length]!;
       landed.set(id, { lostAt: fixes[touch]!.observed_at + heard });
     }
     const lostAt = landed.get(id)?.lostAt ?? Infinity;
