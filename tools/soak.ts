@@ -9,7 +9,7 @@ It fails when the page holds much more at the end than it did after five minutes
 
 ${SESSION_HELP}
 --minutes 60     of the page's time
---speed is 10 unless named`;
+--speed is 10 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
 
 const FIRST_LOOK_MIN = 5;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
@@ -21,6 +21,7 @@ const { values, positionals } = parseArgs({
     ...SESSION_OPTIONS,
     minutes: { type: 'string', default: '60' },
     speed: { type: 'string', default: '10' },
+    hour: { type: 'string', default: '10' },
     help: { type: 'boolean', short: 'h', default: false },
   },
 });
