@@ -20,8 +20,7 @@ const REASONS = ['暫無相容機位', '機位已占用或預約', '機型資料
 
 function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
   const window = new Window({ width: 1200, height: 800 });
-  const { document: empty, MutationObserver } = window;
-  const page = { window, document: empty, MutationObserver, innerWidth: 1200, innerHeight: 800 };
+  const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
   for (const [name, value] of Object.entries(page)) vi.stubGlobal(name, value);
   document.body.innerHTML = '<div id="labels"></div>';
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');

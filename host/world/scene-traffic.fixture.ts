@@ -33,8 +33,7 @@ export function openTraffic(
   { start, isLostOnGround = () => false, spoil = (answer) => answer, preview = false, answers }: TrafficOptions,
 ) {
   const window = new Window({ width: 1200, height: 800 });
-  const { document: empty, MutationObserver } = window;
-  const page = { window, document: empty, MutationObserver, innerWidth: 1200, innerHeight: 800 };
+  const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
   for (const [name, value] of Object.entries(page))
     Object.defineProperty(globalThis, name, { value, configurable: true, writable: true });
   document.body.innerHTML = '<div id="labels"></div><button id="traffic-refresh"></button>';

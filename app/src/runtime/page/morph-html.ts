@@ -45,7 +45,7 @@ function watchContent(element: Element) {
   const note = (records: readonly MutationRecord[]) => {
     changed ||= records.some(({ type, target }) => type !== 'attributes' || target !== element);
   };
-  const observer = new MutationObserver(note);
+  const observer = new element.ownerDocument.defaultView!.MutationObserver(note);
   observer.observe(element, { subtree: true, childList: true, characterData: true, attributes: true });
   return {
     hasChanged(): boolean {
