@@ -73,7 +73,7 @@ function isClosed(row: ScheduleRow): boolean {
   return CLOSED_AT_SONGSHAN.includes(row.status_code ?? '') || LEFT_SONGSHAN.test(row.remark ?? '');
 }
 
-const noticeKeyOf = (row: ScheduleRow): string =>
+export const noticeKeyOf = (row: ScheduleRow): string =>
   isSongshan(row) ? ['RCSS', row.date, row.operating_code || row.code, row.scheduled].join('|') : standKeyOf(row);
 
 /** What never changes of a row: the same ones are asked for several times a second. */

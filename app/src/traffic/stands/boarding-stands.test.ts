@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import type { ScheduleRow } from '../../flights/schedule-payload';
+import { boardingNotices } from '../boarding/notices';
 import { NOON, testAircraft } from '../panels/flight-page.fixture';
 import { boardAt, clockAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 
@@ -126,12 +127,14 @@ test('a flight of Songshan is one and the same aircraft from long before its cal
     route_type: 'domestic',
     model: 'AT76',
   });
+  const [called] = boardingNotices([row], NOON + 1200);
   const seen = new Set<unknown>();
   const stages = new Set<string | undefined>();
   for (let second = 1; second <= 2700; second += 30) {
     stands.play(second, [row]);
     expect(stands.parked.size).toBe(1);
-    const [parked] = stands.parked.values();
+    const [[key, parked]] = stands.parked;
+    expect(key).toBe(called.key);
     seen.add(parked.object);
     stages.add((parked.flight as { stage?: string }).stage);
     expect(parked.gate.ref).toBe('2');

@@ -1,7 +1,7 @@
 import { sameFlight } from '../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { type ParkedDepartureRow, parkedDepartureRows } from '../../ground/services/turnaround';
-import { type BoardingNotice, freshBoardingNotices } from '../boarding/notices';
+import { type BoardingNotice, freshBoardingNotices, noticeKeyOf } from '../boarding/notices';
 
 /** A departure that gets an aircraft at a stand, or the reason why not. */
 export type StandEntry = (BoardingNotice | ParkedDepartureRow) & {
@@ -36,12 +36,12 @@ export function standEntries(
 
 /**
  * Songshan calls a flight by another key than its row has. Both are one aircraft, from before the call until long
- * after it: it keeps the key under which it came.
+ * after it: it has the call's key, whenever it came.
  */
 function addOnce(entries: Map<string, StandEntry>, entry: StandEntry, standing: readonly Known[]): void {
   const isThis = (other: Known) => isSameDeparture(other, entry);
   const earlier = [...entries.values()].find(isThis);
-  const key = earlier?.key ?? standing.find(isThis)?.key ?? entry.key;
+  const key = earlier?.key ?? standing.find(isThis)?.key ?? noticeKeyOf(entry);
   const otherKeys = [...new Set([...(earlier?.otherKeys ?? []), entry.key])];
   // The call goes by the scheduled time, the aircraft leaves at the estimated one.
   entries.set(key, { ...entry, key, otherKeys, seconds: earlier?.seconds ?? entry.seconds });
