@@ -53,7 +53,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.click('#app-header-back');
   const records = await page.locator('[data-j-action="event"] >> text=行程提醒').count();
   expectThat(records === 1, `the reminder stands once among the records, not ${records} times`);
-  await page.waitForSelector('#app-header-reminders[aria-label$="則未讀"]', { state: 'attached' });
+  await page.waitForSelector('#app-header-reminders[aria-label="提醒"]', { state: 'attached' }); // the tap has read it
   await picture(page, 'trip-reminder');
 
   await tab('trips');
