@@ -1,10 +1,10 @@
-import { type CheckTools, expectThat, framesPass } from './check';
+import { type CheckTools, expectThat, framesPass, keepsPlace } from './check';
 
 export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
 
 const SIZE = { width: 1280, height: 800 };
 const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
-const FIELD = [1000, 20] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
+const FIELD = [1150, 12] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
@@ -36,6 +36,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await page.waitForFunction(() => document.getElementById('follow-target')?.textContent === '跟隨中 · 第二航廈');
   await picture(page, 'terminal-card');
 
+  await keepsPlace(page.locator('.map-label.selected')); // on its way there the camera may have a runway at that place
   await page.mouse.click(...FIELD);
   await detail.waitFor({ state: 'hidden' });
 }
