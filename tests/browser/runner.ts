@@ -1,10 +1,11 @@
 import { readdirSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
+import type { Browser } from 'playwright-core';
 import { launchChromium } from '../../tools/chromium';
 import { type CheckOptions, runCheckFile } from './check-file';
 
 const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
-const MOST_AT_ONCE = 3; // one process draws for all of them
+const MOST_AT_ONCE = 3;
 
 export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
 type RunnerOptions = CheckOptions & { only: readonly string[]; log: (line: string) => void };
@@ -20,9 +21,8 @@ export async function runBrowserChecks({ only, log, ...options }: RunnerOptions)
   if (!files.length) throw new Error(`No browser check is named ${only.join(' or ')}`);
   const results = new Map<string, CheckResult>();
   const again: string[] = [];
-  const browser = await launchChromium();
 
-  async function passes(file: string): Promise<boolean> {
+  async function passes(file: string, browser: Browser): Promise<boolean> {
     const outcomes = await runCheckFile(file, browser, options);
     for (const { name, failure, seconds } of outcomes) {
       log(`${failure ? '✗' : '✓'} ${name} (${seconds.toFixed(1)} s)`);
@@ -32,17 +32,21 @@ export async function runBrowserChecks({ only, log, ...options }: RunnerOptions)
     return outcomes.every(({ failure }) => !failure);
   }
 
-  async function runOneByOne(): Promise<void> {
-    for (let file = files.shift(); file; file = files.shift()) if (!(await passes(file))) again.push(file);
+  /** With a browser of its own: all pages of one are drawn by a single process. */
+  async function runOneByOne(from: string[], failed: string[]): Promise<void> {
+    const browser = await launchChromium();
+    try {
+      for (let file = from.shift(); file; file = from.shift()) if (!(await passes(file, browser))) failed.push(file);
+    } finally {
+      await browser.close();
+    }
   }
 
-  try {
-    const lanes = Math.min(MOST_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
-    await Promise.all(Array.from({ length: lanes }, runOneByOne));
-    if (again.length) log('What failed, once more:');
-    for (const file of again) await passes(file);
-  } finally {
-    await browser.close();
+  const lanes = Math.min(MOST_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
+  await Promise.all(Array.from({ length: lanes }, () => runOneByOne(files, again)));
+  if (again.length) {
+    log('What failed, once more:');
+    await runOneByOne(again, []);
   }
   return [...results.values()];
 }
