@@ -117,9 +117,9 @@ export function createFleetJourneys({
   function keepRouted(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
-    if (meetings.waits(unit)) return;
     const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay;
     if (isStopped && isInTheWay(poseOf(unit.object), unit) && meetings.clearTheWay(unit)) return;
+    if (meetings.waits(unit)) return;
     const saved = unit.route ? undefined : unit.savedRoute;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
       Object.assign(unit, {

@@ -235,6 +235,24 @@ test('a truck that is caught before an aircraft draws back as far as it can, and
   expect(fleet.ready(source)).toBe(true);
 });
 
+test('a truck that draws back from an aircraft drives on when that turns to where it went', () => {
+  let comesAt = Infinity;
+  const isOnItsWay = ([x]: PlanPoint) => Math.abs(x - comesAt) < 15;
+  const { fleet, play } = openFleet(
+    undefined,
+    (point, _yaw, { object }) =>
+      !isOnItsWay(point) || Math.abs(point[0] - comesAt) >= Math.abs(object.position.x - comesAt),
+    ({ point }) => isOnItsWay(point),
+  );
+  const truck = fleet.units[0].object;
+  while (truck.position.x < 38) play(0.1, true);
+  comesAt = 45;
+  while (truck.position.x > 34) play(0.1, true);
+  comesAt = 26;
+  play(15, true);
+  expect(truck.position.x).toBeGreaterThan(41);
+});
+
 test('after a pause nobody stands where he was driving: he sets out again', () => {
   const { fleet, source, play } = openFleet();
   play(15, true);

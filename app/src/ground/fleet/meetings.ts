@@ -49,8 +49,16 @@ export function createMeetings({
     return drawBack(unit, DRAWS_BACK_M.fromVehicle);
   }
 
-  /** For one that stands where an aircraft comes. False when it cannot draw back. */
-  const clearTheWay = (unit: FleetUnit): boolean => drawBack(unit, DRAWS_BACK_M.fromAircraft);
+  /**
+   * For one that stands where an aircraft comes: it draws back, or goes on if the aircraft has turned to where it drew
+   * back to. False when it can do neither.
+   */
+  function clearTheWay(unit: FleetUnit): boolean {
+    if (!unit.givesWay) return drawBack(unit, DRAWS_BACK_M.fromAircraft);
+    stopsHere(unit);
+    goOn(unit, unit.givesWay);
+    return true;
+  }
 
   function drawBack(unit: FleetUnit, mostM: number): boolean {
     const { route, routeIndex, cachedReturn, savedRoute } = unit;
@@ -90,11 +98,15 @@ export function createMeetings({
   function waits(unit: FleetUnit): boolean {
     const { givesWay } = unit;
     if (!givesWay || unit.route) return false;
-    const { route, index, cachedReturn, place, until } = givesWay;
+    const { place, until } = givesWay;
     const isFree = canMove(place.point, place.yaw, unit, true) && !isInTheWay(place, unit);
     if (!isFree && now() < until) return true;
-    Object.assign(unit, { route, routeIndex: index, cachedReturn, givesWay: undefined });
+    goOn(unit, givesWay);
     return false;
+  }
+
+  function goOn(unit: FleetUnit, { route, index, cachedReturn }: GivingWay): void {
+    Object.assign(unit, { route, routeIndex: index, cachedReturn, givesWay: undefined });
   }
 
   /** Whether one that was stopped here passes it, or looks for a way round: by moving on it would shut that way again. */
