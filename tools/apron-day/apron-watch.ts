@@ -4,6 +4,7 @@ import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-plac
 import { isUnderWay } from '../../app/src/ground/fleet/fleet-unit';
 import { serviceObstacleFootprint } from '../../app/src/ground/routing/boxes';
 import { SERVICE_ROLES, type ServiceRole } from '../../app/src/ground/services/service-entries';
+import { plannedTimeOf, turnaroundPhase } from '../../app/src/ground/services/turnaround';
 import { SHUTTLE_PHASES } from '../../app/src/ground/shuttles/shuttle-lap';
 import { serviceBoxesOf } from '../../app/src/ground/vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../../app/src/ground/vehicles/kinds';
@@ -21,7 +22,8 @@ const CAMERA_HEIGHT_M = 300;
 /** The phases in which an aircraft waits for its ground services. */
 const HELD = /派遣中|撤離路徑|人車撤離|拖桿脫離|地勤確認/;
 
-type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole> };
+/** `wantedS`: for how long the schedule asked for somebody while the aircraft stood there. */
+type Served = { isDeparture: boolean; atGate: boolean; by: Set<ServiceRole>; wantedS: Record<ServiceRole, number> };
 type Departure = { name: string; phase: string; since: number; pushed: boolean; released: boolean };
 
 const countOf = (texts: readonly string[]): string[] =>
@@ -49,7 +51,7 @@ export function createApronWatch({
   const takenAway: string[] = [];
   const totals = { pushbacks: 0, releases: 0, shuttleLaps: 0 };
   const faults = new Map<string, number>();
-  const rolledOver = new Set<string>();
+  const metByReported = new Set<string>();
   const places = new WeakMap<Object3D, { at: string; since: number; touches: Set<unknown> }>();
   const lapPhases = new Map<string, string>();
   const emptySince = new Map<string, number>();
@@ -67,10 +69,20 @@ export function createApronWatch({
       const row = entry.serviceRow;
       if (!row) continue;
       const id = `${row.kind} ${row.code}`;
-      const served = flights.get(id) ?? { isDeparture: row.kind === 'departure', atGate: false, by: new Set() };
+      const wantedS = { tug: 0, fuel: 0, baggage: 0, marshal: 0, wing: 0 };
+      const served = flights.get(id) ?? {
+        isDeparture: row.kind === 'departure',
+        atGate: false,
+        by: new Set(),
+        wantedS,
+      };
       flights.set(id, served);
       served.atGate ||= gates.some(({ ref }) => ref === row.gate);
-      for (const role of SERVICE_ROLES) if (entry[role].object?.visible) served.by.add(role);
+      const wanted = turnaroundPhase(plannedTimeOf(row) - (entry.lastTime ?? Number.NaN));
+      for (const role of SERVICE_ROLES) {
+        if (entry[role].object?.visible) served.by.add(role);
+        if (wanted[role === 'wing' ? 'marshal' : role]) served.wantedS[role] += LOOK_EVERY_S;
+      }
     }
     for (const { key, phase } of services.shuttles.entries.values()) {
       if (phase === SHUTTLE_PHASES.boarding && lapPhases.get(key) === SHUTTLE_PHASES.back) totals.shuttleLaps++;
@@ -168,8 +180,9 @@ export function createApronWatch({
           continue;
         // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
-        if (reported && (!hasMoved || !places.has(model) || places.get(model)!.since > time - 2))
-          rolledOver.add(`${name} over a ${kind}`);
+        const isNew = !places.has(model); // its first report puts it where the vehicles of its estimate stand
+        if (reported && (!hasMoved || isNew || places.get(model)!.since > time - 2))
+          metByReported.add(`${name} ${isNew ? 'appeared' : 'rolled'} over a ${kind}`);
         else fault(`${where} touches ${name}`, time);
       }
       places.set(object, { at, since: hasMoved ? time : last!.since, touches });
@@ -223,9 +236,10 @@ export function createApronWatch({
         ...totals,
         departures: count(all.filter(({ isDeparture }) => isDeparture)),
         departuresAtGates: count(all.filter(({ isDeparture, atGate }) => isDeparture && atGate)),
-        unserved: [...flights].flatMap(([id, { isDeparture, atGate, by }]) => {
-          const missing = SERVICE_ROLES.filter((role) => !by.has(role));
-          return isDeparture && atGate && missing.length ? [`${id}: no ${missing.join(', ')}`] : [];
+        unserved: [...flights].flatMap(([id, { isDeparture, atGate, by, wantedS }]) => {
+          const missing = SERVICE_ROLES.filter((role) => wantedS[role] > 0 && !by.has(role));
+          const waits = missing.map((role) => `no ${role} in ${Math.round(wantedS[role])} s`);
+          return isDeparture && atGate && missing.length ? [`${id}: ${waits.join(', ')}`] : [];
         }),
         arrivals: count(all.filter(({ isDeparture }) => !isDeparture)),
         jobs: Object.fromEntries(services.fleet?.units.map(({ id, used }) => [id, used]) ?? []),
@@ -234,7 +248,7 @@ export function createApronWatch({
         waits: [...waits].map(([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`),
         takenAway,
         placements: countOf([...unplaced.values()].map((reason) => reason ?? 'at a stand')),
-        rolledOver: [...rolledOver],
+        metByReported: [...metByReported],
         faults: [...faults].map(([text, time]) => `${Math.round(time)} s: ${text}`),
       };
     },
@@ -261,7 +275,7 @@ export function describeApronDay(day: ApronDay): string {
     ...list('departures at gates that were not served by all', day.unserved),
     ...list('longest waits', day.waits),
     ...list('taken away while held', day.takenAway),
-    ...list('reported aircraft that rolled over somebody', day.rolledOver),
+    ...list('reported aircraft that came over somebody', day.metByReported),
     ...list('faults', day.faults),
   ].join('\n');
 }
