@@ -27,7 +27,7 @@ function read(path: string) {
   return JSON.parse((path.endsWith('.gz') ? gunzipSync(file) : file).toString());
 }
 const ZONE_M = 1000;
-const MORNING = Date.parse('2026-12-23T02:00Z') / 1000;
+const NOON = Date.parse('2026-12-23T04:00Z') / 1000;
 const TURN_M = 25; // so near to where it turns back, a coach may head either way
 const STOP_M = 60; // Taichung's coaches stop on the street before the hall
 
@@ -59,7 +59,7 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   '%s: every route drives past its stop on the drawn roads, and hardly ever breaks off',
   (icao) => {
     const { frame, roads } = citySceneOf(icao);
-    const { paths, anchors: places = [] } = readBusNetwork(busAnswer(icao, MORNING)).realtime!;
+    const { paths, anchors: places = [] } = readBusNetwork(busAnswer(icao, NOON)).realtime!;
     const stops = places.map((place) => geoToScene(place, frame));
     const router = createCoachRoadRouter(roads(), { anchors: stops });
     const isNear = (metres: number) => (point: PlanPoint) => stops.some((stop) => distance(point, stop) < metres);
@@ -79,7 +79,7 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   '%s: for half an hour no coach leaps, also where it turns back, and none drives against its heading',
   async (icao) => {
     const { frame, roads } = citySceneOf(icao);
-    const network = readBusNetwork(busAnswer(icao, MORNING));
+    const network = readBusNetwork(busAnswer(icao, NOON));
     const traffic = createCoachTraffic({ network, frame, slices: { pause: async () => {} } });
     await traffic.openRoads(roads());
     const last = new Map<string, Vector3>();
@@ -87,11 +87,11 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
     for (let passed = 0; passed < 1800; passed += 0.25) {
       const isReported = passed % 30 === 0;
       if (isReported) {
-        readBusNetwork(busAnswer(icao, MORNING + passed), network);
+        readBusNetwork(busAnswer(icao, NOON + passed), network);
         await traffic.follow();
       }
       for (const coach of traffic.coaches) {
-        const pose = coachPoseAt(coach, traffic.anchors, MORNING + passed, 0.25);
+        const pose = coachPoseAt(coach, traffic.anchors, NOON + passed, 0.25);
         if (!pose) {
           last.delete(coach.id);
           continue;

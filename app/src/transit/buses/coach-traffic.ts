@@ -45,7 +45,7 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
       const former = known.get(vehicle.id);
       const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
-      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on, former?.motion);
+      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on, former);
       if (coach?.id) prepared.set(coach.id, coach);
     }
     return [...prepared.values()];

@@ -62,14 +62,9 @@ const ABOVE_ROAD_M = 0.025;
 
 /**
  * A route may use a road twice, there and back or in a loop. Then the passage counts that agrees with the coach's
- * direction, and after that the one nearer to where it is drawn.
+ * direction, and after that the one nearer to where it is drawn. Whoever was not drawn yet has just come.
  */
-function likeliestPassage(
-  points: Polyline,
-  [x, z]: PlanPoint,
-  facing: PlanPoint | undefined,
-  drawnAt: number | undefined,
-) {
+function likeliestPassage(points: Polyline, [x, z]: PlanPoint, facing: PlanPoint | undefined, drawnAt: number) {
   const distances = distancesOf(points);
   const likeliest = { cost: Infinity, along: 0 };
   for (let i = 1; i < points.length; i++) {
@@ -78,7 +73,7 @@ function likeliestPassage(
     if (distance >= ON_ROUTE_M) continue;
     const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
     const isAgainst = facing !== undefined && facing[0] * (to[0] - from[0]) + facing[1] * (to[1] - from[1]) < 0;
-    const leap = Math.abs(along - (drawnAt ?? along));
+    const leap = Math.abs(along - drawnAt);
     const cost =
       distance + (isAgainst ? PASSAGE.againstM : 0) + Math.min(PASSAGE.mostForLeapM, leap * PASSAGE.shareOfLeap);
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
@@ -109,12 +104,12 @@ function directionOf(
   return ahead ? [ahead[0] - point[0], ahead[1] - point[1]] : undefined;
 }
 
-/** None for a vehicle without a place in the scene. With its `motion` so far, it corrects itself bit by bit. */
+/** None for a vehicle without a place in the scene. After its `former` report, it corrects itself bit by bit. */
 export function prepareCoachVehicle(
   vehicle: BusVehicle,
   services: readonly BusArrivalReport[],
   roads: CoachRoads,
-  motion?: GuidedMotionState,
+  former?: PreparedCoach,
 ): PreparedCoach | undefined {
   const point = roads.project(vehicle);
   if (!point) return undefined;
@@ -128,7 +123,12 @@ export function prepareCoachVehicle(
     .filter(isOwn)
     .map((path) => ({
       path,
-      ...likeliestPassage(path.points, point, facing, motion?.key === path.key ? motion.distance : undefined),
+      ...likeliestPassage(
+        path.points,
+        point,
+        facing,
+        former?.path?.key === path.key ? (former.motion?.distance ?? former.offset) : 0,
+      ),
     }))
     .filter(({ cost }) => cost < Infinity)
     .map((match) => ({
@@ -143,7 +143,7 @@ export function prepareCoachVehicle(
     offset: best?.along ?? 0,
     roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
-    motion,
+    motion: former?.motion,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
   };
 }
