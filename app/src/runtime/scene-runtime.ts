@@ -13,6 +13,7 @@ import { type MapPackageStatus, MapPackages } from './packages/map-packages';
 import { installVehicleAssets } from './packages/vehicle-assets';
 import { loadingPlaceholder } from './page/loading-placeholder';
 import { isSeen } from './page/sight';
+import { withJsonFromBlobs } from './requests/app-fetch';
 import { createBusHandler } from './requests/bus-handler';
 import { createConnectionNote } from './requests/connection-note';
 import { createSceneRouter } from './requests/scene-router';
@@ -33,7 +34,7 @@ export async function installSceneRuntime(airport: string, config: AppConfig): P
   const status = await MapPackages.inspect({ airport });
   if (status.status !== 'ready') throw new Error('地圖尚未完成安裝，請返回下載。', { cause: status.status });
 
-  const platformFetch = window.fetch.bind(window);
+  const platformFetch = withJsonFromBlobs(window.fetch.bind(window));
   const audio = await createPackageAudio({ maps: MapPackages, airport, config, fetcher: platformFetch });
   await installVehicleAssets(MapPackages, config, platformFetch);
 

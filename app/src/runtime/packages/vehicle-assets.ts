@@ -60,7 +60,8 @@ export async function installVehicleAssets(
   }
 
   const index = await (await read(INDEX_PATH)).json();
-  installVehicleGeometry(index, await (await read(GEOMETRY_PATH)).arrayBuffer(), expected.engineRevision);
+  const shapes = await (await read(GEOMETRY_PATH)).blob(); // collected beside the page, which tens of megabytes keep busy
+  installVehicleGeometry(index, await shapes.arrayBuffer(), expected.engineRevision);
   installCarriedSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
 }
 

@@ -18,6 +18,19 @@ export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).p
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
 
+/**
+ * For the large files of a map package: the browser collects a blob beside the page, which would be twice as busy if it
+ * read the text bit by bit.
+ */
+export const withJsonFromBlobs =
+  (fetcher: typeof fetch): typeof fetch =>
+  async (input, init) => {
+    const response = await fetcher(input, init);
+    return Object.defineProperty(response, 'json', {
+      value: async () => JSON.parse(await (await response.blob()).text()),
+    });
+  };
+
 /** The options of a request that posts a record. */
 export const postJson = (body: unknown, signal?: AbortSignal): RequestInit => ({
   method: 'POST',
