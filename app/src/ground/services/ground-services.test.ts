@@ -12,7 +12,6 @@ import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
-import { sampleShuttleRoute } from '../shuttles/shuttle-routes';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createGroundServices, type GroundServicesOptions } from './ground-services';
@@ -20,7 +19,6 @@ import type { ServicedAircraft } from './serviced-aircraft';
 
 const { data, pavement, standLayout, gates, parkAt } = openTaoyuanApron();
 const FRAME_S = 0.1;
-const TAXIES_MS = 1;
 const NOON = Date.parse('2026-03-20T12:00:00+08:00') / 1000;
 const featureOf = (ref: string) => data.features.find((feature) => feature.ref === ref)!;
 const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
@@ -236,25 +234,29 @@ test('the bus of the next flight drives while the stairs of the last one are sti
   expect(pools.stairs.stats.returning).toBe(1);
 });
 
-test('a bus backs out of the way of an aircraft that taxies towards it', () => {
+test.each([
+  { where: 'on its way', phase: SHUTTLE_PHASES.outward, fromM: 120, turn: Math.PI, speedMs: 1 },
+  { where: 'at its stop', phase: SHUTTLE_PHASES.alighting, fromM: 0, turn: Math.PI / 2, speedMs: 3 },
+])('a bus gets out of the way of an aircraft that taxies towards it: $where', ({ phase, fromM, turn, speedMs }) => {
   document.body.innerHTML = '<div id="labels"></div>';
   const { services, playUntil } = open();
   const served = { object: parkAt(featureOf('604'), 'A333'), id: '604', on_ground: true };
   const everyone: ServicedAircraft[] = [{ ...served, matchedService: rowOf({ terminal: 'T2', gate: 'C10R' }) }];
   const entry = () => services.shuttles.entries.get('lounge:C10R');
-  expect(playUntil(everyone, () => entry()?.phase === SHUTTLE_PHASES.outward && entry()!.distance > 120)).toBe(true);
+  expect(playUntil(everyone, () => entry()?.phase === phase && entry()!.distance > fromM)).toBe(true);
 
-  const { bus, route, distance: driven } = entry()!;
-  const ahead = sampleShuttleRoute(route!, driven + 60);
-  const taxiing = { object: standIn('A321', ahead.point, ahead.yaw + Math.PI), id: 'taxiing', on_ground: true };
+  const { bus } = entry()!;
+  const { point, yaw } = poseOf(bus!);
+  const from = offsetPose({ point, yaw: yaw + turn }, -60);
+  const taxiing = { object: standIn('A321', from.point, from.yaw), id: 'taxiing', on_ground: true };
   const isRolledOver = () => {
-    placeAt(taxiing.object, offsetPose(poseOf(taxiing.object), TAXIES_MS * FRAME_S));
+    placeAt(taxiing.object, offsetPose(poseOf(taxiing.object), speedMs * FRAME_S));
     return footprintsTouch(
       aircraftFootprintOf(taxiing.object),
       serviceObstacleFootprint(poseOf(bus!).point, bus!.rotation.y, 'bus'),
     );
   };
-  expect(playUntil([...everyone, { ...taxiing, speed_kmh: TAXIES_MS * 3.6 }], isRolledOver, 60)).toBe(false);
+  expect(playUntil([...everyone, { ...taxiing, speed_kmh: speedMs * 3.6 }], isRolledOver, 60)).toBe(false);
 });
 
 test('a fuel truck passes behind a parked aircraft, which stays', () => {

@@ -400,14 +400,15 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     if (!entry.route || !bus) return;
 
     const at = sampleShuttleRoute(entry.route, entry.distance, busPose);
-    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at);
     const isCaught = isInTheWay(at);
+    if (isCaught) entry.dwell = 0; // it doesn't finish its stop
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at);
     const isClear = (place: GroundPose) =>
       isShuttlePoseClear(data, layout, place.point, place.yaw) &&
       isBusClear(place.point, place.yaw, obstacles) &&
       (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
-    if (isCaught && entry.dwell <= 0 && isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay))
+    if (isCaught && isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay))
       backLap(entry, entry.route, dt, isClear);
     else advanceLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
