@@ -141,11 +141,12 @@ export function createPlacementTest({
     margin: number,
     unit: number,
   ): boolean {
-    const without = strict ? 0 : USUAL_MARGIN_M;
     for (const actor of actors) {
       const { object } = actor;
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.actor)) continue;
       if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
+      // A pushback's release asks as much room around people: one who stood nearer to a vehicle could never walk off.
+      const without = strict || isCrew(kind) || isCrew(actor.kind) ? 0 : USUAL_MARGIN_M;
       for (const other of boxesOf(actor)) {
         if (!orientedBoxesOverlap(box, narrowed(other, without, bareOther))) continue;
         const was = self && isPresent(self) ? boxOf(self, kind, margin, unit) : null;
