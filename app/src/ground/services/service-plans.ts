@@ -24,15 +24,17 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   const routeOf = (row: ScheduleRow) =>
     (icao === 'RCSS' ? row.terminal !== 'T1' : isDomesticFlight(row)) ? 'domestic' : 'international';
 
-  /** Where the middle of this aircraft would be on the nearest stand that suits it. */
+  /** Where the middle of this aircraft would be on the nearest stand that suits it, of all or of those named. */
   function nearestServiceStand(
     object: Object3D,
     { length, span }: AircraftProfile,
     row: ScheduleRow,
+    refs?: readonly string[],
   ): PlanPoint | undefined {
     const { point } = poseOf(object);
     let nearest: PlanPoint | undefined;
-    for (const { max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
+    for (const { ref, max_span = Infinity, max_length = Infinity, route_types, center, stand_heading: u } of stands) {
+      if (refs && !refs.includes(ref!)) continue;
       if (span > max_span || length > max_length || (row.terminal && route_types?.includes(routeOf(row)) === false))
         continue;
       const middle: PlanPoint = [center[0] - u![0] * NOSE_WHEEL * length, center[1] - u![1] * NOSE_WHEEL * length];
@@ -44,9 +46,11 @@ export function createServicePlans(icao: string | undefined, features: readonly 
   function planOfReported(aircraft: ServicedAircraft, row: ScheduleRow, time: number): ServicePlan | null {
     const { object, renderState, arrivalPlan, arrivalCandidate, serviceGate } = aircraft;
     if (renderState?.inferredArrival) return arrivalPlan ? arrivingServicePlan(arrivalPlan, time) : null;
-    const stand =
-      arrivalCandidate?.gate?.stand ?? serviceGate?.stand ?? nearestServiceStand(object, object.userData.profile, row);
-    if (!stand || distance(stand, poseOf(object).point) > STANDS.withinM) return null;
+    const gate = arrivalCandidate?.gate?.stand ? arrivalCandidate.gate : serviceGate;
+    // A gate may also have stands at the other end of the apron.
+    const refs = gate?.stand && (gate.candidate_stands ?? []);
+    const places = [gate?.stand, nearestServiceStand(object, object.userData.profile, row, refs)];
+    if (!places.some((place) => place && distance(place, poseOf(object).point) <= STANDS.withinM)) return null;
     const seconds = plannedTimeOf(row) - time;
     return row.kind === 'departure' ? turnaroundPhase(seconds) : arrivedServicePlan(seconds);
   }

@@ -2,8 +2,11 @@ import { expect, test } from 'vitest';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { pointInPolygon } from '../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
+import { standIn } from '../taoyuan-apron.node';
 import { arrivedServicePlan, arrivingServicePlan } from './arrival-services';
 import { pushbackRoom } from './pushback-room';
+import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, isSameServiceFlight, type ServicedAircraft } from './serviced-aircraft';
 import { parkedDepartureRows, turnaroundPhase } from './turnaround';
 
@@ -29,6 +32,23 @@ test.each([
   const { phase, push, ...flags } = turnaroundPhase(seconds);
   const present = Object.entries(flags).flatMap(([name, here]) => (here ? [name] : []));
   expect([phase, present.join(' '), push]).toEqual([label, services, pushed]);
+});
+
+test('a reported departure is served on every stand of its gate, however far from the gate, and nowhere else', () => {
+  const stand = (ref: string, x: number): SceneFeature => ({
+    id: ref,
+    ref,
+    kind: 'stand',
+    name: ref,
+    center: [x, 0],
+    stand_heading: [1, 0],
+  });
+  const serviceGate: SceneFeature = { ...stand('3', 0), kind: 'gate', stand: [0, 0], candidate_stands: ['3B'] };
+  const planFor = createServicePlans('RCSS', [stand('8', 200), stand('3B', 450)]);
+  const matchedService: ScheduleRow = { id: '', kind: 'departure', date: '2026-03-20', scheduled: clock(600) };
+  const phaseAt = (x: number) =>
+    planFor({ object: standIn('AT76', [x, 0]), id: 'a', on_ground: true, matchedService, serviceGate }, NOON)?.phase;
+  expect([0, 200, 440].map(phaseAt)).toEqual(['行李裝載推估', undefined, '行李裝載推估']);
 });
 
 test('services come to an arrival when it stands', () => {
