@@ -73,7 +73,7 @@ async function open(answer: unknown) {
       [-1000, 0],
       [1000, 0],
     ],
-    { y: 3 },
+    { y: 3, width: 12 },
   ); // only after the layer was made
   await layer.openRoads();
   const stops = busStopFeatures(network, frame);
@@ -163,6 +163,18 @@ test('a coach that was drawn on the way there is put on the way back as soon as 
   await settle();
   page.passTo(31);
   expect(page.placeOf('one').x).toBeCloseTo(-305, -1);
+});
+
+test('coaches that stand at one stop stand side by side, and one that comes up passes another', async () => {
+  const at = (id: string, metres: number, speed_kmh: number) => ({ ...coach, id, ...east(metres), speed_kmh });
+  const vehicles = [at('passed', -500, 0), at('passing', -600, 18), at('left', 500, 0), at('right', 500, 0)];
+  const { placeOf, passTo } = await open(payload({ vehicles }));
+  const apart = (one: string, other: string) => placeOf(one).clone().distanceTo(placeOf(other));
+  for (let second = 1; second < 50; second++) {
+    passTo(second);
+    expect(Math.min(apart('passed', 'passing'), apart('left', 'right'))).toBeGreaterThan(2.5);
+  }
+  expect(placeOf('passing').x).toBeGreaterThan(-400);
 });
 
 test.each<[string, unknown, number, string]>([

@@ -72,7 +72,7 @@ export function createCoachLayer({
   const labels = createCoachLabels(labelRoot, camera, (id) => choose('bus', id));
   const traffic = createCoachTraffic({ network, frame, slices });
   /** The coach of each place in the fleet. */
-  const drawnIds: string[] = [];
+  let drawn: readonly PreparedCoach[] = [];
   const paint = new Color();
   const followPoint = new Vector3();
   let chosen: string | undefined;
@@ -136,23 +136,20 @@ export function createCoachLayer({
   function update(dt: number, { labelsVisible, night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
     const now = clock.now();
-    const { coaches, anchors } = traffic;
-    let count = 0;
+    drawn = traffic.drive(now, dt);
     let chosenPath: PreparedCoach['path'];
-    for (let i = 0; i < coaches.length; i++) {
-      const coach = coaches[i];
-      const pose = coachPoseAt(coach, anchors, now, dt);
-      if (!pose) continue;
+    for (let i = 0; i < drawn.length; i++) {
+      const coach = drawn[i];
+      const { pose } = coach;
       const isChosen = coach.id === chosen;
       if (isChosen) chosenPath = coach.path;
       paint.setHex(PAINT[pose.state] ?? USUAL_PAINT).multiplyScalar(pose.age >= RECKONED_S ? OLD_REPORT_SHADE : 1);
-      fleet.set(count, pose, paint, isChosen);
+      fleet.set(i, pose, paint, isChosen);
       labels.show(coach, labelsVisible && busGroup.visible, isChosen);
-      drawnIds[count++] = coach.id;
     }
-    fleet.commit(count, night && lightingEnabled);
+    fleet.commit(drawn.length, night && lightingEnabled);
     labels.commit();
-    routeLine.show(chosenPath && isCardShown() ? chosenPath : undefined, anchors);
+    routeLine.show(chosenPath && isCardShown() ? chosenPath : undefined, traffic.anchors);
 
     if (Math.abs(now - textsAt) <= TEXTS_EVERY_S) return;
     textsAt = now;
@@ -184,7 +181,7 @@ export function createCoachLayer({
         kind: 'bus',
         find,
         idOf: ({ userData }, { instanceId = 0 }) =>
-          userData['busVehicle'] && drawnIds[userData['lodInstanceIndices']?.[instanceId] ?? instanceId],
+          userData['busVehicle'] && drawn[userData['lodInstanceIndices']?.[instanceId] ?? instanceId]?.id,
       },
     ],
   };

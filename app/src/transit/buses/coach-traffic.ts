@@ -3,7 +3,8 @@ import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
-import { type CoachRoads, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
+import { chooseLane } from './coach-lanes';
+import { type CoachRoads, coachPoseAt, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
 import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
@@ -70,12 +71,20 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     return work;
   }
 
+  const drawn: PreparedCoach[] = [];
   const traffic = {
     coaches: [] as PreparedCoach[],
     /** Coaches are shown only near these. */
     anchors: [] as PlanPoint[],
+    /** One frame: the coaches to draw, each in its new pose. */
+    drive(now: number, dt: number): readonly PreparedCoach[] {
+      drawn.length = 0;
+      for (const coach of traffic.coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
+      for (const coach of drawn) chooseLane(coach, drawn, roads!.router, dt);
+      return drawn;
+    },
     resume(): void {
-      for (const coach of traffic.coaches) coach.motion = undefined;
+      for (const coach of traffic.coaches) coach.motion = coach.asideM = undefined;
     },
     /** After the network has changed. */
     follow: () => queue(catchUp),

@@ -33,6 +33,8 @@ export type PreparedCoach = BusVehicle & {
   /** The route shapes that it was prepared for. */
   motionGeneration: number;
   motion: GuidedMotionState | undefined;
+  /** How far to the left of its way it drives; none before it has chosen a lane. */
+  asideM: number | undefined;
   pose: CoachPose;
 };
 
@@ -49,7 +51,7 @@ const ZONE_M = 1000;
 const ON_ROUTE_M = 35;
 const OTHER_BRANCH_M = 15;
 /** What speaks against a passage, as metres of distance from it. */
-const PASSAGE = { againstM: 12, shareOfLeap: 0.005, mostForLeapM: 5 };
+const PASSAGE = { againstM: 12, shareOfLeap: 0.01, mostForLeapM: 8 };
 /**
  * A coach that is reckoned on for half a minute may be 450 m off and catches up. Whoever is farther off was drawn on the
  * wrong passage, and goes on from the right one.
@@ -144,6 +146,7 @@ export function prepareCoachVehicle(
     roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
     motion: former?.motion,
+    asideM: former?.asideM,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
   };
 }
@@ -200,14 +203,14 @@ function stateOf(
 
 /** The coach's own pose record, written anew; none while it is not to be seen. Only a frame's `dt` moves it. */
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
-  const { path, point, pose, speed_kmh } = coach;
+  const { path, point, pose, speed_kmh, asideM = 0 } = coach;
   const age = now - coach.observed_at;
   if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;
   const speed = speed_kmh > BELIEVED_KMH.above && speed_kmh < BELIEVED_KMH.below ? speed_kmh / 3.6 : 0;
   const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
   const anchor = road && anchorNear(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
-  pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
+  pose.set(road.x + road.dz * asideM, road.y + ABOVE_ROAD_M, road.z - road.dx * asideM);
   pose.yaw = Math.atan2(road.dx, road.dz);
   pose.pitch = -Math.atan(road.slope);
   pose.age = age;
