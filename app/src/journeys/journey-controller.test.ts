@@ -105,6 +105,14 @@ describe('whose trips', () => {
   });
 });
 
+test('a reminder that the phone gives while the app is open stands behind the bell within a minute', async () => {
+  const page = openHomePage();
+  await page.settle();
+  page.answerWith({ events: [{ id: 'r1', title: 'BR198', body: '', read: false, at: Date.now() }] });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(view().state.events).toHaveLength(1);
+});
+
 test('flights are asked for at most every two minutes, and never while nobody looks or the user is offline', async () => {
   const page = openHomePage();
   await page.settle();

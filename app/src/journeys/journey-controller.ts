@@ -205,7 +205,7 @@ export function createJourneyController(
   sync.connect();
   const minutes = createForegroundInterval(() => {
     redraw();
-    sync.check();
+    void sync.reload();
   }, MINUTE_MS);
 
   window.addEventListener(

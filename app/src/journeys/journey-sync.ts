@@ -155,9 +155,10 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     return current.done;
   }
 
+  /** Reads what the native side did by itself, such as reminding; or asks once more for trips that did not arrive. */
   async function reload(): Promise<void> {
     if (!isSeen() || disposed) return;
-    if (!ready) return onMember(members.state); // asks once more for trips that did not arrive
+    if (!ready) return onMember(members.state);
     await runQuietly(async (applyAnswer) => applyAnswer(await journeys.state()));
     await refresh();
   }
@@ -209,11 +210,6 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
     update,
     refresh,
     reload,
-    /** For each minute: brings the trips up to date, or asks once more for those that did not arrive. */
-    check(): void {
-      if (ready) void refresh();
-      else onMember(members.state);
-    },
     setMaps,
     tellNetwork,
     dispose(): void {
