@@ -95,6 +95,13 @@ test('trips stand by day, the newest first; cargo has no purpose; outside text s
   expect(texts('.app-trips-filters > [aria-pressed="true"]')).toEqual(['自己搭乘']);
 });
 
+test('a flight that has left says when it left, as its page does', async () => {
+  const times = { estimated: '2026-03-09T17:43:00+08:00', actual: '2026-03-09T17:50:00+08:00', completed: true };
+  const page = openHomePage({ state: { tracks: [trackOf('k1', { flight: flightAt('2026-03-09T16:30', times) })] } });
+  await page.settle();
+  expect(texts('#app-tracking-content .app-journey-card-time')[0]).toMatch(/出發 17:50$/);
+});
+
 test('the guest’s trips are offered to nobody but the member who is signed in', async () => {
   const page = openHomePage({ owner: 'a@a.tw', state: { accountScoped: true, guestTrackCount: 2 } });
   await page.settle();

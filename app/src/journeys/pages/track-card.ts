@@ -1,5 +1,5 @@
 import { cleanPlaceholder } from '../../core/clean-placeholder';
-import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
+import { parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { flightKind } from '../../flights/flight-codes';
@@ -30,7 +30,7 @@ function placeMarkup(flight: JourneyFlight): string {
 
 /** Airport, day and time. A flight after midnight may still belong to the service of the day before. */
 function timeMarkup(flight: JourneyFlight, airports: AppConfig['airports']): string {
-  const time = flightEventTime(flight);
+  const time = parseTaipeiTime(flight.actual) * 1000 || flightEventTime(flight);
   const day = time ? taipeiDate(time) : (flight.date ?? '');
   const line = [
     airports[flight.airport]?.iata || flight.airport,
