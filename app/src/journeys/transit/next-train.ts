@@ -72,13 +72,16 @@ export function nextTrainCountdown(answer: Times | null | undefined, options: Co
   return untimed(min === max ? `約 ${min} 分` : `${min}–${max} 分`, '班距參考', 'reference');
 }
 
-/** The city metros run so often that minutes say most; the Airport MRT is caught by the clock. */
+/**
+ * The city metros run so often that minutes say most; the Airport MRT is caught by the clock, and so is the first train
+ * of the morning.
+ */
 function countdownTo(at: number, kind: 'live' | 'scheduled', system: string | undefined, now: number): TrainCountdown {
   const minutes = minutesUp(at - now);
   const isLive = kind === 'live';
   const isDue = isLive && minutes <= 1;
   const clock = transitClockText(at, now * 1000);
-  if ((system === 'TRTC' || system === 'KRTC') && clock === clockOf(at))
+  if ((system === 'TRTC' || system === 'KRTC') && minutes < 60 && clock === clockOf(at))
     return { main: isDue ? '即將到站' : `約 ${Math.max(1, minutes)} 分`, note: isLive ? '即時' : '表定', kind, at };
   const note = isLive ? `${isDue ? '即將到站' : `約 ${minutes} 分到站`} · 即時` : `約 ${minutes} 分後 · 表定`;
   return { main: clock, note, kind, at };

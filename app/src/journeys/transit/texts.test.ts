@@ -38,6 +38,7 @@ test.each([
   ['TYMC', { ...live({ fetched_at: now - 180 }), ...headway }, {}, '4–8 分 班距參考'],
   ['TYMC', live({ matches_service_type: false }), {}, '暫無班次 請留意車站公告'],
   ['KRTC', scheduled(50), {}, '約 1 分 表定'],
+  ['KRTC', scheduled(5 * 3600), {}, '15:05 約 300 分後 · 表定'], // the last one has left
   ['KRTC', scheduled(71_580), {}, '3/10 05:58 約 1193 分後 · 表定'],
   ['TRTC', live({ arrival_at: now + 50 }), {}, '即將到站 即時'],
   ['TRTC', live({ time_basis: 'arrival_event' }), {}, '到站紀錄 10:04 · 非下一班倒數'],
