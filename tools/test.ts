@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readFileSync, rmSync } from 'node:fs';
 import { resolve } from 'node:path';
 
@@ -10,68 +11,75 @@ const ONE_PASSED: Outcome = { passed: 1, failed: 0 };
 const ONE_FAILED: Outcome = { passed: 0, failed: 1 };
 
 // A step loads the modules that it needs by itself: one that is broken then fails its step and not this summary.
-/** `quick` checks all run; the slow ones wait until these pass. */
-type Step = { title: string; quick: boolean; run(): Outcome | Promise<Outcome> };
+type Step = { title: string; run(): Promise<Outcome> };
+/** Steps that run side by side. The `quick` ones all run; the slow ones wait until these pass. */
+type Stage = { quick: boolean; steps: readonly Step[] };
 
-const steps: readonly Step[] = [
-  { title: 'Types', quick: true, run: () => script('types') },
-  { title: 'Lint and format', quick: true, run: () => script('lint') },
-  { title: 'Unit tests', quick: true, run: unitTests },
+const stages: readonly Stage[] = [
   {
-    title: 'Production build',
-    quick: false,
-    async run() {
-      const { preparePages } = await import('./prepare');
-      await preparePages();
-      return ONE_PASSED;
-    },
+    quick: true,
+    steps: [
+      { title: 'Types', run: () => script('types') },
+      { title: 'Lint and format', run: () => script('lint') },
+      { title: 'Data', run: dataOfAirports }, // some tests look at the data that the app is served
+    ],
   },
-  { title: 'Browser checks', quick: false, run: browserChecks },
+  { quick: true, steps: [{ title: 'Unit tests', run: unitTests }] },
+  { quick: false, steps: [{ title: 'Production build', run: productionBuild }] },
+  { quick: false, steps: [{ title: 'Browser checks', run: browserChecks }] },
 ];
 
 const summary: string[] = [];
 const total = { passed: 0, failed: 0 };
-let blocked = false;
-for (const [index, { title, quick, run }] of steps.entries()) {
-  if (blocked) {
-    summary.push(`- ${title}: not run`);
-    continue;
-  }
+for (const { quick, steps } of stages) {
+  if (quick || !total.failed) await Promise.all(steps.map(take));
+  else summary.push(...steps.map(({ title }) => `- ${title}: not run`));
+}
+console.log(`\n${summary.join('\n')}\n${total.passed} passed, ${total.failed} failed`);
+process.exitCode = total.failed ? 1 : 0;
+
+async function take({ title, run }: Step): Promise<void> {
   console.log(`\n== ${title}`);
   const started = performance.now();
-  const { passed, failed, unsteady } = await Promise.resolve()
-    .then(run)
-    .catch((error: unknown) => {
-      console.error(error instanceof Error ? error.message : error);
-      return ONE_FAILED;
-    });
+  const { passed, failed, unsteady } = await run().catch((error: unknown) => {
+    console.error(error instanceof Error ? error.message : error);
+    return ONE_FAILED;
+  });
   total.passed += passed;
   total.failed += failed;
   const count = passed + failed > 1 ? ` ${passed} of ${passed + failed},` : '';
   const seconds = Math.round((performance.now() - started) / 1000);
   summary.push(`${failed ? '✗' : '✓'} ${title}:${count} ${seconds} s`);
   if (unsteady) summary.push(`! ${unsteady} of these passed only at the second try: mend them`);
-  blocked = total.failed > 0 && !(quick && steps[index + 1]?.quick);
 }
-console.log(`\n${summary.join('\n')}\n${total.passed} passed, ${total.failed} failed`);
-process.exitCode = total.failed ? 1 : 0;
 
-function script(name: string, ...words: string[]): Outcome {
-  const { status } = spawnSync('npm', ['run', '-s', name, '--', ...words], {
+async function script(name: string, ...words: string[]): Promise<Outcome> {
+  const child = spawn('npm', ['run', '-s', name, '--', ...words], {
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
-  return status === 0 ? ONE_PASSED : ONE_FAILED;
+  const [code] = await once(child, 'exit');
+  return code === 0 ? ONE_PASSED : ONE_FAILED;
+}
+
+async function dataOfAirports(): Promise<Outcome> {
+  const { prepareData } = await import('./prepare');
+  await prepareData();
+  return ONE_PASSED;
 }
 
 async function unitTests(): Promise<Outcome> {
-  const { prepareData } = await import('./prepare');
-  await prepareData(); // some tests look at the data that the app is served
   rmSync(UNIT_REPORT, { force: true });
-  const { failed } = script('unit', '--reporter=default', '--reporter=json', `--outputFile.json=${UNIT_REPORT}`);
+  const { failed } = await script('unit', '--reporter=default', '--reporter=json', `--outputFile.json=${UNIT_REPORT}`);
   const report = JSON.parse(readFileSync(UNIT_REPORT, 'utf8'));
   // a file that does not even load fails without a test of its own
   return { passed: report.numPassedTests, failed: Math.max(report.numFailedTests, failed) };
+}
+
+async function productionBuild(): Promise<Outcome> {
+  const { preparePages } = await import('./prepare');
+  await preparePages();
+  return ONE_PASSED;
 }
 
 async function browserChecks(): Promise<Outcome> {

@@ -103,7 +103,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   let turn = 0;
   let stage = 0;
   let changesAt = Date.now() + periodMs(turn, [0, 400]);
-  const isThere = () => summary().phase === 'walking' || summary().phase === 'complete';
+  const isThere = () => ['walking', 'complete'].includes(summary().phase);
   while (!isThere() && Date.now() < truth.at(-1)!.left + 3_600_000) {
     const { background } = page.phone.state;
     if (Date.now() >= changesAt) {

@@ -107,9 +107,11 @@ export function nextServiceOf(trip: RailTrip, ride = trip.legIndex): string {
 export const trackOf = (trip: RailTrip, index = trip.legIndex): VerifiedTrack | null =>
   verifiedLegTrack(legsOf(trip)[index], trip.state.context);
 
-const findStop = (legs: readonly TransitLeg[], id: string): Stop | null =>
-  (legs.flatMap(({ stops }) => stops ?? []).find((stop) => stop?.id === id && hasValidCoordinates(stop)) as Stop) ??
-  null;
+function findStop(legs: readonly TransitLeg[], id: string): Stop | null {
+  for (const { stops } of legs)
+    for (const stop of stops ?? []) if (stop?.id === id && hasValidCoordinates(stop)) return stop as Stop;
+  return null;
+}
 
 export const boardingStop = (leg: TransitLeg): Stop | null => findStop([leg], leg.boarding_station);
 
