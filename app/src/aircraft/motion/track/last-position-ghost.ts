@@ -98,7 +98,8 @@ function turnTranslucent(object: Object3D): Ghost {
       seen.add(material);
       const { opacity, transparent, depthWrite } = material;
       ghost.materials.push({ material, opacity, transparent, depthWrite });
-      Object.assign(material, { transparent: true, depthWrite: false, needsUpdate: true });
+      // Its back and its front apart would take two more programs each, made in the middle of this frame.
+      Object.assign(material, { transparent: true, depthWrite: false, forceSinglePass: true, needsUpdate: true });
     }
   });
   return ghost;
