@@ -11,8 +11,10 @@ export function measureAccuracy(
   drawn: readonly DrawnPlace[],
 ): { lines: string[]; faults: string[] } {
   const errors: Record<Stretch, number[]> = { final: [], runway: [], taxi: [] };
+  let isAnyKnown = false;
   for (const { address, shownTime, x, z } of drawn) {
     const truth = truePlaceOf(icao, address, shownTime);
+    isAnyKnown ||= truth !== undefined;
     if (truth?.stretch) errors[truth.stretch].push(Math.hypot(truth.x - x, truth.z - z));
   }
   const lines: string[] = [];
@@ -25,6 +27,6 @@ export function measureAccuracy(
     lines.push(line);
     if (median > LIMIT_M.median || p95 > LIMIT_M.p95) faults.push(line);
   }
-  if (!lines.length) faults.push('no aircraft could be compared with its true place');
+  if (!isAnyKnown) faults.push('no aircraft could be compared with its true place'); // late at night all may fly past
   return { lines, faults };
 }
