@@ -85,3 +85,12 @@ test("a station's text stays text", () => {
   expect(element.querySelector('svg')?.getAttribute('aria-label')).toBe('晴"><img src=x>');
   expect(element.textContent).toMatch(/ 21°C$/);
 });
+
+test('no sun stands behind the clouds at night', () => {
+  const [day, night] = [false, true].map((night) => {
+    const element = document.createElement('span');
+    renderWeatherIcon(element, read({ description: '多雲' }), { night });
+    return element.innerHTML;
+  });
+  expect([day, night].map((icon) => icon.includes('#d9a431'))).toEqual([true, false]);
+});
