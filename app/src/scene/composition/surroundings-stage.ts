@@ -104,6 +104,7 @@ async function addSurroundings(
     ...pace,
     terrainPair,
     facadePilot: { bounds: inputs.data.meta.bounds },
+    isTownShapedLater: true,
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
   await finishInSlices(addMotorwayLightingSteps(model, data, { centers: roadCenters(busStops) }));

@@ -104,6 +104,35 @@ test('from afar a tile is plain, but for its landmarks; without facades it stays
   createSceneLights().lights.add(group.lighting);
 });
 
+test('a tile that is shaped later is plain at first, and detailed once somebody has come near', () => {
+  const root = new Group();
+  const town = Array.from({ length: 200 }, (_, i) => house(`${i}`, 10 + i, 10));
+  const detailed = buildContextBuildings(new Group(), town);
+  const [mesh] = tilesOf(buildContextBuildings(root, town, { isShapedLater: () => true })) as [Mesh];
+  const camera = new PerspectiveCamera(60, 1, 1, 10_000);
+  const lookFrom = (y: number) => {
+    camera.position.set(100, y, 10);
+    camera.lookAt(100, 0, 10);
+    camera.updateMatrixWorld();
+  };
+  const lod = createDistantBlockLod({ root, camera, profile: () => ({}) as never });
+  const corners = () => (mesh.layers.mask ? mesh.geometry.getAttribute('position').count : 0);
+  const isPlain = () => mesh.geometry.hasAttribute('farBuildingUse');
+  expect(corners()).toBe(0);
+  lookFrom(5000);
+  lod.update(0);
+  expect([corners(), isPlain()]).toEqual([200 * 20, true]);
+  lookFrom(300);
+  for (let frame = 1; frame < 4; frame++) lod.update(frame * 110);
+  expect([corners(), isPlain()]).toEqual([200 * 20, true]); // a few houses in each frame
+  for (let frame = 4; frame < 8; frame++) lod.update(frame * 110);
+  expect(isPlain()).toBe(false);
+  expect(mesh.geometry.attributes).toEqual(tilesOf(detailed)[0]!.geometry.attributes);
+  lookFrom(5000);
+  lod.update(2000);
+  expect(isPlain()).toBe(true);
+});
+
 test('a long build reports each step, lets the page answer, and joins its parent at the end', async () => {
   const parent = new Group();
   const steps: string[] = [];

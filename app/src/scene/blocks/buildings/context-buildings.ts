@@ -1,12 +1,14 @@
 import {
   BufferAttribute,
-  type BufferGeometry,
+  BufferGeometry,
   Group,
   type Material,
   MathUtils,
   Mesh,
   MeshStandardMaterial,
   type Object3D,
+  Sphere,
+  Vector3,
 } from 'three';
 import {
   boundsOf,
@@ -19,7 +21,7 @@ import {
 } from '../../../core/plan';
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { atOnce } from '../geometry/build-steps';
+import { atOnce, type BuildSteps, finishSteps } from '../geometry/build-steps';
 import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import {
@@ -33,7 +35,7 @@ import { buildingHeight, type ContextBuilding } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { offerFacadeSamples } from './facade-samples';
-import { buildFarBuildingGeometry, createFarBuildingMaterial, type FarBuilding } from './far-buildings';
+import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
 import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
@@ -52,6 +54,8 @@ export type ContextBuildingOptions = {
   unlitAreas?: readonly FootprintRing[];
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
+  /** Whether the tile at this place gets its shapes from a level-of-detail manager, when the view first needs them. */
+  isShapedLater?(center: PlanPoint): boolean;
   /** Where buildings have whole facades. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
@@ -86,12 +90,10 @@ const TILES_PER_STEP = 8;
 type Tile = {
   key: string;
   selectionId: string | null;
-  buildings: number;
   corners: number;
+  isShapedLater: boolean;
   blocks?: Blocks;
-  /** Reviewed landmarks among them, which keep their full shape from afar. */
-  landmarks: FarBuilding[];
-  far: FarBuilding[];
+  entries: FarBuilding[];
 };
 type TileMesh = { mesh: Mesh; wearDetail(material: Material): void };
 
@@ -102,6 +104,7 @@ export function* buildContextBuildingSteps(
   options: ContextBuildingOptions = {},
 ): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
   const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
+  const { isShapedLater = () => false } = options;
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
@@ -116,7 +119,7 @@ export function* buildContextBuildingSteps(
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
     const known = tiles.get(key);
     if (known) return known;
-    const tile = { key, selectionId: id, buildings: 0, corners: 0, landmarks: [], far: [] };
+    const tile = { key, selectionId: id, corners: 0, isShapedLater: !id && isShapedLater([x, z]), entries: [] };
     tiles.set(key, tile);
     return tile;
   }
@@ -127,7 +130,6 @@ export function* buildContextBuildingSteps(
   for (const [index, building] of records.entries()) {
     if (!isExcluded(building)) {
       const tile = tileFor(building);
-      tile.buildings += 1;
       tile.corners += countBlockCorners(building.points);
       kept.push({ building, tile });
     }
@@ -162,10 +164,8 @@ export function* buildContextBuildingSteps(
       windowUse: windowUse(building),
     };
     if (hasFacade(building)) faces.push(entry);
-    tile.blocks ??= createBlocks(tile.corners);
-    addBlock(tile.blocks, entry);
-    if (building.landmarkReview) tile.landmarks.push(entry);
-    else tile.far.push(entry);
+    tile.entries.push(entry);
+    if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
   }
 
@@ -181,6 +181,7 @@ export function* buildContextBuildingSteps(
   for (const tile of tiles.values()) {
     const tileMesh = buildTileMesh(tile, plain, far, {
       addBlock,
+      hasFacade,
       paletteOf: (building) => (hasFacade(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
@@ -310,32 +311,54 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
 
 type TileLook = {
   addBlock(blocks: Blocks, entry: FarBuilding): void;
-  paletteOf: Parameters<typeof buildFarBuildingGeometry>[1];
+  hasFacade(building: ContextBuilding): boolean;
+  paletteOf: Parameters<typeof farBuildingSteps>[1];
   enabled(): boolean;
 };
 
-function shapeOf(entries: readonly FarBuilding[], addBlock: TileLook['addBlock']): BufferGeometry {
+function* shapeSteps(
+  entries: readonly FarBuilding[],
+  addBlock: TileLook['addBlock'],
+): Generator<undefined, BufferGeometry, void> {
   const blocks = createBlocks(entries.reduce((sum, { building }) => sum + countBlockCorners(building.points), 0));
-  for (const entry of entries) addBlock(blocks, entry);
+  for (const [index, entry] of entries.entries()) {
+    addBlock(blocks, entry);
+    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield;
+  }
   return blocks.finish();
 }
+const shapeOf = atOnce(shapeSteps);
+
+/** The same as that of the whole shape, without it. */
+const sphereAround = (entries: readonly FarBuilding[]): Sphere =>
+  new Sphere().setFromPoints(
+    entries.flatMap(({ building, base, top }) =>
+      building.points.flatMap(([x, z]) => [new Vector3(x, base, z), new Vector3(x, top, z)]),
+    ),
+  );
 
 /** One mesh for the tile, which takes a plain shape when it is far away. */
 function buildTileMesh(
   tile: Tile,
   plain: Material,
   farMaterial: Material,
-  { addBlock, paletteOf, enabled }: TileLook,
+  { addBlock, hasFacade, paletteOf, enabled }: TileLook,
 ): TileMesh {
-  const { key, selectionId, far, landmarks: landmarkEntries } = tile;
-  const detail = tile.blocks!.finish();
-  detail.computeBoundingSphere();
+  const { key, selectionId, entries, blocks } = tile;
+  const isLandmark = ({ building }: FarBuilding) => Boolean(building.landmarkReview);
+  const far = entries.filter((entry) => !isLandmark(entry));
+  const landmarkEntries = entries.filter(isLandmark);
+  const bounds = sphereAround(entries);
+  const isBare = !blocks && far.length > 0;
+  let detail = blocks?.finish() ?? (isBare ? new BufferGeometry() : shapeOf(entries, addBlock));
+  detail.boundingSphere = bounds;
   const landmarkShape = far.length > 0 && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
   const mesh = new Mesh(detail, plain);
+  if (isBare) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
-  mesh.userData['buildingCount'] = tile.buildings;
-  mesh.userData['contextFacadeSelected'] = detail.userData['facadeSelected'] === true;
+  mesh.userData['buildingCount'] = entries.length;
+  mesh.userData['contextFacadeSelected'] = entries.some(({ building }) => hasFacade(building));
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
 
@@ -359,12 +382,20 @@ function buildTileMesh(
     if (landmarks) landmarks.visible = isFar;
   }
 
+  function* detailSteps(): BuildSteps<void> {
+    detail = yield* shapeSteps(entries, addBlock);
+    detail.boundingSphere = bounds;
+  }
+
   if (far.length > 0) {
+    const farSteps = farBuildingSteps(far, paletteOf);
     registerDistantBlock(mesh, {
-      bounds: () => detail.boundingSphere!,
-      build: () => buildFarBuildingGeometry(far, paletteOf),
+      bounds: () => bounds,
+      build: () => finishSteps(farSteps),
+      ...(isBare && { later: { far: farSteps, detail: detailSteps() } }),
       enabled,
       show(geometry) {
+        if (isBare) mesh.layers.set(0);
         isFar = geometry !== null;
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;

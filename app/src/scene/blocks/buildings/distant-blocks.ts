@@ -13,6 +13,7 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
+import type { BuildSteps } from '../geometry/build-steps';
 
 /** How an object is drawn as a plain shape from afar. */
 export type DistantBlockDefinition = {
@@ -24,6 +25,8 @@ export type DistantBlockDefinition = {
   show(geometry: BufferGeometry | null): void;
   /** False keeps the object detailed. */
   enabled?(): boolean;
+  /** For an object that begins without a shape: makes either, in steps that are short enough for a frame. */
+  later?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
   /** Lets far shapes of one region be drawn together. Such an object must lie unmoved in its parent. */
   batchMaterial?: Material;
 };
@@ -55,6 +58,9 @@ type Block = {
   sphere: Sphere;
   far: BufferGeometry | null;
   isFar: boolean;
+  /** Also while it has no detail yet. */
+  showsFar: boolean;
+  isDetailed: boolean;
   /** While its region is drawn as one, the object itself is in no layer. */
   savedLayers: number;
 };
@@ -101,6 +107,8 @@ export function createDistantBlockLod({
   let lastUpdate = -Infinity;
   let wasOn = false;
   let wasFollowing = false;
+  /** The one block whose detail is being made, by a step in each frame. */
+  let unfinished: Block | undefined;
 
   /** Takes in what was added since. */
   function refresh(): void {
@@ -110,7 +118,16 @@ export function createDistantBlockLod({
       if (!definition || known.has(target)) return;
       known.add(target);
       const sphere = definition.bounds().clone().applyMatrix4(target.matrixWorld);
-      const block: Block = { target, definition, sphere, far: null, isFar: false, savedLayers: 0 };
+      const block: Block = {
+        target,
+        definition,
+        sphere,
+        far: null,
+        isFar: false,
+        showsFar: false,
+        isDetailed: !definition.later,
+        savedLayers: 0,
+      };
       blocks.push(block);
       if (definition.batchMaterial && target.parent) joinRegion(block, target.parent, definition.batchMaterial);
     });
@@ -136,6 +153,7 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
+    addDetail();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowing = isOn && followingAircraft();
     if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < INTERVAL_MS) return;
@@ -152,6 +170,7 @@ export function createDistantBlockLod({
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
+    let outOfView: Block | undefined;
     stats.active = 0;
     for (const block of blocks) {
       const { target, definition, sphere } = block;
@@ -161,19 +180,39 @@ export function createDistantBlockLod({
         camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.back : limits.go) &&
         (!isFollowing || isLow || isUnseen(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      if (wantsFar && !block.far && builds < BUILDS_PER_UPDATE && isInView(block)) {
-        block.far = definition.build();
-        builds += 1;
-        stats.built += 1;
+      const needsFar = wantsFar || !block.isDetailed;
+      if (needsFar && !block.far) {
+        if (!isInView(block)) outOfView ??= definition.later && block;
+        else if (builds < BUILDS_PER_UPDATE) {
+          block.far = definition.build();
+          builds += 1;
+          stats.built += 1;
+        }
       }
-      const showsFar = wantsFar && block.far !== null;
-      if (showsFar !== block.isFar) {
-        block.isFar = showsFar;
+      if (!wantsFar && !block.isDetailed && block.far) unfinished ??= block;
+      block.isFar = wantsFar && block.far !== null;
+      const showsFar = needsFar && block.far !== null;
+      if (showsFar !== block.showsFar) {
+        block.showsFar = showsFar;
         definition.show(showsFar ? block.far : null);
       }
-      if (showsFar) stats.active += 1;
+      if (block.isFar) stats.active += 1;
+    }
+    if (builds === 0 && outOfView) {
+      const step = outOfView.definition.later!.far.next();
+      if (step.done) outOfView.far = step.value;
     }
     mergeRegions(isFollowing);
+  }
+
+  /** Takes one step; false when there is none to take. */
+  function addDetail(): boolean {
+    if (!unfinished) return false;
+    if (unfinished.definition.later!.detail.next().done) {
+      unfinished.isDetailed = true;
+      unfinished = undefined;
+    }
+    return true;
   }
 
   /** Makes a few of the far shapes that the first view needs; true when it has them all. */
@@ -182,7 +221,9 @@ export function createDistantBlockLod({
     lastUpdate = -Infinity;
     update(0);
     lastUpdate = -Infinity;
-    return stats.built === before;
+    let isDetailed = true;
+    while (addDetail()) isDetailed = false;
+    return isDetailed && stats.built === before;
   }
 
   function isUnseen({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {

@@ -87,7 +87,6 @@ export function applyFacadeAttributes(
     meta[at + 3] = chosen;
   }
 
-  geometry.userData['facadeSelected'] ||= selected;
   return applyRoofReview(geometry, building, first, end);
 }
 

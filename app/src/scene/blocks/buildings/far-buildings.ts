@@ -1,4 +1,5 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
+import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { fadeIntoHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
@@ -17,38 +18,49 @@ export type FarBuilding = {
 export type FarPalette = { wall: number; roof: number; window: string };
 
 const UNLIT = 4;
+const BUILDINGS_PER_STEP = 64;
 
 /** All buildings as one shape with flat colours. */
-export function buildFarBuildingGeometry(
+export function* farBuildingSteps(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
-): BufferGeometry {
+): BuildSteps<BufferGeometry> {
   const rings = entries.map(({ building }) => simplifyFootprint(building.points));
   const corners = rings.reduce((sum, ring) => sum + countBlockCorners(ring), 0);
   const blocks = createBlocks(corners);
   const colours = new Uint8Array(corners * 4);
+  const wholeColours = new Uint32Array(colours.buffer);
   const uses = new Uint8Array(corners);
   const hue = new Color();
-  entries.forEach(({ building, base, top, opacity = 1, windowUse = 0 }, place) => {
+  const pixel = new Uint8Array(4);
+  const wholePixel = new Uint32Array(pixel.buffer);
+  const colourOf = (hex: number, opacity: number): number => {
+    const { r, g, b } = hue.set(hex);
+    pixel.set([r * 255, g * 255, b * 255, opacity * 255].map(Math.round));
+    return wholePixel[0]!;
+  };
+  for (const [place, { building, base, top, opacity = 1, windowUse = 0 }] of entries.entries()) {
+    if (place % BUILDINGS_PER_STEP === BUILDINGS_PER_STEP - 1) yield;
     const { wall, roof, window } = paletteOf(building);
-    const [wallBytes, roofBytes] = [wall, roof].map((hex) => [...hue.set(hex).toArray(), opacity].map(toByte));
     const ring = rings[place]!;
     const { first, end } = blocks.add(ring, base, top);
     const walls = first + ring.length;
-    for (let vertex = first; vertex < end; vertex += 1) {
-      colours.set(vertex < walls ? roofBytes! : wallBytes!, vertex * 4);
-      uses[vertex] = vertex < walls || window === 'none' ? UNLIT : windowUse;
-    }
-  });
+    wholeColours.fill(colourOf(roof, opacity), first, walls);
+    wholeColours.fill(colourOf(wall, opacity), walls, end);
+    uses.fill(UNLIT, first, walls);
+    uses.fill(window === 'none' ? UNLIT : windowUse, walls, end);
+  }
   const geometry = blocks.finish();
-  const normals = Int8Array.from(geometry.getAttribute('normal').array, (part) => part * 127);
+  const parts = geometry.getAttribute('normal').array;
+  const normals = new Int8Array(parts.length);
+  for (let at = 0; at < parts.length; at++) normals[at] = parts[at]! * 127;
   geometry.setAttribute('normal', new BufferAttribute(normals, 3, true));
   geometry.setAttribute('color', new BufferAttribute(colours, 4, true));
   geometry.setAttribute('farBuildingUse', new BufferAttribute(uses, 1));
   return geometry;
 }
 
-const toByte = (share: number): number => Math.round(share * 255);
+export const buildFarBuildingGeometry = atOnce(farBuildingSteps);
 
 /** Lights the walls of far buildings with the even glow of the windows that are lit at that hour. */
 export function createFarBuildingMaterial(color = 0xffffff): {
