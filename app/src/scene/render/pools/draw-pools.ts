@@ -1,7 +1,7 @@
 import { type Camera, Frustum, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
-import { createPool, frustumOf, type Pool } from './pool';
+import { createPool, frustumOf, type Pool, type Room } from './pool';
 import { createSceneReader } from './scene-reader';
 import { instancesOf, poolShapeOf } from './shapes';
 
@@ -29,6 +29,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   const pools = new Map<string, Pool>();
   /** The first mesh of each special material: a pool pays only from the second on. */
   const firstOf = new Map<string, number>();
+  /** For each pool of the first picture: one that grows copies all that it holds. */
+  let expected: Map<string, Room> | undefined;
   const view = new Frustum();
   let frame = 0;
   let joinMs = 0;
@@ -49,7 +51,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function poolFor({ mesh }: Member, { poolKey, worn, ownLooks }: Share): Pool {
     let pool = pools.get(poolKey);
     if (pool) return pool;
-    pool = createPool(worn, ownLooks);
+    pool = createPool(worn, ownLooks, expected?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
     if (!ownLooks) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pool.beginFrame(frame);
@@ -92,15 +94,39 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   function join(member: Member): void {
-    const { mesh, geometry, revision } = member;
+    const { mesh } = member;
     for (const share of member.shares) {
       const { stretch, attributes } = share;
-      const shapeKey = [instancesOf(mesh)?.id, geometry.id, revision, stretch.start, stretch.count].join();
-      share.piece = poolFor(member, share).add(member, shapeKey, () => poolShapeOf(mesh, attributes, stretch));
+      const makeShape = () => poolShapeOf(mesh, attributes, stretch);
+      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), makeShape);
     }
     member.isPooled = true;
     pooled.add(member);
     place(member);
+  }
+
+  function countRoom(): Map<string, Room> {
+    const rooms = new Map<string, Room>();
+    const counted = new Set<string>();
+    scene.traverseVisible((object) => {
+      const mesh = object as Mesh;
+      if (!mesh.isMesh || known.has(mesh)) return;
+      const member = describeMember(mesh, 0);
+      known.set(mesh, member);
+      if (!isPoolable(member)) return;
+      const copies = instancesOf(mesh)?.count ?? 1;
+      for (const share of member.shares) {
+        const { poolKey, stretch } = share;
+        const key = `${poolKey} ${shapeKeyOf(member, share)}`;
+        if (counted.has(key)) continue;
+        counted.add(key);
+        const room = rooms.get(poolKey) ?? { vertices: 0, corners: 0 };
+        rooms.set(poolKey, room);
+        room.vertices += copies * (mesh.geometry.index ? mesh.geometry.attributes['position'].count : stretch.count);
+        room.corners += copies * stretch.count;
+      }
+    });
+    return rooms;
   }
 
   function place(member: Member): void {
@@ -242,9 +268,16 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     fill(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
       const before = pooled.size;
+      expected ??= countRoom();
       makesPrograms = false; // they are made with all others
       gather(camera, budgetMs);
-      return waiting === 0 && pooled.size === before;
+      const isDone = waiting === 0 && pooled.size === before;
+      if (isDone) expected.clear(); // later pools are for others
+      return isDone;
     },
   };
 }
+
+/** Pieces with the same one are drawn from one copy. */
+const shapeKeyOf = ({ mesh, geometry, revision }: Member, { stretch: { start, count } }: Share): string =>
+  [instancesOf(mesh)?.id, geometry.id, revision, start, count].join();

@@ -17,12 +17,16 @@ import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
 /** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
 export type Drawn = { shownIn: number; inView: boolean; casts: boolean; bounds: Sphere };
 export type Piece = { pool: Pool; id: number; shapeKey: string; drawn: Drawn };
+/** How much room a pool's shapes take. */
+export type Room = { vertices: number; corners: number };
 export type Pool = ReturnType<typeof createPool>;
 
 /** The rows of a texture that every phone allows. */
 const MOST_PIECES = 2048;
 const FIRST_PIECES = 32;
 const GROWTH = 1.5;
+/** What was expected may never come: it may have become simpler since. */
+const MOST_AHEAD = 4;
 /** What is made larger is copied whole. */
 const LEAST_ROOM = { vertices: 2048, corners: 4096 };
 const shadowView = new Frustum();
@@ -38,9 +42,9 @@ const looksFor = (rows: number) =>
 
 /**
  * Many meshes in one draw. With `ownLooks` each piece keeps its colour, glow and finish, and `sample` gives the rest;
- * without, all look as `sample` does.
+ * without, all look as `sample` does. It makes room for what is `expected`.
  */
-export function createPool(sample: Material, ownLooks: boolean) {
+export function createPool(sample: Material, ownLooks: boolean, expected?: Room) {
   const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
   const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
   const room = { vertices: 1, corners: 1 };
@@ -69,6 +73,11 @@ export function createPool(sample: Material, ownLooks: boolean) {
     BatchedMesh.prototype.onBeforeShadow.call(mesh, renderer, scene, camera, shadowCamera, geometry, depth, group);
   };
 
+  function roomFor(kind: keyof Room, used: number): number {
+    const least = Math.max(LEAST_ROOM[kind], Math.ceil(used * GROWTH));
+    return Math.max(least, Math.min(expected?.[kind] ?? 0, least * MOST_AHEAD));
+  }
+
   function store(shape: BufferGeometry): number {
     const [vertices, corners] = [shape.attributes['position'].count, shape.index!.count];
     const fits = () => vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
@@ -77,9 +86,8 @@ export function createPool(sample: Material, ownLooks: boolean) {
       hasGaps = false;
     }
     if (!fits()) {
-      const grown = (used: number) => Math.ceil(used * GROWTH);
-      room.vertices = Math.max(LEAST_ROOM.vertices, grown(room.vertices - mesh.unusedVertexCount + vertices));
-      room.corners = Math.max(LEAST_ROOM.corners, grown(room.corners - mesh.unusedIndexCount + corners));
+      room.vertices = roomFor('vertices', room.vertices - mesh.unusedVertexCount + vertices);
+      room.corners = roomFor('corners', room.corners - mesh.unusedIndexCount + corners);
       mesh.setGeometrySize(room.vertices, room.corners);
     }
     return mesh.addGeometry(shape);

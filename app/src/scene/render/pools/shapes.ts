@@ -18,7 +18,10 @@ const turning = new Matrix3();
 export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
   (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
 
-/** A copy in the one form that a pool holds: indexed, with only `names`, and with all instances put in place. */
+/**
+ * The one form that a pool takes in: indexed, with only `names`, and with all instances put in place. What has that form
+ * already is not copied.
+ */
 export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count }: Stretch): BufferGeometry {
   const { attributes, index } = mesh.geometry;
   const instances = instancesOf(mesh);
@@ -31,6 +34,11 @@ export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count
   for (const name of names) {
     const source = attributes[name];
     const { itemSize } = source;
+    if (source.array instanceof Float32Array && !('data' in source) && !instances) {
+      const numbers = source.array.subarray(first * itemSize, (first + vertices) * itemSize);
+      shape.setAttribute(name, new BufferAttribute(numbers, itemSize));
+      continue;
+    }
     const values = new Float32Array(vertices * copies * itemSize);
     if ('data' in source) {
       for (let vertex = 0; vertex < vertices; vertex++)
@@ -46,14 +54,18 @@ export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count
     for (let copy = 1; copy < copies; copy++) values.copyWithin(copy * vertices * itemSize, 0, vertices * itemSize);
     shape.setAttribute(name, new BufferAttribute(values, itemSize));
   }
+  shape.setIndex(new BufferAttribute(corners && !instances ? corners : orderOf(corners, count, copies, vertices), 1));
+  if (instances) placeCopies(shape, instances, vertices);
+  shape.boundingSphere = new Sphere(); // the pool's own culling is not used
+  return shape;
+}
+
+function orderOf(corners: ArrayLike<number> | undefined, count: number, copies: number, vertices: number) {
   const order = new Uint32Array(count * copies);
   if (corners) order.set(corners);
   else for (let corner = 0; corner < count; corner++) order[corner] = corner;
   for (let at = count; at < order.length; at++) order[at] = order[at - count] + vertices;
-  shape.setIndex(new BufferAttribute(order, 1));
-  if (instances) placeCopies(shape, instances, vertices);
-  shape.boundingSphere = new Sphere(); // the pool's own culling is not used
-  return shape;
+  return order;
 }
 
 function placeCopies({ attributes }: BufferGeometry, instances: InstancedMesh, vertices: number): void {
