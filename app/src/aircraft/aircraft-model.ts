@@ -122,7 +122,7 @@ export function buildAircraftModel(
   holdGeometries(model);
   return registerVisualLod(model, {
     kind: 'aircraft',
-    key: [designator, inferred].join('|'), // an airline colours the fin alone, which stays as it is
+    key: [shapeKey, inferred].join('|'), // an airline colours the fin alone, which stays as it is
     extent: Math.max(profile.length, profile.span),
   });
 }

@@ -236,8 +236,8 @@ export function createVisualLodManager({
       }
       stats.registered++;
       if (entry.simplified) {
-        show(entry, entry.simplified);
         const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
+        show(entry, entry.simplified, pixels);
         coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
       }
       if (entry.far && entry.simplified) count(entry.simplified);
@@ -255,14 +255,14 @@ export function createVisualLodManager({
     return isSettled;
   }
 
-  function show({ object, spec, far }: Tracked, simplified: Simplified): void {
+  function show({ object, spec, far }: Tracked, simplified: Simplified, pixels: number): void {
     const { detail, proxy, fin, tail } = simplified;
     const hidden = object.userData['modelOccluded'] === true;
     detail.visible = !far && !hidden;
     proxy.visible = far && !hidden;
     if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && simplified.gear === undefined) {
+    if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
       detail.visible = true; // only what is visible is merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;

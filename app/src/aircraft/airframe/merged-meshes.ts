@@ -1,7 +1,6 @@
 import {
-  type BufferAttribute,
+  BufferAttribute,
   BufferGeometry,
-  Float32BufferAttribute,
   type Group,
   type Material,
   Matrix3,
@@ -11,6 +10,7 @@ import {
   type Object3D,
   Vector3,
 } from 'three';
+import { compactIndex } from '../../scene/blocks/geometry/surface-geometry';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
@@ -101,10 +101,10 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
 }
 
 function createTarget(cell: number, mergedCell: number | undefined) {
-  const positions: number[] = [];
-  const normals: number[] = [];
-  const colours: number[] = [];
-  const indices: number[] = [];
+  const positions = createNumbers(Float32Array);
+  const normals = createNumbers(Float32Array);
+  const colours = createNumbers(Float32Array);
+  const indices = createNumbers(Uint32Array);
   const vertices = createPairIndex();
   const triangles = createPairIndex();
   const position = new Vector3();
@@ -141,9 +141,9 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       const next = vertices.size;
       const vertex = vertices.add(place, mergedCell ? 0 : look);
       if (vertex !== next) return vertex;
-      positions.push(position.x, position.y, position.z);
-      normals.push(normal.x, normal.y, normal.z);
-      colours.push(r, g, b);
+      positions.add(position.x, position.y, position.z);
+      normals.add(normal.x, normal.y, normal.z);
+      colours.add(r, g, b);
       return vertex;
     },
 
@@ -155,21 +155,40 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       const middle = a + b + c - least - most;
       const next = triangles.size; // 18 bits for each corner
       if (triangles.add((least << 9) | (middle >> 9), ((middle & 511) << 18) | most) !== next) return;
-      indices.push(a, b, c);
+      indices.add(a, b, c);
     },
 
     finish(): BufferGeometry {
       const geometry = new BufferGeometry()
-        .setAttribute('position', new Float32BufferAttribute(positions, 3))
-        .setAttribute('normal', new Float32BufferAttribute(normals, 3))
-        .setAttribute('color', new Float32BufferAttribute(colours, 3))
-        .setIndex(indices);
+        .setAttribute('position', new BufferAttribute(positions.all(), 3))
+        .setAttribute('normal', new BufferAttribute(normals.all(), 3))
+        .setAttribute('color', new BufferAttribute(colours.all(), 3))
+        .setIndex(compactIndex(indices.all(), vertices.size));
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;
       const flat = geometry.toNonIndexed(); // upper and lower skin of a wing share their corners now
       flat.computeVertexNormals();
       return flat;
     },
+  };
+}
+
+/** Threes of numbers, in their final type from the first. */
+function createNumbers<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
+  let numbers = new Kind(1 << 15);
+  let used = 0;
+  return {
+    add(a: number, b: number, c: number): void {
+      if (used + 3 > numbers.length) {
+        const before = numbers;
+        numbers = new Kind(before.length * 2);
+        numbers.set(before);
+      }
+      numbers[used++] = a;
+      numbers[used++] = b;
+      numbers[used++] = c;
+    },
+    all: () => numbers.slice(0, used) as Kind,
   };
 }
 

@@ -5,7 +5,6 @@ type Box = { x: number; y: number; width: number; height: number };
 
 const TEXTURE_PX = 512; // the side of a square fin's texture; others have the same area
 const ANISOTROPY = 4;
-const ANALYSED_PX = 512;
 const VISIBLE_ALPHA = 16;
 
 /** For the life of the page: every aircraft of an airline and a type shows the same one. */
@@ -39,10 +38,10 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   textures.set(key, texture);
 
   const draw = (image: HTMLImageElement) => {
-    const part = prepared ? wholeOf(image) : visiblePartOf(image);
+    const { artwork, visible } = fillTailBackground(image, ground);
+    const part = prepared ? wholeOf(image) : visible;
     if (!part) return;
     const place = fitTailImage(part.width, part.height, width, height);
-    const artwork = fillTailBackground(image, ground);
     context.drawImage(artwork, part.x, part.y, part.width, part.height, place.x, place.y, place.width, place.height);
     texture.needsUpdate = true;
   };
@@ -84,16 +83,6 @@ const wholeOf = ({ naturalWidth, naturalHeight }: HTMLImageElement): Box => {
   return { x: 0, y: 0, width: naturalWidth, height: naturalHeight };
 };
 
-/** In pixels of the image; null when nothing is visible. */
-function visiblePartOf(image: HTMLImageElement): Box | null {
-  const { context } = createCanvas(ANALYSED_PX, ANALYSED_PX, { willReadFrequently: true });
-  context.drawImage(image, 0, 0, ANALYSED_PX, ANALYSED_PX);
-  const box = visibleBox(context.getImageData(0, 0, ANALYSED_PX, ANALYSED_PX).data, ANALYSED_PX);
-  if (!box) return null;
-  const [scaleX, scaleY] = [image.naturalWidth / ANALYSED_PX, image.naturalHeight / ANALYSED_PX];
-  return { x: box.x * scaleX, y: box.y * scaleY, width: box.width * scaleX, height: box.height * scaleY };
-}
-
 /** The box around what can be seen in the pixels of a picture `width` wide. */
 export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null {
   let [left, top, right, bottom] = [width, Infinity, -1, -1];
@@ -112,10 +101,12 @@ export function visibleBox(pixels: Uint8ClampedArray, width: number): Box | null
 // ── The ground ──
 
 const MOST_GROUNDS = 3; // of one image: its airline's colour seldom changes
-const filled = new WeakMap<HTMLImageElement, Map<string, CanvasImageSource>>();
+/** `visible` is the part of the image that shows anything, if there is one. */
+type Filled = { artwork: CanvasImageSource; visible: Box | null };
+const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
 
 /** The image with a colour in place of its transparent ground and of a band along its edge. */
-function fillTailBackground(image: HTMLImageElement, ground: string): CanvasImageSource {
+function fillTailBackground(image: HTMLImageElement, ground: string): Filled {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
   let result = grounds.get(ground);
@@ -124,9 +115,10 @@ function fillTailBackground(image: HTMLImageElement, ground: string): CanvasImag
     const { canvas, context } = createCanvas(width, height, { willReadFrequently: true });
     context.drawImage(image, 0, 0, width, height);
     const picture = context.getImageData(0, 0, width, height);
+    const visible = visibleBox(picture.data, width);
     const changed = fillGround(picture.data, width, ground);
     if (changed) context.putImageData(picture, 0, 0);
-    result = changed ? canvas : image;
+    result = { artwork: changed ? canvas : image, visible };
     grounds.set(ground, result);
     if (grounds.size > MOST_GROUNDS) grounds.delete(grounds.keys().next().value!);
   }
