@@ -27,14 +27,25 @@ export function createDrawnTogether(parent: Object3D, name: string) {
       members.every(({ geometry }) => geometry.hasAttribute(name)),
     );
     ends.length = 0;
-    const placed = members.map((mesh) => {
-      mesh.updateWorldMatrix(true, false);
-      const copy = new BufferGeometry().setIndex(mesh.geometry.index ?? cornersInTurn(mesh.geometry));
-      for (const name of names) copy.setAttribute(name, mesh.geometry.getAttribute(name).clone());
-      ends.push((ends.at(-1) ?? 0) + copy.index!.count);
-      return copy.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
+    const shapes = members.map(({ geometry }) => {
+      const shape = new BufferGeometry().setIndex(geometry.index ?? cornersInTurn(geometry));
+      for (const name of names) shape.setAttribute(name, geometry.getAttribute(name));
+      ends.push((ends.at(-1) ?? 0) + shape.index!.count);
+      return shape;
     });
-    const geometry = mergeAndRelease(placed);
+    const geometry = mergeAndRelease(shapes);
+    let at = 0;
+    for (const mesh of members) {
+      mesh.updateWorldMatrix(true, false);
+      const end = at + mesh.geometry.getAttribute('position').count * 3;
+      const part = new BufferGeometry();
+      for (const name of ['position', 'normal']) {
+        const whole = geometry.getAttribute(name);
+        if (whole) part.setAttribute(name, new BufferAttribute(whole.array.subarray(at, end), 3, whole.normalized));
+      }
+      part.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld)); // where it stands in the whole
+      at = end;
+    }
     order = geometry.index!.array.slice();
     if (drawn) {
       drawn.geometry.dispose();
