@@ -29,6 +29,7 @@ const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
 const CURVE_PARTS = 8;
 const ROLLS_MS = 2;
+const SWERVE_MS = 8; // by which no rolling aircraft changes its velocity at once
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
@@ -112,14 +113,16 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     if (!start) return state;
     const nearest = nearestOnRoute(route, start.point);
     state.distance = nearest.distance;
+    const rolls = rollsAhead(aircraft, start, pose, { from, to });
     if (nearest.away > OFF_ROUTE_M) {
       const latest = newestOf(aircraft);
-      const rolls =
-        !renderState?.reverse && !isPushed(from, to) && (start.speed > ROLLS_MS || pose.speed >= STANDING_KMH);
       const ends = { first: found.start, next: to, latest };
       const detour = detourFrom(start, { route, covered, ends, radius, rolls });
       if (detour) Object.assign(state, detour);
       else if (nearest.away > ASIDE_M) return null;
+    } else if (rolls) {
+      const turn = yawAt(route, nearest.distance, start.yaw) - start.yaw;
+      if (2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
     }
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
@@ -213,7 +216,10 @@ export function offLinesState(
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
   const [noseX, noseZ] = [Math.cos(start.yaw), -Math.sin(start.yaw)];
-  const half = ((toX - x) * noseX + (toZ - z) * noseZ) / 2;
+  const least = rollsAhead({ renderState }, start, pose, { from, to })
+    ? distance(start.point, [toX, toZ]) / 2
+    : -Infinity;
+  const half = Math.max(least, (toX - x) * noseX + (toZ - z) * noseZ) / 2;
   const curve = new QuadraticBezierCurve(
     new Vector2(x, z),
     new Vector2(x + half * noseX, z + half * noseZ),
@@ -247,6 +253,14 @@ export function offLinesState(
  */
 const surePart = ({ forks, endsAtStand, length }: WayAhead, aircraftLength: number): number =>
   forks[0] ?? Math.max(0, length - (endsAtStand ? aircraftLength / 2 : 0));
+
+/** It moves nose first, and can't turn on the spot. */
+const rollsAhead = (
+  { renderState }: Pick<ObservedAircraft, 'renderState'>,
+  { speed }: GuideStart,
+  pose: AircraftPose,
+  { from, to }: Between,
+): boolean => !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || pose.speed >= STANDING_KMH);
 
 /** One of the reports has it moving tail first. */
 const isPushed = (...reports: ObservationSample[]): boolean =>

@@ -174,6 +174,17 @@ test('an aircraft that was drawn past its turn-off does not turn round: it is dr
   }
 });
 
+test('an aircraft that was drawn past a turn-off that is not mapped turns nose first, too', () => {
+  const reports = [onGround(0, [570, 400], 25), onGround(20, [540, 520], 25, { heading: 200, track: 200 })];
+  const renderState = { ...drawnAt(600, { groundGuided: true, speed: 25 }), position: [600, POSE_GROUND_Y, 400] };
+  const drawn = play(observed(reports, { renderState } as Partial<ObservedAircraft>), 0.1, 19);
+  for (const [index, { position, yaw }] of drawn.slice(1).entries()) {
+    const [dx, , dz] = position.map((value, axis) => value - drawn[index]!.position[axis]!);
+    expect(dx! * Math.cos(yaw!) - dz! * Math.sin(yaw!)).toBeGreaterThan(-0.01);
+  }
+  expect(last(drawn).position[2]).toBeGreaterThan(480);
+});
+
 test('an aircraft that stood where the guide held it does not hop when its next report is from the air', () => {
   const aircraft = observed([onGround(0, [480, 8], 20), onGround(10, [500, 8], 0)]);
   const guide = createGroundGuide(DATA);

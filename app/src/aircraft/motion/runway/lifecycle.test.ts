@@ -156,6 +156,22 @@ test('a take-off without further reports rolls, rotates and climbs, and returns 
   expect(Math.max(...stepsOf(poses))).toBeLessThan(2 * ms * FRAME_S);
 });
 
+test('a take-off whose model begins while it is behind its reports gathers speed, and does not leap', () => {
+  const { play } = open();
+  const aircraft = observed([at(-7, { x: 0, ms: 38 }), at(0, { x: 345, y: 0, ms: 38 })]);
+  const poses = play(aircraft, 0, 2);
+  hear(
+    aircraft,
+    at(18, { x: 1695, y: 31, ms: 87, vertical_rate: 2000 }),
+    at(24, { x: 2215, y: 130, ms: 84, vertical_rate: 3300 }),
+  );
+  poses.push(...play(aircraft, 2, 6));
+  expect(phasesOf(poses)).toContain('roll');
+  const steps = stepsOf(poses);
+  const changes = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!) / FRAME_S);
+  expect(Math.max(...changes)).toBeLessThan(2); // m/s from one frame to the next
+});
+
 test('lined up, a departure waits as long as its reports do, and rolls when they do', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 500, ms: 5 }), at(5, { x: 525, ms: 5 })], departure);

@@ -223,7 +223,7 @@ export function createRunwayLifecycle({
     const apart = Math.hypot(observed.position[0] - x, observed.position[2] - z);
     const pose = Object.assign(copyPose(observed), NOT_MODELLED, {
       time,
-      reanchored: apart > BESIDE_M, // from nearby it goes over by itself as soon as it moves
+      reanchored: apart > BESIDE_M || !observed.ground, // from nearby it taxies over by itself as soon as it moves
       waiting: false,
       phase: PHASE.recovered,
     });
@@ -260,12 +260,17 @@ export function createRunwayLifecycle({
     attempts.set(aircraft, { stamp, time });
 
     // The ground flag goes long before the wheels.
-    const isDown = observed && (observed.ground || heightOf(observed.position, groundHeight) < JUST_UP_M);
-    const pose = observed && drawnOrObserved(aircraft, observed, isDown === true, time);
+    const isDown = ({ ground, position }: AircraftPose) => ground || heightOf(position, groundHeight) < JUST_UP_M;
+    const pose = observed && drawnOrObserved(aircraft, observed, isDown, time);
     const ended = endings.get(movementKey(aircraft));
     const state = startLifecycle(aircraft, { pose, time, evidence, ended, cutOff }, rules);
     if (!state) return null;
-    if (pose !== observed) state.lastTime = aircraft.renderState!.time; // it goes on from the last frame's place
+    const { renderState: drawn, motionVelocity: velocity } = aircraft;
+    if (drawn && pose !== observed) {
+      // It goes on from the last frame's place, and as fast.
+      state.lastTime = drawn.time;
+      if (velocity && !drawn.groundGuided) state.speed = Math.hypot(velocity[0], velocity[2]);
+    }
     return adopt(aircraft, state);
   }
 
@@ -482,10 +487,10 @@ function isOver(state: RunwayLifecycleState, reported: ReportedMotion, time: num
 function drawnOrObserved(
   { renderState: drawn }: ObservedAircraft,
   observed: AircraftPose,
-  isDown: boolean,
+  isDown: (pose: AircraftPose) => boolean,
   time: number,
 ): AircraftPose {
-  if (!drawn || drawn.runwayControlled || drawn.ground !== isDown) return observed;
+  if (!drawn || drawn.runwayControlled || isDown(drawn) !== isDown(observed)) return observed;
   if (drawn.lastObserved) return drawn.groundGuided ? drawn : observed; // no model begins before it taxies again
   const age = time - drawn.time;
   if (!(age >= 0 && age < DRAWN_POSE.ageS)) return observed;

@@ -105,6 +105,13 @@ test.each<[string, PositionReport[]]>([
       report(49, { position: [1000, 208, 100], speed_kmh: 295 }),
     ],
   ],
+  [
+    'beside an approach, as if it had landed there',
+    [
+      ...[0, 12, 24].map((time) => report(time, { position: [71 * time, 60, 0], speed_kmh: 256 })),
+      report(51, { position: [1940, 5.2, 750], speed_kmh: 154, on_ground: true }),
+    ],
+  ],
 ])('a newest place %s is left out', (_where, reports) => {
   const { entries } = filteredTrack(observed(reports), BEARING);
   expect(entries.map(({ rejected }) => rejected)).toEqual([false, false, false, true]);
@@ -198,21 +205,24 @@ test('a modelled pose leads back to the observed track', () => {
   expect(aircraft.motionOutput?.position[2]).toBeCloseTo(0);
 });
 
-test('a climb that was modelled too low makes up for it gently', () => {
+test.each([
+  ['as fast as its track', 25, 18, 24],
+  ['faster already', 8, 24, 24.1],
+])('a climb that was modelled too low, %s, makes up for it gently', (_how, lowM, climbMs, mostMs) => {
   const climbing = { vertical_rate: 3540 }; // 18 m/s
   const at = (time: number) => report(time, { ...climbing, position: [time * 90, 100 + time * 18, 0] });
-  const aircraft = observed([0, 5, 10, 15, 20].map(at));
+  const aircraft = observed([0, 5, 10, 15, 20, 25].map(at));
   const modelled = copyPose(smoothedPose(aircraft, 6, BEARING)!);
-  modelled.position[1] -= 25;
+  modelled.position[1] -= lowM;
   seedMotionOutput(aircraft, modelled, 6, 5);
-  aircraft.motionVelocity![1] = 18;
+  aircraft.motionVelocity![1] = climbMs;
   let fastest = 0;
-  for (let [time, height] = [6.1, modelled.position[1]]; time < 19; time += 0.1) {
+  for (let [time, height] = [6.1, modelled.position[1]]; time < 21; time += 0.1) {
     const { position } = observedMotionPose(aircraft, time, BEARING)!;
     fastest = Math.max(fastest, (position[1] - height) / 0.1);
     height = position[1];
   }
-  expect(fastest).toBeLessThan(24);
+  expect(fastest).toBeLessThan(mostMs);
   expect(aircraft.motionJoin).toBeUndefined();
 });
 

@@ -423,6 +423,7 @@ function startJoin(
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const turnedAtOnce = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const fastest = Math.max(JOIN.minCorrectionMs, (JOIN.correctionShare * pose.speed) / KMH_PER_MS);
+  const closes = Math.max(0, -Math.sign(offset[1]) * drift[1]); // m/s by which it comes nearer already
   track.motionJoin = {
     at: time,
     offset,
@@ -434,7 +435,7 @@ function startJoin(
     duration: Math.max(
       JOIN.minSeconds,
       (JOIN.peakSlope * distance) / fastest,
-      (JOIN.peakSlope * Math.abs(offset[1])) / JOIN.mostClimbMs,
+      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMs - closes),
     ),
   };
 }

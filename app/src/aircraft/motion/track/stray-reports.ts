@@ -32,6 +32,7 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
 const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
 const GROUND_MS = { most: 80, straight: 30 }; // faster than the second it goes straight on
 const IN_LINE = 0.9; // cosine
+const LANDS = 0.5; // of the way at its reported speeds
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
 
 /** How badly two reports fit the speeds that they tell: from 1 on an aircraft can hardly have come from one to the other. */
@@ -58,7 +59,8 @@ function strain(from: ObservationSample, to: ObservationSample, bearing: number)
     x += way * Math.cos(yaw);
     z -= way * Math.sin(yaw);
   }
-  // Whoever brakes comes less far than receivers say that repeat his speed.
-  const share = !to.on_ground ? 1 : Math.min(1, Math.max(0, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
+  // Whoever brakes comes less far than receivers say that repeat his speed, but not at once after the air.
+  const least = from.on_ground ? 0 : LANDS;
+  const share = !to.on_ground ? 1 : Math.min(1, Math.max(least, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
   return Math.hypot(dx - share * x, dz - share * z) / error;
 }
