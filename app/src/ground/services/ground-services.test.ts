@@ -12,6 +12,7 @@ import { createStandChoice } from '../../traffic/stands/stand-choice';
 import type { StandEntry } from '../../traffic/stands/stand-entries';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { SHUTTLE_PHASES } from '../shuttles/shuttle-lap';
+import { sampleShuttleRoute } from '../shuttles/shuttle-routes';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createGroundServices, type GroundServicesOptions } from './ground-services';
@@ -257,6 +258,33 @@ test.each([
     );
   };
   expect(playUntil([...everyone, { ...taxiing, speed_kmh: speedMs * 3.6 }], isRolledOver, 60)).toBe(false);
+});
+
+test('of two buses that meet head-on one backs until the other has passed', () => {
+  document.body.innerHTML = '<div id="labels"></div>';
+  const { services, playUntil } = open();
+  const everyone: ServicedAircraft[] = ['B4R', 'C10R'].map((gate, index) => ({
+    object: parkAt(featureOf(['612', '603'][index]), 'A321'),
+    id: gate,
+    on_ground: true,
+    matchedService: rowOf({ code: `CI${index}`, terminal: 'T2', gate }),
+  }));
+  const entry = (gate: string) => services.shuttles.entries.get(`lounge:${gate}`);
+  expect(playUntil(everyone, () => entry('C10R')?.route && entry('B4R')!.distance > 100, 900)).toBe(true);
+
+  const [coming, going] = [entry('C10R')!, entry('B4R')!];
+  const metres = Array.from({ length: 250 }, (_, metre) => metre);
+  const way = metres.map((metre) => sampleShuttleRoute(going.route!, going.distance + 160 - metre));
+  coming.route = {
+    ...coming.route!,
+    points: way.map(({ point }) => point),
+    yaws: way.map(({ yaw }) => yaw + Math.PI),
+    cumulative: metres,
+    length: 249,
+    remoteDistance: 249,
+  };
+  Object.assign(coming, { distance: 110, dwell: 0 });
+  expect(playUntil(everyone, () => coming.distance > 180, 80)).toBe(true);
 });
 
 test('a fuel truck passes behind a parked aircraft, which stays', () => {

@@ -82,6 +82,8 @@ export type ApronShuttleEntry = ShuttleLap &
     lastTime: number;
     /** When its bus was last not held up. */
     freeAt: number;
+    /** It backs for a bus that it has met head-on. */
+    lets: ApronShuttleEntry | null;
     /** The frame in which it last had a flight, and the phase that its label shows. */
     takenAt: number;
     written?: string;
@@ -126,6 +128,8 @@ const MOVED_M = 6;
 const SEES_M = 100;
 /** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
 const PATIENCE_S = 90;
+/** Farther apart two buses have not met yet, or have passed each other. */
+const MEETS_M = 30;
 const TAXIES_KMH = 1;
 const STAIRS = { besideM: 3.4, heightM: 3.8, leastScale: 0.55, roomM: 6, usualDoor: { ahead: 0.3, y: 0, height: 1.8 } };
 const LINE = { y: 0.38, look: { color: 0x35aaa3, opacity: 0.65, transparent: true, depthWrite: false } };
@@ -266,6 +270,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       ownerPose: newPose(),
       lastTime: time,
       freeAt: time,
+      lets: null,
       takenAt: 0,
       lamps: { id: key, x: 0, y: 0, z: 0, yaw: 0, ...APRON_BUS },
     };
@@ -302,6 +307,22 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   // ── One shuttle ──
+
+  /** Whether a bus waits with another right before it. */
+  function facesBus({ bus, phase }: ApronShuttleEntry, other: ApronShuttleEntry): boolean {
+    if (phase !== SHUTTLE_PHASES.blocked || !bus || !other.bus) return false;
+    const [dx, dz] = [other.bus.position.x - bus.position.x, other.bus.position.z - bus.position.z];
+    return Math.hypot(dx, dz) < MEETS_M && dx * Math.cos(bus.rotation.y) - dz * Math.sin(bus.rotation.y) > 0;
+  }
+
+  /** Of two that have met head-on, the one that has come less far backs until the other has passed. */
+  function letsPass(entry: ApronShuttleEntry): boolean {
+    const { bus, lets } = entry;
+    if (!bus || !lets?.bus || bus.position.distanceTo(lets.bus.position) > MEETS_M) entry.lets = null;
+    for (const other of entries.values())
+      if (entry.distance < other.distance && facesBus(entry, other) && facesBus(other, entry)) entry.lets = other;
+    return entry.lets !== null;
+  }
 
   const roomOf = (kind: (typeof VEHICLES)[number]) => (kind === 'stairs' ? STAIRS.roomM : undefined);
 
@@ -408,8 +429,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       isBusClear(place.point, place.yaw, obstacles) &&
       (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
-    if (isCaught && isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay))
-      backLap(entry, entry.route, dt, isClear);
+    const backs = isCaught
+      ? isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay)
+      : entry.phase === SHUTTLE_PHASES.blocked && letsPass(entry);
+    if (backs) backLap(entry, entry.route, dt, isClear);
     else advanceLap(entry, entry.route, dt, isClear);
     placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
