@@ -1,5 +1,5 @@
 import { convertFileSrc } from '../native/native-bridge';
-import { requestUrl, withNativeTimeout } from '../requests/app-fetch';
+import { parsedResponse, requestUrl, withNativeTimeout } from '../requests/app-fetch';
 import type { MapPackageStatus, MapPackagesPlugin } from './map-packages';
 import {
   isKnownOutdatedMetroNetwork,
@@ -98,18 +98,3 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
 }
 
 export type PackageData = ReturnType<typeof createPackageData>;
-
-/** A JSON answer whose body is parsed already: `json()` hands it over, other readers get its text. */
-function parsedResponse(value: unknown): Response {
-  const body = new ReadableStream(
-    {
-      pull(stream) {
-        stream.enqueue(new TextEncoder().encode(JSON.stringify(value)));
-        stream.close();
-      },
-    },
-    { highWaterMark: 0 }, // nothing is written before somebody reads
-  );
-  const response = new Response(body, { headers: { 'Content-Type': 'application/json' } });
-  return Object.defineProperty(response, 'json', { value: async () => value });
-}

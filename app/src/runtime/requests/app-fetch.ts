@@ -18,6 +18,21 @@ export const requestPath = (url: RequestInfo | URL): string => requestUrl(url).p
 export const jsonResponse = (body: unknown, status = 200, headers: Record<string, string> = {}): Response =>
   new Response(JSON.stringify(body), { status, headers: { 'Content-Type': 'application/json', ...headers } });
 
+/** A JSON answer whose body is parsed already: `json()` hands it over, other readers get its text. */
+export function parsedResponse(value: unknown, status = 200): Response {
+  const body = new ReadableStream(
+    {
+      pull(stream) {
+        stream.enqueue(new TextEncoder().encode(JSON.stringify(value)));
+        stream.close();
+      },
+    },
+    { highWaterMark: 0 }, // nothing is written before somebody reads
+  );
+  const response = new Response(body, { status, headers: { 'Content-Type': 'application/json' } });
+  return Object.defineProperty(response, 'json', { value: async () => value });
+}
+
 /**
  * For the large files of a map package: the browser collects a blob beside the page, which would be twice as busy if it
  * read the text bit by bit.

@@ -5,8 +5,8 @@ import {
   abortError,
   isAbortError,
   isLiveAllowed,
-  jsonResponse,
   offlineResponse,
+  parsedResponse,
   requestPath,
   requestUrl,
   withNativeTimeout,
@@ -101,7 +101,7 @@ export function createSceneRouter({
     if (address.pathname === '/api/flights' && result.status === 200) updateAdsbSourceCredit(result.data);
     announceSchedule(address, result);
     note.set(isSuccess(result) ? 'live' : 'refused');
-    return jsonResponse(result.data, result.status);
+    return parsedResponse(result.data, result.status);
   }
 
   async function answerLive(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
