@@ -11,6 +11,7 @@ import {
   Vector3,
 } from 'three';
 import { compactIndex } from '../../scene/blocks/geometry/surface-geometry';
+import { createTriples } from '../../scene/blocks/geometry/triples';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
@@ -101,10 +102,10 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
 }
 
 function createTarget(cell: number, mergedCell: number | undefined) {
-  const positions = createNumbers(Float32Array);
-  const normals = createNumbers(Float32Array);
-  const colours = createNumbers(Float32Array);
-  const indices = createNumbers(Uint32Array);
+  const positions = createTriples(Float32Array);
+  const normals = createTriples(Float32Array);
+  const colours = createTriples(Float32Array);
+  const indices = createTriples(Uint32Array);
   const vertices = createPairIndex();
   const triangles = createPairIndex();
   const position = new Vector3();
@@ -170,25 +171,6 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       flat.computeVertexNormals();
       return flat;
     },
-  };
-}
-
-/** Threes of numbers, in their final type from the first. */
-function createNumbers<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
-  let numbers = new Kind(1 << 15);
-  let used = 0;
-  return {
-    add(a: number, b: number, c: number): void {
-      if (used + 3 > numbers.length) {
-        const before = numbers;
-        numbers = new Kind(before.length * 2);
-        numbers.set(before);
-      }
-      numbers[used++] = a;
-      numbers[used++] = b;
-      numbers[used++] = c;
-    },
-    all: () => numbers.slice(0, used) as Kind,
   };
 }
 

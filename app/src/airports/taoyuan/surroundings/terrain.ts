@@ -1,7 +1,7 @@
 import {
+  BufferAttribute,
   BufferGeometry,
   Color,
-  Float32BufferAttribute,
   type Material,
   Mesh,
   type MeshStandardMaterial,
@@ -10,6 +10,8 @@ import {
 import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
+import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { createTriples } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
 /** What the terrain reads of the surroundings' file. */
@@ -153,9 +155,10 @@ function buildTerrainGeometry(
   heightAt: GroundHeight,
   hole?: PlanBounds,
 ): BufferGeometry {
-  const positions: number[] = [];
-  const colors: number[] = [];
-  const index: number[] = [];
+  const positions = createTriples(Float32Array);
+  const colors = createTriples(Float32Array);
+  const index = createTriples(Uint32Array);
+  let corners = 0;
   const shade = new Color();
   const corner = new Float64Array(4);
 
@@ -166,13 +169,14 @@ function buildTerrainGeometry(
     corner[2] = heightAt(x0, z1);
     corner[3] = heightAt(x1, z1);
     if (Math.max(corner[0], corner[1], corner[2], corner[3]) <= FLAT_M) return;
-    const first = positions.length / 3;
     for (let i = 0; i < 4; i++) {
-      positions.push(i & 1 ? x1 : x0, corner[i] + MESH_Y, i & 2 ? z1 : z0);
+      positions.add(i & 1 ? x1 : x0, corner[i] + MESH_Y, i & 2 ? z1 : z0);
       shade.lerpColors(GREENS.low, GREENS.high, smoothstep(GREENS.lowM, GREENS.highM, corner[i]));
-      colors.push(shade.r, shade.g, shade.b);
+      colors.add(shade.r, shade.g, shade.b);
     }
-    index.push(first, first + 2, first + 1, first + 1, first + 2, first + 3);
+    index.add(corners, corners + 2, corners + 1);
+    index.add(corners + 1, corners + 2, corners + 3);
+    corners += 4;
   }
 
   const columnEdges = cellEdges(columns, minX, step, hole?.[0], hole?.[1]);
@@ -185,10 +189,11 @@ function buildTerrainGeometry(
     }
   }
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
-  geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-  geometry.setIndex(index);
-  geometry.computeVertexNormals();
+  const [places, order] = [positions.all(), index.all()];
+  geometry.setAttribute('position', new BufferAttribute(places, 3));
+  geometry.setAttribute('color', new BufferAttribute(colors.all(), 3));
+  geometry.setIndex(compactIndex(order, corners));
+  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(places, order), 3));
   return geometry;
 }
 
