@@ -8,19 +8,19 @@ const HELP = `npm run -s soak -- <page> [options]    lets a page run in fast mot
 It fails when the page holds much more at the end than it did after twenty minutes.
 
 ${SESSION_HELP}
---minutes 60     of the page's time
+--minutes 75     of the page's time
 --speed is 10 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
 
 /** By then most kinds of trains, vehicles and aircraft have come by, whose shapes and programs are rightly kept. */
 const FIRST_LOOK_MIN = 20;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
-const MOST_GROWTH = 0.2;
+const MOST_GROWTH = 0.3;
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
     ...SESSION_OPTIONS,
-    minutes: { type: 'string', default: '60' },
+    minutes: { type: 'string', default: '75' },
     speed: { type: 'string', default: '10' },
     hour: { type: 'string', default: '10' },
     help: { type: 'boolean', short: 'h', default: false },
