@@ -280,6 +280,34 @@ test('an aircraft leaves a place that later reports prove wrong at once, and fli
   expect(drawn).toMatchObject({ reanchored: true, position: [450, 500, 0] });
 });
 
+test('through a silence of a minute an aircraft stays where it had come to, and is then where its reports are', () => {
+  const aircraft = observed([report(0), report(5), report(10)]);
+  let [x, mostBack] = [0, 0];
+  for (let time = 0.1; time < 78.05; time += 0.1) {
+    if (Math.abs(time - 46) < 0.05) for (const at of [75, 80]) appendObservation(aircraft, report(at));
+    const { position } = observedMotionPose(aircraft, time, BEARING)!;
+    mostBack = Math.max(mostBack, x - position[0]);
+    x = position[0];
+  }
+  expect(mostBack).toBeLessThan(0.01);
+  expect(x).toBeCloseTo(78 * 90, 0);
+});
+
+test('an aircraft that is drawn in the air does not drop where its track is held at a report from the ground', () => {
+  const aircraft = observed([groundReport(0, 0, 100), report(65)]);
+  seedMotionOutput(aircraft, Object.assign(createPose(), { position: [900, 300, 0], yaw: 0, speed: 300 }), 30, 65);
+  expect(observedMotionPose(aircraft, 30.1, BEARING)).toMatchObject({ position: [900, 300, 0], ground: false });
+});
+
+test('an aircraft that was lost on its way appears where its next reports are, and flies nowhere from its old place', () => {
+  const aircraft = observed([report(0), report(5), report(10)]);
+  observedMotionPose(aircraft, 39.9, BEARING);
+  aircraft.renderState = Object.assign(copyPose(aircraft.motionOutput!), { lastObserved: true });
+  appendObservation(aircraft, report(50));
+  const pose = observedMotionPose(aircraft, 40, BEARING)!;
+  expect(pose).toMatchObject({ reanchored: true, position: [expect.closeTo(3600, 0), 500, 0] });
+});
+
 test('reports that come every second are thinned, not dropped before they are drawn', () => {
   const aircraft = observed(Array.from({ length: 90 }, (_, second) => report(second)));
   expect(aircraft.history).toHaveLength(16);

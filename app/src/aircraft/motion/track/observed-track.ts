@@ -23,7 +23,7 @@ const JOIN = {
   maxFrameGapS: 2,
   maxStepS: 0.15,
   maxOffsetM: 1500,
-  revisedM: 300, // from a place that proved wrong nobody flies over
+  astrayM: 300, // from a place that proved wrong, or where it was lost, nobody flies over
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   minSeconds: 4,
   minCorrectionMs: 8.3,
@@ -335,15 +335,18 @@ export function observedMotionPose(
     track.motionReacquisition = reacquired;
     if (previous) pose.reanchored = true;
   }
-  if (pose.reacquisitionPending) {
+  // Between reports that don't belong together it stays where it had come to.
+  const isHeld = pose.waiting && !pose.predicted && time > pose.time;
+  if (isHeld) {
     track.motionJoin = undefined;
     if (previous) stayAt(previous, pose);
   }
   if (pose.ground) track.motionJoin = undefined;
 
   const moved = leavesGuide || newest.sample.observed_at !== track.motionStamp;
-  if (previous && continuous && !pose.ground && reacquired === null && !pose.reacquisitionPending && moved) {
-    const mostM = isRevised ? JOIN.revisedM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
+  if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
+    const isAstray = isRevised || track.renderState?.lastObserved === true;
+    const mostM = isAstray ? JOIN.astrayM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
     startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mostM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
@@ -391,6 +394,7 @@ function stayAt(previous: AircraftPose, pose: AircraftPose): void {
   pose.yaw = previous.yaw;
   pose.pitch = previous.pitch;
   pose.roll = previous.roll;
+  pose.ground = previous.ground; // else it would drop out of the air
 }
 
 function startJoin(
