@@ -1,6 +1,6 @@
 import { Vector3 } from 'three';
 import type { TaoyuanTerrainPair } from '../../airports/taoyuan/surroundings/terrain';
-import type { Polyline } from '../../core/plan';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import { escapeHtml } from '../../core/text';
 import type { ContextBuilding } from '../blocks/buildings/classes';
 import { buildContextBuildingsAsync } from '../blocks/buildings/context-buildings';
@@ -15,6 +15,12 @@ import { roadCenters } from './attachments';
 
 /** Where Taoyuan's mapped buildings have drawn windows, scene metres: [minX, maxX, minZ, maxZ]. */
 const FACADE_BOUNDS: [number, number, number, number] = [-8000, 10_000, -8000, 8000];
+/** From the middle of the airport. These houses also have the materials made ready for those that are shaped later. */
+const SHAPED_AT_ONCE_M = { city: 3000, towns: 4000 };
+const isFartherThan =
+  (metres: number) =>
+  ([x, z]: PlanPoint): boolean =>
+    Math.hypot(x, z) > metres;
 const NOT_BUILT_UP = new Set(['runway', 'gate', 'stand']);
 const PLACE_LABEL_Y = 40;
 /** Thousands of steps: were each one shown and waited for, a tenth of the time would go into saying how far it is. */
@@ -69,6 +75,7 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
+      isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.city),
     },
     pace,
   );
@@ -104,7 +111,7 @@ async function addSurroundings(
     ...pace,
     terrainPair,
     facadePilot: { bounds: inputs.data.meta.bounds },
-    isTownShapedLater: true,
+    isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.towns),
   });
   for (const place of surroundings?.places ?? []) addPlace(context, place);
   await finishInSlices(addMotorwayLightingSteps(model, data, { centers: roadCenters(busStops) }));

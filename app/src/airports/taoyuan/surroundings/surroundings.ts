@@ -56,15 +56,13 @@ export type TaoyuanSurroundingsOptions = {
   /** Where buildings have whole facades and roads have lamps. */
   facadePilot?: { bounds: PlanBounds } | null;
   terrainPair?: TaoyuanTerrainPair;
-  /** Far towns get their shapes when the view first needs them. */
-  isTownShapedLater?: boolean;
+  /** Whether the houses at a place get their shapes when the view first needs them. */
+  isShapedLater?(place: PlanPoint): boolean;
 };
 
 // Mapped outlines, by the end of their ids, that must not stand here as plain blocks.
 const LEFT_OUT = ['1153074845', '109839411'];
 const EDGE = { opacity: 0.15, wholeFromM: 1200 };
-/** Nearer houses also have all materials made ready for those that come later. */
-const FAR_TOWN_M = 4000;
 const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 };
 const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
 
@@ -73,7 +71,7 @@ function* taoyuanSurroundingSteps(
   model: SceneModel,
   airport: AirportSceneData,
   data: TaoyuanSurroundingsData,
-  { facadePilot = null, terrainPair, isTownShapedLater = false }: TaoyuanSurroundingsOptions = {},
+  { facadePilot = null, terrainPair, isShapedLater = () => false }: TaoyuanSurroundingsOptions = {},
 ): Generator<SceneProgress, TaoyuanSurroundings, void> {
   if (airport.meta.icao !== 'RCTP' || data.meta.airport !== 'RCTP' || airport.meta.bearing !== data.meta.bearing) {
     throw new Error('Taoyuan surroundings coordinate frame mismatch');
@@ -100,7 +98,7 @@ function* taoyuanSurroundingSteps(
   yield* addLandSteps(root, data, grass, { terrain, dress });
 
   const places = data.places.filter(({ kind }) => kind === 'place');
-  const buildings = yield* addBuildingSteps(model, data, places, { facadePilot, terrain, isTownShapedLater });
+  const buildings = yield* addBuildingSteps(model, data, places, { facadePilot, terrain, isShapedLater });
 
   const roads = applyRoadPatch(data.roads, taoyuanRoadPatch);
   const roadGroup = addGroup(groups.roads, 'Taoyuan mapped surrounding roads');
@@ -195,7 +193,11 @@ function* addBuildingSteps(
   { groups, features, selectables }: SceneModel,
   { meta, buildings }: TaoyuanSurroundingsData,
   places: readonly SceneFeature[],
-  { facadePilot, terrain, isTownShapedLater }: TaoyuanSurroundingsOptions & { terrain: TaoyuanTerrain },
+  {
+    facadePilot,
+    terrain,
+    isShapedLater,
+  }: Required<Pick<TaoyuanSurroundingsOptions, 'facadePilot' | 'isShapedLater'>> & { terrain: TaoyuanTerrain },
 ) {
   const placeById = new Map(places.map((place) => [place.id, place]));
   const group = yield* buildContextBuildingSteps(
@@ -208,8 +210,8 @@ function* addBuildingSteps(
       sparseLighting: true,
       lightingOptions: CITY_LIGHTS,
       selectionId: ({ selection_id: id }) => (id !== undefined && placeById.has(id) ? id : null),
-      facadePilot: facadePilot ?? null,
-      isShapedLater: ([x, z]) => isTownShapedLater === true && Math.hypot(x, z) > FAR_TOWN_M,
+      facadePilot,
+      isShapedLater,
     },
   );
   group.name = 'Taoyuan expanded mapped white buildings';
