@@ -12,7 +12,7 @@ export const kaohsiungTaxiways: AirfieldLines = {
       ref: '',
       points: [
         [-1009, 538.1],
-        [-1009.2, 544],
+        [-1009.2, 542.3], // farther on, the tail of whoever is pushed back would be in the hall
       ],
     },
     {
