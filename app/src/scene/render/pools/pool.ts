@@ -73,9 +73,10 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     BatchedMesh.prototype.onBeforeShadow.call(mesh, renderer, scene, camera, shadowCamera, geometry, depth, group);
   };
 
+  /** Some stays free: the next mesh would else have all of it copied and sent to the graphics card again. */
   function roomFor(kind: keyof Room, used: number): number {
-    const least = Math.max(LEAST_ROOM[kind], Math.ceil(used * GROWTH));
-    return Math.max(least, Math.min(expected?.[kind] ?? 0, least * MOST_AHEAD));
+    const most = Math.max(used, Math.min(expected?.[kind] ?? 0, used * MOST_AHEAD));
+    return Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH));
   }
 
   function store(shape: BufferGeometry): number {
