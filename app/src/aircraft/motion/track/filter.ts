@@ -17,7 +17,7 @@ export type AcceptedEntry = {
   variance: ScenePoint;
 };
 type TrackEntry = AcceptedEntry | { sample: ObservationSample; rejected: true; reason: Rejection };
-type FilteredTrack = {
+export type FilteredTrack = {
   /** One for each sample of the history, in its order. */
   entries: readonly TrackEntry[];
   accepted: readonly AcceptedEntry[];

@@ -171,6 +171,17 @@ test('an aircraft whose reports have it far away for half a minute flies on mean
   expect(speed).toBeCloseTo(324, 0);
 });
 
+test('an aircraft whose reports have it far away for over a minute flies on to its next good one', () => {
+  const astray = [15, 30, 45, 60].map((at, count) =>
+    report(at, { position: [at * 90, 500, count % 2 ? 4000 : -4000] }),
+  );
+  const aircraft = observed([report(-5), report(0), report(5), ...astray, report(70), report(75)]);
+  expect(smoothedPose(aircraft, 40, BEARING)).toMatchObject({
+    position: [expect.closeTo(3600, 0), 500, 0],
+    waiting: false,
+  });
+});
+
 test('a report that moves the aircraft is blended in: no frame jumps, and the correction stays slow', () => {
   const aircraft = observed([report(0), report(5), report(10)]);
   const frame = 1 / 60;

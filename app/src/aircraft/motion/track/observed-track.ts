@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../motion-units';
 import { observedPitch } from './attitude';
-import { type AcceptedEntry, filteredTrack } from './filter';
+import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
@@ -195,7 +195,9 @@ export function smoothedPose(
   pose.waiting = false;
 
   if (index > 0 && index < accepted.length) {
-    writeCurve(accepted[index - 1], accepted[index], time, bearing, track.model, pose);
+    const [from, to] = [accepted[index - 1], accepted[index]];
+    const joins = isConnected(from.sample, to.sample) || wasHeardBetween(entries, from, to);
+    writeCurve(from, to, joins, time, bearing, track.model, pose);
   } else {
     const entry = accepted[Math.max(0, index - 1)];
     const heard = entries[entries.length - 1].sample;
@@ -235,9 +237,19 @@ function writeCoasting(
       : (sample.speed_kmh ?? 0);
 }
 
+/** Whoever reported nothing but wrong places from the air was never silent. */
+function wasHeardBetween(entries: FilteredTrack['entries'], from: AcceptedEntry, to: AcceptedEntry): boolean {
+  for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
+    const [earlier, later] = [entries[index].sample, entries[index + 1].sample];
+    if (earlier.on_ground || later.on_ground || !isConnected(earlier, later)) return false;
+  }
+  return true;
+}
+
 function writeCurve(
   from: AcceptedEntry,
   to: AcceptedEntry,
+  joins: boolean,
   time: number,
   bearing: number,
   model: string | undefined,
@@ -247,7 +259,7 @@ function writeCurve(
   const b = to.sample;
   const yaw = displayYaw(a, bearing);
   const pending = to.reacquired && time < b.observed_at;
-  if (pending || !isConnected(a, b)) {
+  if (pending || !joins) {
     for (let axis = 0; axis < 3; axis += 1) pose.position[axis] = a.position[axis];
     pose.yaw = yaw;
     pose.ground = a.on_ground === true;
