@@ -1,4 +1,4 @@
-import type { Object3D } from 'three';
+import type { Mesh, Object3D } from 'three';
 import { isSeen } from '../../runtime/page/sight';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { ComposedScene } from '../composition/compose-scene';
@@ -12,7 +12,8 @@ import type { SceneContext } from './scene-context';
 
 const SETTLE = { sliceMs: 30, mostMs: 10_000 };
 const COMPILE_MS = 15_000;
-const DRAWN_AT_ONCE = 24;
+/** A few pools hold more than all other objects together. */
+const DRAWN_AT_ONCE = { objects: 24, vertices: 300_000 };
 
 /** Everything that the first seconds show is compiled and drawn once behind the loading screen. */
 export async function prepareFirstPicture({ context, frameLoop, renderScene }: ComposedScene): Promise<void> {
@@ -84,8 +85,15 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext, rende
   scene.onBeforeRender = (...hooked) => {
     gather.apply(scene, hooked);
     const parts = scene.children.flatMap(partsOf);
-    const next = parts.filter((part) => !seen.has(part)).slice(0, DRAWN_AT_ONCE);
-    for (const part of next) seen.add(part);
+    const next: Object3D[] = [];
+    let vertices = 0;
+    for (const part of parts) {
+      if (seen.has(part)) continue;
+      if (next.length === DRAWN_AT_ONCE.objects || vertices > DRAWN_AT_ONCE.vertices) break;
+      vertices += (part as Partial<Mesh>).geometry?.getAttribute('position')?.count ?? 0;
+      next.push(part);
+      seen.add(part);
+    }
     isWhole = next.length === 0;
     scene.children = parts.filter((part) => next.includes(part) || holdsLight(part)); // each program is for so many lights
   };
