@@ -172,6 +172,18 @@ test('a take-off whose model begins while it is behind its reports gathers speed
   expect(Math.max(...changes)).toBeLessThan(2); // m/s from one frame to the next
 });
 
+test('a take-off that lags behind its steeply climbing reports catches up without climbing like a rocket', () => {
+  const { play } = open();
+  const aircraft = observed(rolling());
+  const poses = play(aircraft, 5, 25);
+  const climbing = (time: number) =>
+    at(time, { x: 690 + (time - 5) * 75, y: (time - 15) * 20, ms: 80, vertical_rate: 3937 });
+  hear(aircraft, ...[20, 30, 40, 50, 60].map(climbing));
+  poses.push(...play(aircraft, 25, 60));
+  const rates = poses.slice(1).map(({ position }, index) => (position[1] - poses[index].position[1]) / FRAME_S);
+  expect(Math.max(...rates)).toBeLessThan(23);
+});
+
 test('lined up, a departure waits as long as its reports do, and rolls when they do', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 500, ms: 5 }), at(5, { x: 525, ms: 5 })], departure);

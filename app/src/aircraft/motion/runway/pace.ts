@@ -43,7 +43,7 @@ const IN_LINE = { asideM: 12, leastKmh: 40 };
 /** How a difference from the reported place is made up, along the way and across it. */
 const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMs: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMs2: 5 };
-const HEIGHT = { settlesS: 3, correctsMs: 5, changesMs2: 3 };
+const HEIGHT = { settlesS: 3, correctsMs: 5, changesMs2: 3, steepestMs: 22 }; // nobody is seen to climb faster to catch up
 const STEEPEST = Math.tan(MathUtils.degToRad(6));
 /** Of a landing that the page learns of too late for more. */
 const LAST_MOMENT = { leastM: 10, slope: 0.4 };
@@ -148,7 +148,9 @@ function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotio
 
 function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt: number, lowest: number): void {
   const off = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
-  const wanted = (height > lowest ? climb : 0) + MathUtils.clamp(off, -HEIGHT.correctsMs, HEIGHT.correctsMs);
+  const follows = height > lowest ? climb : 0;
+  const corrected = follows + MathUtils.clamp(off, -HEIGHT.correctsMs, HEIGHT.correctsMs);
+  const wanted = Math.min(corrected, Math.max(follows, HEIGHT.steepestMs));
   const rate = state.climbRate ?? wanted;
   state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMs2 * dt, HEIGHT.changesMs2 * dt);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);

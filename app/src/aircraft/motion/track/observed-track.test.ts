@@ -171,15 +171,18 @@ test('an aircraft whose reports have it far away for half a minute flies on mean
   expect(speed).toBeCloseTo(324, 0);
 });
 
-test('an aircraft whose reports have it far away for over a minute flies on to its next good one', () => {
+test.each([
+  ['seen in the air', [report(-5), report(0), report(5)]],
+  ['seen on its take-off', [groundReport(0, 0, 324), groundReport(5, 450, 324)]],
+])('an aircraft %s, then reported far away for over a minute, flies on to its next good report', (_, before) => {
   const astray = [15, 30, 45, 60].map((at, count) =>
     report(at, { position: [at * 90, 500, count % 2 ? 4000 : -4000] }),
   );
-  const aircraft = observed([report(-5), report(0), report(5), ...astray, report(70), report(75)]);
-  expect(smoothedPose(aircraft, 40, BEARING)).toMatchObject({
-    position: [expect.closeTo(3600, 0), 500, 0],
-    waiting: false,
-  });
+  const aircraft = observed([...before, ...astray, report(70), report(75)]);
+  const { position, waiting } = smoothedPose(aircraft, 40, BEARING)!;
+  expect(position).toEqual([expect.closeTo(3600, 0), expect.any(Number), 0]);
+  expect(position[1]).toBeGreaterThan(250);
+  expect(waiting).toBe(false);
 });
 
 test('a report that moves the aircraft is blended in: no frame jumps, and the correction stays slow', () => {

@@ -237,11 +237,11 @@ function writeCoasting(
       : (sample.speed_kmh ?? 0);
 }
 
-/** Whoever reported nothing but wrong places from the air was never silent. */
+/** Whoever reported nothing but wrong places from the air, or since its take-off, was never silent. */
 function wasHeardBetween(entries: FilteredTrack['entries'], from: AcceptedEntry, to: AcceptedEntry): boolean {
   for (let index = entries.indexOf(from); entries[index] !== to; index += 1) {
     const [earlier, later] = [entries[index].sample, entries[index + 1].sample];
-    if (earlier.on_ground || later.on_ground || !isConnected(earlier, later)) return false;
+    if (later.on_ground || !isConnected(earlier, later)) return false;
   }
   return true;
 }
