@@ -163,6 +163,13 @@ test('after the last report an aircraft coasts on for 14 s worth of motion and s
   }
 });
 
+test('until the moment of its first report an aircraft flies towards it, or stands there on the ground', () => {
+  const reports = [report(20), report(25)];
+  expect(smoothedPose(observed(reports), 5, BEARING)).toMatchObject({ position: [450, 500, 0], predicted: false });
+  const taxiing = [groundReport(20, 100, 30), groundReport(25, 140, 30)];
+  expect(smoothedPose(observed(taxiing), 5, BEARING)!.position[0]).toBe(100);
+});
+
 test('an aircraft whose reports have it far away for half a minute flies on meanwhile', () => {
   const astray = [10, 20, 30].map((at) => report(at, { position: [at * 90, 500, at % 20 ? 4000 : -4000] }));
   const aircraft = observed([report(-10), report(-5), report(0), ...astray]);
@@ -291,7 +298,7 @@ test('an aircraft leaves a place that later reports prove wrong at once, and fli
   for (const time of [0, 0.1]) observedMotionPose(aircraft, time, BEARING);
   for (const time of [5, 10, 15]) appendObservation(aircraft, report(time));
   const drawn = observedMotionPose(aircraft, 0.2, BEARING);
-  expect(drawn).toMatchObject({ reanchored: true, position: [450, 500, 0] });
+  expect(drawn).toMatchObject({ reanchored: true, position: [expect.closeTo(0.2 * 90), 500, 0] });
 });
 
 test('through a silence of a minute an aircraft stays where it had come to, and is then where its reports are', () => {
@@ -331,7 +338,7 @@ test('reports that come every second are thinned, not dropped before they are dr
 test.each([
   ['continues a track that it confirms', [0], 25 * 90],
   ['continues a track beside which it has one report', [5000], 25 * 90],
-  ['begins a new track where its reports disagree', [5000, 5000], 30 * 90 + 5000],
+  ['begins a new track where its reports disagree', [5000, 5000], 25 * 90 + 5000],
 ])('another receiver %s', (_case, offM, drawnX) => {
   const aircraft = observed([report(10), report(20)]);
   const samples = offM.map((off, count) =>

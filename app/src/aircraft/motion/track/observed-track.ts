@@ -23,7 +23,7 @@ const JOIN = {
   maxFrameGapS: 2,
   maxStepS: 0.15,
   maxOffsetM: 1500,
-  astrayM: 300, // from a place that proved wrong, or where it was lost, nobody flies over
+  astrayM: 300, // from a place that proved wrong, or where it waited or was lost, nobody flies over
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   minSeconds: 4,
   minCorrectionMs: 8.3,
@@ -204,7 +204,9 @@ export function smoothedPose(
     // Whoever reports wrong places from the air still flies.
     const isFlying = !entry.sample.on_ground && !heard.on_ground && isConnected(entry.sample, heard);
     const linear = PREDICTION_S.linear + (isFlying ? heard.observed_at - entry.sample.observed_at : 0);
-    writeCoasting(entry, { ahead: Math.max(0, time - entry.sample.observed_at), linear }, bearing, track.model, pose);
+    // Before its first report, too, an aircraft in the air flew.
+    const ahead = Math.max(entry.sample.on_ground ? 0 : -Infinity, time - entry.sample.observed_at);
+    writeCoasting(entry, { ahead, linear }, bearing, track.model, pose);
     pose.waiting ||= accepted.length === 1;
   }
   return pose;
@@ -357,7 +359,7 @@ export function observedMotionPose(
 
   const moved = leavesGuide || newest.sample.observed_at !== track.motionStamp;
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
-    const isAstray = isRevised || track.renderState?.lastObserved === true;
+    const isAstray = isRevised || previous.waiting || track.renderState?.lastObserved === true;
     const mostM = isAstray ? JOIN.astrayM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
     startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mostM });
   }
@@ -428,7 +430,7 @@ function startJoin(
     return;
   }
   const drift: ScenePoint = [0, 0, 0];
-  // before its first report an aircraft stood where that saw it: there is no speed to go on with
+  // before its first report an aircraft on the ground stood where that saw it: there is no speed to go on with
   const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
   const before = velocity && hasMoved && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
   if (before) {
