@@ -49,8 +49,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const gate = arrivalCandidate?.gate?.stand ? arrivalCandidate.gate : serviceGate;
     // A gate may also have stands at the other end of the apron.
     const refs = gate?.stand && (gate.candidate_stands ?? []);
-    const places = [gate?.stand, nearestServiceStand(object, object.userData.profile, row, refs)];
-    if (!places.some((place) => place && distance(place, poseOf(object).point) <= STANDS.withinM)) return null;
+    const isAt = (place: PlanPoint | null | undefined) =>
+      Boolean(place && distance(place, poseOf(object).point) <= STANDS.withinM);
+    if (!isAt(gate?.stand) && !isAt(nearestServiceStand(object, object.userData.profile, row, refs))) return null;
     const seconds = plannedTimeOf(row) - time;
     return row.kind === 'departure' ? turnaroundPhase(seconds) : arrivedServicePlan(seconds);
   }

@@ -59,7 +59,7 @@ function reportedPose(aircraft: ObservedAircraft, bearing: number): AircraftPose
 // ── Its model ──
 
 type Ghost = {
-  materials: { material: Material; opacity: number; transparent: boolean; depthWrite: boolean }[];
+  materials: ({ material: Material } & Pick<Material, 'opacity' | 'transparent' | 'depthWrite' | 'forceSinglePass'>)[];
   meshes: { mesh: Mesh; castShadow: boolean }[];
 };
 const ghosts = new WeakMap<Object3D, Ghost>();
@@ -96,8 +96,8 @@ function turnTranslucent(object: Object3D): Ghost {
     for (const material of [mesh.material].flat()) {
       if (seen.has(material)) continue;
       seen.add(material);
-      const { opacity, transparent, depthWrite } = material;
-      ghost.materials.push({ material, opacity, transparent, depthWrite });
+      const { opacity, transparent, depthWrite, forceSinglePass } = material;
+      ghost.materials.push({ material, opacity, transparent, depthWrite, forceSinglePass });
       // Its back and its front apart would take two more programs each, made in the middle of this frame.
       Object.assign(material, { transparent: true, depthWrite: false, forceSinglePass: true, needsUpdate: true });
     }

@@ -1,6 +1,6 @@
 import {
   BufferAttribute,
-  BufferGeometry,
+  type BufferGeometry,
   Color,
   type Material,
   Mesh,
@@ -10,7 +10,7 @@ import {
 import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
 import { markInside } from '../../../scene/blocks/geometry/plan-map';
-import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { smoothSurface } from '../../../scene/blocks/geometry/surface-geometry';
 import { createTriples } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
@@ -188,13 +188,7 @@ function buildTerrainGeometry(
       }
     }
   }
-  const geometry = new BufferGeometry();
-  const [places, order] = [positions.all(), index.all()];
-  geometry.setAttribute('position', new BufferAttribute(places, 3));
-  geometry.setAttribute('color', new BufferAttribute(colors.all(), 3));
-  geometry.setIndex(compactIndex(order, corners));
-  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(places, order), 3));
-  return geometry;
+  return smoothSurface(positions.all(), index.all()).setAttribute('color', new BufferAttribute(colors.all(), 3));
 }
 
 /** The edges of each cell along one axis, with the cuts that fall inside it. */

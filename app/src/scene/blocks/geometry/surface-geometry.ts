@@ -35,7 +35,7 @@ export function buildRibbonGeometry(
   height: number | readonly number[],
 ): BufferGeometry {
   const corners = ribbonCorners(points, width, height);
-  return surface(corners, ribbonIndex(corners.length / 6));
+  return smoothSurface(corners, ribbonIndex(corners.length / 6));
 }
 
 /** Flat strips along many lines as one geometry. */
@@ -50,7 +50,7 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
     for (let i = 0; i < corners.length; i++) index.push(first + corners[i]);
     first += strip.length / 3;
   }
-  return surface(positions, index);
+  return smoothSurface(positions, index);
 }
 
 /** The triangles between `pairs` pairs of corners. */
@@ -132,7 +132,7 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
       index.push(inner + j, inner + next, outer + j, inner + next, outer + next, outer + j);
     });
   });
-  const mesh = new Mesh(surface(new Float32Array(positions), index), material);
+  const mesh = new Mesh(smoothSurface(new Float32Array(positions), index), material);
   mesh.name = 'Continuous neutral ground beyond mapped model';
   mesh.receiveShadow = true;
   mesh.userData.contextOnly = true;
@@ -171,7 +171,8 @@ export function compactIndex(index: ArrayLike<number>, corners: number): BufferA
   return new BufferAttribute(corners > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
 }
 
-function surface(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
+/** Lit as one smooth surface. */
+export function smoothSurface(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(compactIndex(index, positions.length / 3));
