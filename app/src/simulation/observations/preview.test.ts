@@ -2,7 +2,7 @@
 
 import { Group, PerspectiveCamera, Raycaster, Vector2 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createPose } from '../../aircraft/motion/aircraft-pose';
+import { createPose, type ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -70,7 +70,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open(rows: Partial<ObservationRow>[], { changes = {}, surroundings = true } = {}) {
+async function open(
+  rows: Partial<ObservationRow>[],
+  { changes = {}, surroundings = true, terrainHeight = (_x: number): number => 0 } = {},
+) {
   vi.useFakeTimers({ now: at('12:00:00') * 1000 });
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   openTaichungPage();
@@ -95,7 +98,7 @@ async function open(rows: Partial<ObservationRow>[], { changes = {}, surrounding
     camera,
     tools: null,
     panel: part('#flight-list'),
-    terrainHeight: () => 0,
+    terrainHeight,
     roofCeiling: 40,
     viewport: () => ({ width: 412, height: 915 }),
     choose: (kind, id) => chosen.choose(kind, id),
@@ -174,6 +177,33 @@ test('a server whose seconds are whole moves nobody forward at an answer', async
   }
   expect(last).toBeLessThan(600); // it did taxi
   expect(longest).toBeLessThan(0.8); // 0.4 m in a frame, and a little to make up
+});
+
+test('an aircraft comes in evenly from its first report on, also over the edge of a plateau', async () => {
+  const start = at('12:00:00');
+  const seconds = () => Date.now() / 1000 - start;
+  const approaching = {
+    ...FLYING,
+    heading: 180,
+    speed_kmh: 252,
+    vertical_rate: -720,
+    nominal_origin_m: 200,
+    get candidate_position(): ScenePoint {
+      return [70 * seconds() - 9000, 0.05 * (7800 - 70 * seconds()), 0];
+    },
+    get reported_altitude_m(): number {
+      return 200 + this.candidate_position[1];
+    },
+  };
+  const { preview, play } = await open([approaching], { terrainHeight: (x) => (x < -3000 ? -100 : 0) });
+  const place = () => preview.snapshot()[0].position!;
+  const steps: { ahead: number; down: number }[] = [];
+  for (let [x, y] = place(); x < -1600; [x, y] = place()) {
+    await play(0.1);
+    steps.push({ ahead: 10 * (place()[0] - x), down: 10 * (y - place()[1]) });
+  }
+  // m/s, where it flew at 70 and sank at 3.5
+  expect(steps.filter(({ ahead, down }) => Math.abs(ahead - 70) > 20 || Math.abs(down - 3.5) > 5)).toEqual([]);
 });
 
 test('a ground report off the paving moves nothing, and nothing flies low beside the runway', async () => {

@@ -57,11 +57,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   const surface = createSurfaceIndex(data, context);
   const placement = createPlacement(routes, surface, terrainHeight);
   const deduper = createObservationDeduper();
+  // Its heights count from the level airfield: aircraft would follow the slopes around it up and down.
   const lifecycle = createRunwayLifecycle({
     data: { ...data, taxiways: context.taxiways },
     routing: createTaichungLandingRouting({ routes, surface, profileFor: aircraftProfileFor }),
     profileFor: aircraftProfileFor,
-    groundHeight: (x, z) => terrainHeight(x, z) + POSE_GROUND_Y,
     surface: (point) => surface(point) !== null,
   });
   const entries = new Map<string, TrackedAircraft>();
@@ -109,7 +109,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
         opacity: 1,
       }),
       hasState: false,
-      clock: Math.min(now, row.observed_at),
+      clock: now - OBSERVATION_DISPLAY_DELAY,
       clockAt: now,
       lastPositionSince: undefined,
       heldSince: undefined,
@@ -126,15 +126,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const previous = known?.isFromBefore ? undefined : known;
     if (known !== previous) forget(row.id);
     const entry = previous ?? createEntry(row, now);
-    Object.assign(entry, trendOf(row, known), { row, clockAt: now });
+    Object.assign(entry, trendOf(row, known), { row });
     const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
-    if (isFresh(observed_at, now) && append(entry)) {
-      entry.lastPositionSince = undefined;
-      // With earlier fixes at hand it need not be drawn ahead of its reports while its delay builds up.
-      const earliest = Math.max(entry.trajectory.history[0].observed_at, now - OBSERVATION_DISPLAY_DELAY);
-      if (!previous) entry.clock = Math.min(entry.clock, earliest);
-    }
+    if (isFresh(observed_at, now) && append(entry)) entry.lastPositionSince = undefined;
     entries.set(id, entry);
     return true;
   }
