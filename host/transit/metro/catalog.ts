@@ -35,12 +35,21 @@ export type Metro = {
 
 const metros = oncePer((airport: string): Metro => {
   const systems = SYSTEMS.get(airport) ?? [];
-  const { stations, patterns } = railNetwork();
+  const network = railNetwork();
+  const patterns = network.patterns.filter(({ system }) => systems.includes(system));
+  const fromAirport = patterns.filter(({ stations }) =>
+    airportMetroStations[airport].some((id) => stations.includes(id)),
+  );
+  // Of two platforms with one name, the page's lists so offer first the one that needs no change.
+  const direct = new Set(fromAirport.flatMap(({ stations }) => stations));
+  const stations = network.stations
+    .filter(({ system }) => systems.includes(system))
+    .toSorted((left, right) => Number(direct.has(right.id)) - Number(direct.has(left.id)));
   return {
     airport,
     systems,
-    stations: new Map(stations.filter(({ system }) => systems.includes(system)).map(({ id }) => [publicId(id), id])),
-    patterns: new Map(patterns.filter(({ system }) => systems.includes(system)).map((one) => [publicId(one.id), one])),
+    stations: new Map(stations.map(({ id }) => [publicId(id), id])),
+    patterns: new Map(patterns.map((one) => [publicId(one.id), one])),
   };
 });
 

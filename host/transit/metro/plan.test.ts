@@ -107,6 +107,14 @@ test.each(HOURS)('every station of %s can be reached both ways at %s', async (ai
   expect(faults.slice(0, 10)).toEqual([]);
 });
 
+test.each([
+  ['RCKH', '美麗島', 'KRTC:R10'],
+  ['RCSS', '南港展覽館', 'TRTC:BR24'],
+])('at %s whoever picks the first %s of the list rides there without a change', async (airport, name, id) => {
+  const { stations } = await get('catalog', { airport }, at('10:00'));
+  expect(stations.find((station) => station.name === name)?.id).toBe(id);
+});
+
 test('the catalogue of any airport tells in which terminal of all four one stands', async () => {
   const { airport_areas: areas } = await get('catalog', { airport: 'RCKH' }, at('10:00'));
   const terminals = areas?.airports.flatMap(({ airport, terminals }) => terminals.map(({ id }) => `${airport}:${id}`));
