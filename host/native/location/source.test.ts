@@ -5,19 +5,32 @@ import { createHostClient } from '../host-client';
 import { createGuidanceReplay } from './guidance-replay';
 import { createLocationSource } from './source';
 
-test("a browser's position is as old on the host's clock as on its own", () => {
+test("a browser's position is told as a phone tells it: again and again, at the host's time, until it is lost", () => {
+  vi.useFakeTimers({ now: 900_000 });
   const storage = localStorage;
-  const coords = { latitude: 25, longitude: 121, accuracy: 10, speed: null, heading: null };
+  const watchPosition = vi.fn<Geolocation['watchPosition']>();
   const page = Object.assign(Object.create(window), {
-    __hostClock: { real: 1000, host: 900_000, speed: 2 },
-    navigator: {
-      geolocation: { watchPosition: (done: PositionCallback) => done({ coords, timestamp: 1500 } as never) },
-    },
+    setInterval,
+    clearInterval,
+    navigator: { geolocation: { watchPosition, clearWatch: vi.fn() } },
   });
   const device = createDevice({ storage, events: window });
   device.set({ locationPermission: 'precise' });
   const guidance = createGuidanceReplay({ host: createHostClient(fetch), storage });
   const report = vi.fn();
-  createLocationSource({ page, device, storage, guidance }).watch(report);
-  expect(report).toHaveBeenCalledWith(expect.objectContaining({ timestamp: 901_000 }));
+  const stop = createLocationSource({ page, device, storage, guidance }).watch(report);
+  const [onPlace, onError] = watchPosition.mock.calls[0];
+
+  onPlace({ coords: { latitude: 25, longitude: 121, accuracy: 10 }, timestamp: 1500 } as never);
+  vi.advanceTimersByTime(30_000);
+  expect(report).toHaveBeenLastCalledWith({
+    timestamp: 930_000,
+    coords: expect.objectContaining({ latitude: 25, longitude: 121 }),
+  });
+  onError?.({ code: 2 } as never);
+  vi.advanceTimersByTime(30_000);
+  expect(report).toHaveBeenLastCalledWith({ error: 2 });
+  stop();
+  expect(vi.getTimerCount()).toBe(0);
+  vi.useRealTimers();
 });

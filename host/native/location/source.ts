@@ -22,9 +22,8 @@ export type LocationSource = ReturnType<typeof createLocationSource>;
 
 export const RECORDED_TRACK_KEY = 'host:track';
 
-const REPLAY_PERIOD_MS = 1000;
+const PERIOD_MS = 1000;
 const REPLAY_ACCURACY_M = 8;
-type ClockStart = { real: number; host: number; speed: number };
 /** What a phone gives an app that may know only roughly where it is. */
 const APPROXIMATE = { accuracyM: 2000, gridDeg: 0.02 };
 
@@ -39,7 +38,9 @@ type LocationSourceOptions = {
 /** The device's position: the browser's own, a track played since the session began, or the running guidance's way. */
 export function createLocationSource({ page, device, storage, guidance, now = Date.now }: LocationSourceOptions) {
   /** Set when the page lives at another time than the browser. */
-  const { __hostClock: clock } = page as { __hostClock?: ClockStart };
+  const { __hostClock: clock } = page as { __hostClock?: { speed: number } };
+  // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
+  const periodMs = PERIOD_MS / (clock?.speed ?? 1);
 
   function findTrack(): Track | undefined {
     const { locationSource: id } = device.state;
@@ -82,8 +83,7 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
           allowed({ timestamp, coords: { ...place, accuracy: REPLAY_ACCURACY_M, accuracyAuthorization: 'full' } }),
         );
     };
-    // The receiver keeps the host's pace: fixes that lie far apart in its time would be no evidence of anything.
-    const timer = page.setInterval(step, REPLAY_PERIOD_MS / (clock?.speed ?? 1));
+    const timer = page.setInterval(step, periodMs);
     step();
     return () => page.clearInterval(timer);
   }
@@ -94,20 +94,24 @@ export function createLocationSource({ page, device, storage, guidance, now = Da
       report({ error: 2 });
       return () => undefined;
     }
+    let coords: PositionFix['coords'] | undefined;
+    const tell = () => coords && report(allowed({ timestamp: now(), coords }));
     const watch = geolocation.watchPosition(
-      ({ coords, timestamp }) => {
-        const { latitude, longitude, accuracy, speed, heading } = coords;
-        report(
-          allowed({
-            timestamp: clock ? clock.host + (timestamp - clock.real) * clock.speed : timestamp,
-            coords: { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' },
-          }),
-        );
+      ({ coords: { latitude, longitude, accuracy, speed, heading } }) => {
+        coords = { latitude, longitude, accuracy, speed, heading, accuracyAuthorization: 'full' };
+        tell();
       },
-      ({ code }) => report({ error: code }),
+      ({ code }) => {
+        coords = undefined;
+        report({ error: code });
+      },
       { enableHighAccuracy: true },
     );
-    return () => geolocation.clearWatch(watch);
+    const timer = page.setInterval(tell, periodMs); // a browser tells a place only once, a phone as long as it is there
+    return () => {
+      geolocation.clearWatch(watch);
+      page.clearInterval(timer);
+    };
   }
 
   /** Reports until the answer is called. */
