@@ -92,6 +92,16 @@ test('the marker goes 15 s after its fix; an app in the background has neither t
   expect([all('.leaflet-tile'), device.watches.size]).toEqual([[], 0]);
 });
 
+test('a street map that comes after several positions still zooms in on the user', async () => {
+  let arrive = (_: typeof basemap) => {};
+  const device = await start(() => new Promise((done) => (arrive = done)));
+  all('[data-map-action="locate"]')[0]!.click();
+  for (const east of [500, 510]) device.send(fixAt(shifted(east, 0)));
+  arrive(basemap);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
+});
+
 test('without an airport "the whole route" brings back the island, and a position that comes later moves nothing', async () => {
   const device = await start(async () => basemap);
   const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();

@@ -83,7 +83,8 @@ export function createTransportRouteMap(
   }
 
   function onFix(fix: PositionFix, follow: FollowState): void {
-    user = { fix, follow };
+    const waitsForMap = !basemap && user?.follow.initial; // which zooms in on the first position that it gets
+    user = { fix, follow: waitsForMap ? { ...follow, initial: true } : follow };
     basemap?.position(fix, follow);
     compass.sync(fix);
     clearTimeout(lapse);
