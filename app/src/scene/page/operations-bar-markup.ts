@@ -6,13 +6,15 @@ const KINDS = [
   { kind: 'arrival', label: '即將降落', iconName: 'arrival', waiting: '等待進場觀測…' },
   { kind: 'boarding', label: '登機廣播', iconName: 'announce', waiting: '等待登機資料…' },
 ] as const;
+/** An airport that announces nothing counts its aircraft on the ground there. */
+const GROUND_ICON = 'parking';
 
 const announces = ({ icao }: PageAirport): boolean => SCENE_CAPABILITIES[icao].ready.includes('announcements');
 
 export function renderOperationsBar(airport: PageAirport): string {
   const summary = KINDS.map(
     ({ kind, label, iconName }) =>
-      `<span title="${label}" aria-label="${label}">${icon(iconName)}<b id="${kind}-summary">—</b></span>`,
+      `<span title="${label}" aria-label="${label}">${icon(kind === 'boarding' && !announces(airport) ? GROUND_ICON : iconName)}<b id="${kind}-summary">—</b></span>`,
   ).join('');
   const tabs = KINDS.map(
     ({ kind, label }, index) =>

@@ -103,7 +103,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     const isAgain = isSameThing(chosen, thing) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !chosen?.goesOn?.()) take(thing);
-    motion.nameView(thing.title?.() ?? thing.name());
+    if (thing.position()) motion.nameView(thing.title?.() ?? thing.name()); // or the camera stays with what it shows
     goTo(thing);
     syncButtons();
   }

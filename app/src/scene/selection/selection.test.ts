@@ -220,6 +220,17 @@ test('a train that goes out of service takes its card and its follow along', () 
   expect(text('#view-name')).toBe('測試機場');
 });
 
+test('what has no place leaves the camera and the name of what that shows', () => {
+  const context = openCard(feature('T2', 'terminal'));
+  const lost = { kind: 'flight', id: 'a', name: () => 'CI100', position: () => null, isGone: () => false };
+  context.things.push({
+    kind: 'flight',
+    find: () => ({ ...lost, viewM: 1, card: () => ({ markup: 'CI100' }) }),
+  } as never);
+  context.chosen.choose('flight', 'a');
+  expect([detail().textContent, text('#view-name')]).toEqual(['CI100', 'T2 名稱']);
+});
+
 test('another scenario closes the card of what is only planned; an unknown one changes nothing', () => {
   const context = openCard(feature('T3', 'terminal', { status: 'planned' }));
   expect(text('#detail')).toContain('現況模式以結構線框呈現施工主體');

@@ -64,6 +64,15 @@ test('the schedule asks anew when it opens, and names its source', async () => {
   expect(panel.selectScheduleService).toHaveBeenCalledWith('S1');
 });
 
+test("the official board's tab is left alone", async () => {
+  const { list } = open({ aircraft: [testAircraft()] });
+  byId('flight-list').classList.add('flight-board-active');
+  byId('traffic-source').hidden = true;
+  byId('flight-list').hidden = false;
+  list.render();
+  expect(byId('traffic-source').hidden).toBe(true);
+});
+
 test('while nothing changes, ten draws change nothing in the document', async () => {
   const aircraft = [testAircraft(), testAircraft({ id: 'b', renderState: { predicted: true } })];
   const { list, traffic } = open({ aircraft, parked: [parked], schedule: testSchedule([testService()]) });

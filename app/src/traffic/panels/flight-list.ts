@@ -41,9 +41,9 @@ export function createFlightList({ traffic, panel, choose, pollSchedule }: Fligh
   let tab: TrafficTab = 'positions';
   let signature = '';
 
-  /** A closed list costs nothing; opening it draws it. */
+  /** A closed list costs nothing; opening it draws it. Nor does it show anything on the official board's tab. */
   function render(): void {
-    if (!draw || frame?.hidden) return;
+    if (!draw || frame?.matches('[hidden], .flight-board-active')) return;
     showSource();
     setText(byId('schedule-status'), scheduleStatusLine(getSchedule(), capabilities.airportName));
     const { rows, empty } = TAB_CONTENTS[tab](traffic);
