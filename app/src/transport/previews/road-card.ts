@@ -72,6 +72,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
 
   function show(change: Partial<Card>): void {
     morphHTML(element, cardMarkup(Object.assign(card, change)));
+    if (change.status) element.querySelector('[data-road-status]')!.scrollIntoView({ block: 'nearest' });
   }
 
   function cancel(): void {
