@@ -51,7 +51,7 @@ const at = (time: number, { x, y, z = 0, ms, ...change }: Report): PositionRepor
     ...change,
   });
 
-function open(options: Partial<RunwayLifecycleOptions> = {}) {
+function open(options: Partial<RunwayLifecycleOptions> = {}, { isGuided = true } = {}) {
   const lifecycle = createRunwayLifecycle({ data: AIRPORT, modelFor: () => 'A321', ...options });
   const guide = createGroundGuide(AIRPORT);
   /** Plays as the frames of a page do, and returns what they draw. */
@@ -60,7 +60,8 @@ function open(options: Partial<RunwayLifecycleOptions> = {}) {
     for (let time = START + from; time < START + to - 1e-6; time += FRAME_S) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
       const modelled = lifecycle.sample(aircraft, pose, { time, dt: FRAME_S });
-      const drawn = structuredClone(guide.update(aircraft, modelled ?? pose, { time, dt: FRAME_S }))!;
+      const shown = modelled ?? pose;
+      const drawn = structuredClone(isGuided ? guide.update(aircraft, shown, { time, dt: FRAME_S }) : shown)!;
       aircraft.renderState = drawn;
       poses.push(drawn);
     }
@@ -132,6 +133,17 @@ test.each<[string, PositionReport[], Partial<ObservedAircraft>, RunwayPhase | un
 ])('%s', (_case, reports, identity, phase) => {
   const { play } = open();
   expect(play(observed(reports, identity), 5, 5.2)[0]?.runwayPhase).toBe(phase);
+});
+
+test('whoever is known as a departure with a late report enters the runway no faster than it taxies', () => {
+  const { play } = open({}, { isGuided: false });
+  const taxiing = { x: 100, ms: 4, heading: 0, track: 0 };
+  const aircraft = observed([at(0, { ...taxiing, z: 110 }), at(8, { ...taxiing, z: 78 })]);
+  play(aircraft, 8, 24.5);
+  hear(aircraft, at(23, { ...taxiing, z: 12 }), at(30, { ...taxiing, z: -16 }));
+  const poses = play(Object.assign(aircraft, departure), 24.5, 28);
+  expect(phasesOf(poses)).toEqual(['entry']);
+  expect(Math.max(...stepsOf(poses))).toBeLessThan(1.5);
 });
 
 test('a take-off without further reports rolls, rotates and climbs, and returns to its track without a jump', () => {

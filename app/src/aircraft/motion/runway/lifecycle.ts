@@ -269,7 +269,7 @@ export function createRunwayLifecycle({
     if (drawn && pose !== observed) {
       // It goes on from the last frame's place, and as fast.
       state.lastTime = drawn.time;
-      if (velocity && !drawn.groundGuided) state.speed = Math.hypot(velocity[0], velocity[2]);
+      state.speed = velocity && !drawn.ground ? Math.hypot(velocity[0], velocity[2]) : drawn.speed / KMH_PER_MS;
     }
     return adopt(aircraft, state);
   }
