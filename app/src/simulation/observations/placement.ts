@@ -10,7 +10,7 @@ import { HIGHEST_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
 const IN_LINE = { cosine: Math.cos(MathUtils.degToRad(20)), besideM: 100, beforeM: 6500, beyondM: 1600 };
-/** Nothing flies lower than `leastM`; a report that says much less is not believed at all. */
+/** Lower than `leastM` aircraft fly only over the runway; a report that says much less is not believed at all. */
 const LOW = { leastM: 2, belowGroundM: 15 };
 const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const WAY_SAMPLES = 4;
@@ -40,9 +40,9 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
 
   /** The height at which something in the air is drawn; NaN where nothing flies so low. */
   function flyingHeight(x: number, y: number, z: number, yaw: number): number {
-    const lowest = terrainHeight(x, z) + LOW.leastM;
-    if (y > lowest) return y;
-    return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : lowest;
+    const ground = terrainHeight(x, z);
+    if (y > ground + LOW.leastM) return y;
+    return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : Math.max(y, ground);
   }
 
   return {

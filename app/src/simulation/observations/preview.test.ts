@@ -215,12 +215,34 @@ test('a ground report off the paving moves nothing, and nothing flies low beside
   ]);
   expect(preview.snapshot().map(({ position }) => position)).toEqual([
     [600, 0, 350],
-    [400, expect.closeTo(2), 0],
+    [400, expect.closeTo(1), 0],
     null,
   ]);
   server.rows = [{ ...PARKED, horizontal_position: [600, 450] }];
   await play(50);
   expect(preview.followPosition('899000')?.toArray()).toEqual([600, 0, 350]);
+});
+
+test('an aircraft whose newest place is off the paving in each answer goes on by the fixes before', async () => {
+  const start = at('12:00:00');
+  const seconds = () => Date.now() / 1000 - start;
+  const moving = { on_ground: true, speed_kmh: 14.4, heading: 0 };
+  const taxiing = {
+    ...moving,
+    get horizontal_position(): PlanPoint {
+      return [1300 - 4 * seconds(), 2000];
+    },
+    get samples() {
+      return [seconds() - 15, seconds() - 5].map((time) => ({
+        ...moving,
+        observed_at: start + time,
+        position: [1300 - 4 * time, 0, 300] as ScenePoint,
+      }));
+    },
+  };
+  const { preview, play } = await open([taxiing]);
+  await play(90);
+  expect(preview.snapshot()[0].position![0]).toBeCloseTo(1300 - 4 * (seconds() - 30), -1);
 });
 
 test('the propellers of an aircraft stop on the apron, also in a silence, and turn where it waits on a taxiway', async () => {

@@ -82,16 +82,18 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function append({ row, trajectory, vr, state, hasState }: TrackedAircraft): boolean {
     const usualYaw = hasState || row.on_ground ? state.yaw : 0;
     const position = reportedPlace(row, data.meta);
-    const report = placed({ ...row, position, vertical_rate: vr && vr / MS_PER_FPM }, usualYaw);
-    if (!report) return false;
     // Earlier fixes have heights of the server's own, as the row's candidate has.
     const lift = position[1] - (row.candidate_position?.[1] ?? Number.NaN);
-    const samples = (row.samples ?? []).flatMap((fix) => {
+    const earlier = (row.samples ?? []).map((fix): ObservationSample => {
       const [x, y, z] = fix.position;
-      return placed({ ...fix, position: [x, y + lift, z] }, usualYaw) ?? [];
+      return { ...fix, source: fix.source ?? row.source, position: [x, y + lift, z] };
     });
-    appendObservation(trajectory, { ...report, id: row.id, samples }, { resetOnDiscontinuity: true });
-    return true;
+    const latest = { ...row, position, vertical_rate: vr && vr / MS_PER_FPM };
+    const samples = [...earlier, latest].flatMap((fix) => placed(fix, usualYaw) ?? []);
+    const report = samples.pop();
+    const newest = trajectory.history.at(-1);
+    if (report) appendObservation(trajectory, { ...report, id: row.id, samples }, { resetOnDiscontinuity: true });
+    return trajectory.history.at(-1) !== newest;
   }
 
   function createEntry(row: ObservationRow, now: number): TrackedAircraft {
