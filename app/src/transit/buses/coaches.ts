@@ -1,7 +1,12 @@
 import { MathUtils, Vector3 } from 'three';
 import type { GeoPoint } from '../../core/geo-frame';
 import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
-import { type GuidedMotionState, guidedMotionProfiles, stepRunning } from '../kit/guided-motion';
+import {
+  type GuidedMotionState,
+  type GuidedMotionTarget,
+  guidedMotionProfiles,
+  stepRunning,
+} from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
 import { createRoadPose, distancesOf, poseAt, type RoadPose } from './roads/road-pose';
@@ -35,6 +40,8 @@ export type PreparedCoach = BusVehicle & {
   motion: GuidedMotionState | undefined;
   /** How far to the left of its way it drives; none before it has chosen a lane. */
   asideM: number | undefined;
+  /** Behind one that it cannot pass, m/s. */
+  speedLimit: number | undefined;
   pose: CoachPose;
 };
 
@@ -147,6 +154,7 @@ export function prepareCoachVehicle(
     motionGeneration: roads.motionGeneration,
     motion: former?.motion,
     asideM: former?.asideM,
+    speedLimit: former?.speedLimit,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
   };
 }
@@ -164,7 +172,7 @@ export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint |
   return nearest;
 }
 
-const target = { distance: 0, speed: 0, active: true, key: '', now: 0, end: 0 };
+const target: GuidedMotionTarget & { speed: number } = { distance: 0, speed: 0, now: 0 };
 const onPath = createRoadPose();
 
 /** A piece lies on the roads, so a coach on one needs no test of the pavement. */
@@ -173,6 +181,7 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
   if (dt !== undefined || coach.motion?.key !== path.key) {
     target.distance = Math.min(path.length, coach.offset + speed * MathUtils.clamp(age, 0, RECKONED_S));
     target.speed = speed;
+    target.speedLimit = coach.speedLimit;
     target.active = age < RECKONED_S;
     target.key = path.key;
     target.now = now;
