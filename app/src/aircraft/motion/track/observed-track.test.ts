@@ -117,6 +117,12 @@ test.each<[string, PositionReport[]]>([
   expect(entries.map(({ rejected }) => rejected)).toEqual([false, false, false, true]);
 });
 
+test('the first report after the start of a take-off is believed, also without a course', () => {
+  const rolling = { position: [750, 5.2, 0], speed_kmh: 140, heading: null, track: null } as Partial<PositionReport>;
+  const aircraft = observed([groundReport(0, 0, 0), groundReport(10, 0, 0), report(40, rolling)]);
+  expect(verdicts(aircraft)).toEqual(['accepted', 'accepted', 'accepted']);
+});
+
 test('a course from the air that is repeated on the ground without a speed counts for nothing', () => {
   const taxiing = (time: number) =>
     report(time, { position: [0, 5.2, 8 * time], on_ground: true, speed_kmh: time ? null : 250, heading: 180 });

@@ -46,16 +46,17 @@ function strain(from: ObservationSample, to: ObservationSample, bearing: number)
   const [first, last = first] = courses.map((sample) => yawOfCourse(courseOf(sample)!, bearing));
   const isAirborne = !from.on_ground && !to.on_ground;
   const mostMs = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MS.straight : GROUND_MS.most;
-  const fastest = known.length ? Math.max(...known.map(speedOf)) : Math.min(distance / gap, mostMs);
+  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, mostMs)];
+  const fastest = Math.max(...speeds);
   const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
 
   if (!courses.length || (!isAirborne && fastest < GROUND_MS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
+  const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / courses.length);
   let [x, z] = [0, 0];
   for (const sample of courses) {
     const yaw = yawOfCourse(courseOf(sample)!, bearing);
-    const way = ((isNumber(sample.speed_kmh) ? speedOf(sample) : fastest) * gap) / courses.length;
     x += way * Math.cos(yaw);
     z -= way * Math.sin(yaw);
   }
