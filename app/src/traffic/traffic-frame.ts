@@ -65,8 +65,8 @@ type TrafficFrameOptions = {
   isNight(): boolean;
   /** Whether an aircraft that was not heard for long may go, and its card with it. */
   mayForget(): boolean;
-  /** Once a second: everything that is read, not watched. */
-  refresh(): void;
+  /** Each once a second: what is read, not watched. One a frame, since all of them would hold it up. */
+  refreshers: readonly (() => void)[];
 };
 
 /** Returns the layer's `update`: one frame of all aircraft. The order of the steps is binding. */
@@ -88,12 +88,13 @@ export function createTrafficFrame({
   continuation,
   isNight,
   mayForget,
-  refresh,
+  refreshers,
 }: TrafficFrameOptions): (dt: number) => void {
   const { flights } = fleet;
   const { parked } = parking;
   const forgottenS = retainLastSeen ? FORGOTTEN_S.fading : FORGOTTEN_S.vanishing;
   let refreshedAt = 0;
+  let nextRefresher = refreshers.length;
   /** Seconds of the render clock since the frame before. */
   let elapsed = 0;
 
@@ -179,8 +180,9 @@ export function createTrafficFrame({
     parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
-      refresh();
+      nextRefresher = 0;
     }
+    refreshers[nextRefresher++]?.();
     arrange(); // some may be gone, others parked
     services.update(everyone, frame.now);
 

@@ -287,13 +287,13 @@ export function createTrafficLayer({
     continuation,
     isNight,
     mayForget: () => !isCatchingUp,
-    refresh() {
-      for (const aircraft of flights.values()) markers.refreshPositionMarker(aircraft);
-      syncStands();
-      list.refreshStatus();
-      list.renderStands();
-      drawBar();
-    },
+    refreshers: [
+      () => flights.forEach(markers.refreshPositionMarker),
+      syncStands,
+      list.refreshStatus,
+      list.renderStands,
+      drawBar,
+    ],
   });
 
   // ── Life of the page ──
