@@ -15,7 +15,7 @@ import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { isInTheWay } from './coming-aircraft';
-import { createPlacementTest, STRICT } from './move-test';
+import { createPlacementTest, type Neighbourhood, STRICT } from './move-test';
 import { createObstacleVersion } from './obstacle-version';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
@@ -106,7 +106,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     }
   };
 
-  const asPoint = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind };
+  const among: Neighbourhood = { center: null, aircraft: [], actors: [] };
+  const asPoint = { strict: true, aircraftKind: 'tug' as ServiceVehicleKind, among };
   /** For searches: whether a part of an actor may be there. */
   function canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D, served: Object3D | null): boolean {
     asPoint.aircraftKind = kind;
@@ -215,6 +216,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     lastTime = forRetirement.time = forFleet.now = time;
     forRetirement.enabled = forFleet.lighting = isLightingEnabled();
 
+    among.center = null;
     forFleet.routingBudget = advanceSearches(dt);
     fleet?.begin(time);
     shuttles.update(distinct, time);
@@ -226,6 +228,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     servicing.windDown(time);
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
+    among.center = null; // some have moved meanwhile
     fleet?.update(dt, forFleet);
     if (settlesFor <= 0) return;
     settlesFor -= dt;

@@ -22,7 +22,12 @@ export type PlacementOptions = {
   exclude?: readonly (Object3D | null)[];
   /** The actor appears there: a train is straight. */
   fresh?: boolean;
+  /** For strict tests of many places side by side, while nobody moves. */
+  among?: Neighbourhood;
 };
+
+/** Who may touch something near a place. */
+export type Neighbourhood = { center: PlanPoint | null; aircraft: ServicedAircraft[]; actors: Actor[] };
 
 /** Whether `actor`, which serves `aircraft`, may be at a pose. */
 export type PlacementTest = (
@@ -54,6 +59,8 @@ const PLAIN: PlacementOptions = {};
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
 const MOVING_KMH = 0.1;
 const NEIGHBOUR_M = 40;
+/** A neighbourhood serves for places that are no farther from its middle. */
+const NEIGHBOURHOOD_M = 20;
 /** Between the reference points of two things that may touch, along each axis. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 
@@ -63,10 +70,12 @@ export function createPlacementTest({
   supports,
   coarse = false,
   aircraft: everyone,
-  actors,
+  actors: allActors,
   isPresent,
   leaving,
 }: PlacementTestOptions): PlacementTest {
+  const apron = { aircraft: everyone, actors: allActors };
+  let asked: { aircraft: readonly ServicedAircraft[]; actors: readonly Actor[] } = apron;
   const outline = newBox();
   const units = newTrainBoxes();
   const here = newPose();
@@ -89,7 +98,7 @@ export function createPlacementTest({
     unit: number,
     strict = false,
   ): boolean {
-    for (const aircraft of everyone) {
+    for (const aircraft of asked.aircraft) {
       const { object } = aircraft;
       const ahead = strict ? 0 : comingM(aircraft);
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.aircraft + Math.abs(ahead))) continue;
@@ -141,7 +150,7 @@ export function createPlacementTest({
     margin: number,
     unit: number,
   ): boolean {
-    for (const actor of actors) {
+    for (const actor of asked.actors) {
       const { object } = actor;
       if (isBeyond(box, object.position.x, object.position.z, REACH_M.actor)) continue;
       if (object === self || !isPresent(object) || exclude?.includes(object)) continue;
@@ -183,6 +192,16 @@ export function createPlacementTest({
     return isClearOfActors(box, kind, actor, options, margin, unit);
   }
 
+  function lookAround(place: PlanPoint, near: Neighbourhood): Neighbourhood {
+    if (near.center && distance(near.center, place) <= NEIGHBOURHOOD_M) return near;
+    const isNear = ({ position: { x, z } }: Object3D, reach: number) =>
+      Math.abs(place[0] - x) <= reach + NEIGHBOURHOOD_M && Math.abs(place[1] - z) <= reach + NEIGHBOURHOOD_M;
+    near.center = [place[0], place[1]];
+    near.aircraft = everyone.filter(({ object }) => isNear(object, REACH_M.aircraft));
+    near.actors = allActors.filter(({ object }) => isNear(object, REACH_M.actor) && isPresent(object));
+    return near;
+  }
+
   function isBeingLeft(
     { position }: Object3D,
     actor: Object3D | null,
@@ -197,7 +216,8 @@ export function createPlacementTest({
   }
 
   return function canPlaceServiceActor(point, yaw, kind, actor, aircraft, options = PLAIN) {
-    const { strict, fresh } = options;
+    const { strict, fresh, among } = options;
+    asked = among ? lookAround(point, among) : apron;
     if (options.nearbyWithdrawal && aircraft && isBeingLeft(aircraft, actor, options)) return false;
     const isTrain = kind === 'baggage';
     if (isTrain && !strict && !fresh && actor && baggageTrainOf(actor)) {
