@@ -70,6 +70,7 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       mesh.userData = { busVehicle: true, lodInstanceIndices: indices };
       return mesh;
     });
+    for (const mesh of meshes) mesh.instanceMatrix = meshes[0].instanceMatrix; // written and sent once for all
     const painted = meshes[members.indexOf(paint)];
     painted.setColorAt(0, tint); // now, so that its program is compiled once
     return { meshes, paint: painted, indices, used: 0 };
@@ -80,11 +81,10 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
     for (const mesh of set.meshes) {
       mesh.count = set.used;
       mesh.visible = set.used > 0;
-      mesh.instanceMatrix.needsUpdate = true;
       mesh.boundingSphere = null;
       mesh.boundingBox = null;
     }
-    set.paint.instanceColor!.needsUpdate = true;
+    set.paint.instanceMatrix.needsUpdate = set.paint.instanceColor!.needsUpdate = true;
     set.used = 0;
   }
 
@@ -98,7 +98,7 @@ export function createCoachFleet({ parent, capacity = 40 }: { parent: Object3D; 
       const set = wasFar[index] ? far : near;
       if (set.used === capacity) return;
       const slot = set.used++;
-      for (const mesh of set.meshes) mesh.setMatrixAt(slot, matrix);
+      set.paint.setMatrixAt(slot, matrix);
       set.paint.setColorAt(slot, tint.set(color));
       set.indices[slot] = index;
     },

@@ -1,9 +1,12 @@
-import { BufferAttribute, DynamicDrawUsage, type Object3D, Vector3 } from 'three';
+import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type Object3D, Vector3 } from 'three';
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
 const MOST_LIGHTS = 2048;
 /** A larger set is worth its own draw, and stands still as a rule. */
 const LARGEST_SET = 8;
+/** Three numbers of each for every lamp, one after the other: so they reach the graphics card in one piece. */
+const ATTRIBUTES = ['position', 'lightColor', 'lightDirection', 'lightLook'];
+const STRIDE = ATTRIBUTES.length * 3;
 
 /** One draw for the few lamps of each aircraft and vehicle. Light adds up, so their order does not matter. */
 export function createSoftLightPool() {
@@ -11,13 +14,11 @@ export function createSoftLightPool() {
   points.name = 'Pooled soft lights';
   points.frustumCulled = points.matrixAutoUpdate = false;
   points.material.defines['POOLED'] = '';
-  const [places, colours, directions, looks] = ['position', 'lightColor', 'lightDirection', 'lightLook'].map((name) => {
-    const attribute = new BufferAttribute(new Float32Array(MOST_LIGHTS * 3), 3).setUsage(DynamicDrawUsage);
-    points.geometry.setAttribute(name, attribute);
-    return attribute;
+  const lamps = new InterleavedBuffer(new Float32Array(MOST_LIGHTS * STRIDE), STRIDE).setUsage(DynamicDrawUsage);
+  ATTRIBUTES.forEach((name, index) => {
+    points.geometry.setAttribute(name, new InterleavedBufferAttribute(lamps, 3, index * 3));
   });
-  const attributes = [places, colours, directions, looks];
-  const written = attributes.map(() => ({ start: 0, count: 0 }));
+  const written = { start: 0, count: 0 };
   const vector = new Vector3();
   let count = 0;
 
@@ -36,27 +37,23 @@ export function createSoftLightPool() {
       const { size, minPixels, maxPixels, brightness } = material.uniforms;
       const diameter = Math.max(size.value, minPixels.value / 3) * matrixWorld.getMaxScaleOnAxis();
       for (let light = 0; light < position.count; light++, count++) {
-        vector
-          .fromBufferAttribute(position, light)
-          .applyMatrix4(matrixWorld)
-          .toArray(places.array, count * 3);
-        vector.fromBufferAttribute(lightColor, light).toArray(colours.array, count * 3);
+        const at = count * STRIDE;
+        vector.fromBufferAttribute(position, light).applyMatrix4(matrixWorld).toArray(lamps.array, at);
+        vector.fromBufferAttribute(lightColor, light).toArray(lamps.array, at + 3);
         vector
           .fromBufferAttribute(lightDirection, light)
           .transformDirection(matrixWorld)
-          .toArray(directions.array, count * 3);
-        looks.setXYZ(count, diameter, maxPixels.value, brightness.value);
+          .toArray(lamps.array, at + 6);
+        vector.set(diameter, maxPixels.value, brightness.value).toArray(lamps.array, at + 9);
       }
       return true;
     },
     end(): void {
       points.visible = count > 0;
       points.geometry.setDrawRange(0, count);
-      for (let at = 0; at < attributes.length; at++) {
-        written[at].count = count * 3;
-        attributes[at].updateRanges[0] = written[at];
-        attributes[at].needsUpdate = true;
-      }
+      written.count = count * STRIDE;
+      lamps.updateRanges[0] = written;
+      lamps.needsUpdate = true;
     },
   };
 }

@@ -45,12 +45,22 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const places = mesh.instanceMatrix.array;
   const size = new Vector3();
   const colors = new Map<number, Color>();
+  /** What the car in each place was painted as: its colours are written, and sent, only when that changes. */
+  const painted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
   let count = 0;
 
   function colorOf(hex: number): Color {
     let color = colors.get(hex);
     if (!color) colors.set(hex, (color = new Color(hex)));
     return color;
+  }
+
+  function paint(look: TrainModel['look'], lit: boolean): void {
+    Object.assign(painted[count], { look, lit });
+    colorOf(look.body).toArray(bodies, count * 3);
+    colorOf(look.stripe).toArray(stripes, count * 4);
+    stripes[count * 4 + 3] = lit ? 1 : 0;
+    bodyColor.needsUpdate = stripeColorAndLight.needsUpdate = true;
   }
 
   return {
@@ -61,22 +71,16 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
       const { elements } = place.scale(size.set(spec.cars[car], look.height, look.width));
       // Written one by one: the toolkit's own copying costs memory for each number.
       for (let i = 0; i < 16; i++) places[count * 16 + i] = elements[i];
-      const body = colorOf(look.body);
-      const stripe = colorOf(look.stripe);
-      bodies[count * 3] = body.r;
-      bodies[count * 3 + 1] = body.g;
-      bodies[count * 3 + 2] = body.b;
-      stripes[count * 4] = stripe.r;
-      stripes[count * 4 + 1] = stripe.g;
-      stripes[count * 4 + 2] = stripe.b;
-      stripes[count * 4 + 3] = lit ? 1 : 0;
+      if (painted[count].look !== look || painted[count].lit !== lit) paint(look, lit);
       count++;
     },
     /** Ends the frame. */
     commit(): void {
       mesh.count = count;
       mesh.visible = count > 0;
-      if (count > 0) mesh.instanceMatrix.needsUpdate = bodyColor.needsUpdate = stripeColorAndLight.needsUpdate = true;
+      mesh.instanceMatrix.clearUpdateRanges();
+      mesh.instanceMatrix.addUpdateRange(0, count * 16);
+      mesh.instanceMatrix.needsUpdate = true;
       count = 0;
     },
     dispose(): void {
