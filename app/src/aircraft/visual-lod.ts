@@ -17,6 +17,7 @@ import { restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
+import { holdStill } from './animation-rigs';
 import type { ReverserState } from './engines/reversers';
 import type { GearState } from './gear/motion';
 
@@ -346,13 +347,13 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;
   proxy.visible = false;
+  holdStill(proxy);
   const fin = finOf(object);
   const material = new MeshStandardMaterial(LOOK);
   const body = addProxyMesh(object, proxy, shape, material);
   let tail: Mesh | undefined;
   if (fin) {
     tail = addProxyMesh(object, proxy, fin.geometry, fin.material);
-    tail.matrixAutoUpdate = false;
     object.updateWorldMatrix(true, true);
     tail.matrix.copy(new Matrix4().copy(object.matrixWorld).invert()).multiply(fin.matrixWorld);
   }
@@ -384,6 +385,7 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
   for (const key of SELECTION_KEYS) {
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
+  holdStill(mesh);
   proxy.add(mesh);
   return mesh;
 }

@@ -1,6 +1,6 @@
 import { Group, Object3D, Vector3 } from 'three';
 import { expect, it, vi } from 'vitest';
-import { holdStill, restWhileHidden } from '../contracts/resting-matrices';
+import { followMoves, holdStill, restWhileHidden } from '../contracts/resting-matrices';
 
 it('keeps what stands still where it stood, and places what is added later', () => {
   const building = new Group();
@@ -27,6 +27,25 @@ it('follows whatever holds it, but only where that has moved', () => {
   site.position.x = 3;
   site.updateMatrixWorld();
   expect(wall.matrixWorld.elements[12]).toBe(3);
+});
+
+it('has the parts of an aircraft follow its moves, while a door may still open by itself', () => {
+  const [stands, aircraft, wing, door] = [new Group(), new Group(), new Object3D(), new Object3D()];
+  stands.add(aircraft.add(wing, door));
+  wing.matrixAutoUpdate = false;
+  followMoves(aircraft);
+  const x = ({ matrixWorld }: Object3D) => matrixWorld.elements[12];
+  aircraft.position.x = 30;
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([30, 30]);
+  door.position.x = 1;
+  const place = vi.spyOn(wing.matrixWorld, 'multiplyMatrices');
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([30, 31]);
+  expect(place).not.toHaveBeenCalled();
+  stands.position.x = 3;
+  stands.updateMatrixWorld();
+  expect([wing, door].map(x)).toEqual([33, 34]);
 });
 
 it('places the parts of a hidden object when it shows again', () => {

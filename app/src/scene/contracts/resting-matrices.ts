@@ -35,15 +35,13 @@ export function holdStill(root: Object3D): void {
     part.addEventListener('childadded', notice);
     part.addEventListener('childremoved', count);
   };
-  const placed = { by: new Matrix4(), at: new Matrix4() };
   /** A parent that works out its own place in every frame forces its parts to follow, moved or not. */
-  const hasMoved = () => !placed.at.equals(root.matrix) || !placed.by.equals(root.parent?.matrixWorld ?? NO_PLACE);
+  const hasMoved = watchPlace(root);
   root.updateMatrixWorld = (force) => {
     if (isComplete && !(force && hasMoved())) return;
     Object3D.prototype.updateMatrixWorld.call(root, true);
     root.traverse(rest);
-    placed.at.copy(root.matrix);
-    placed.by.copy(root.parent?.matrixWorld ?? NO_PLACE);
+    hasMoved(); // no more
     isComplete = true;
   };
   root.updateMatrixWorld(true);
@@ -60,6 +58,32 @@ export function placeAnew(part: Object3D): void {
   }
   part.updateMatrix();
   part.updateMatrixWorld(true);
+}
+
+/**
+ * For what mostly stands: its parts follow only when it has moved. One that moves by itself still does. Without this the
+ * toolkit places all of them anew in every frame.
+ */
+export function followMoves(object: Object3D): void {
+  const hasMoved = watchPlace(object);
+  object.updateMatrixWorld = () => {
+    object.updateMatrix();
+    if (hasMoved()) Object3D.prototype.updateMatrixWorld.call(object, true);
+    else for (const part of object.children) part.updateMatrixWorld();
+  };
+}
+
+/** Tells whether an object has another place than when it was last asked. */
+function watchPlace(object: Object3D): () => boolean {
+  const at = new Matrix4().multiplyScalar(0); // no object's place
+  const by = new Matrix4();
+  return () => {
+    const parent = object.parent?.matrixWorld ?? NO_PLACE;
+    if (at.equals(object.matrix) && by.equals(parent)) return false;
+    at.copy(object.matrix);
+    by.copy(parent);
+    return true;
+  };
 }
 
 /** Spares the parts of a hidden object their matrices, and catches up when it shows again. */

@@ -19,7 +19,7 @@ export type DrawPools = ReturnType<typeof createDrawPools>;
 export function createDrawPools(scene: Scene, { clock = () => performance.now() } = {}) {
   const root = new Group();
   root.name = 'Draw pools';
-  root.matrixAutoUpdate = false;
+  root.updateMatrixWorld = () => {}; // pools stay where they are
   const lights = createSoftLightPool();
   root.add(lights.points);
   scene.add(root);
