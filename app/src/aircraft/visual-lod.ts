@@ -219,10 +219,12 @@ export function createVisualLodManager({
 
     for (const key in stats) stats[key as keyof VisualLodStats] = 0;
     let built = false;
+    root.updateMatrixWorld(); // once for all, rather than up from each
     for (const entry of tracked.values()) {
       const { object, spec } = entry;
       const forceNear = needsDetail(object) || isFocused(object);
-      entry.far = prefersDistanceProxy(context, object.getWorldPosition(position), spec.extent, entry.far, forceNear);
+      position.setFromMatrixPosition(object.matrixWorld);
+      entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
       if (entry.far && !entry.simplified && (!built || clock() < end)) {
         const shape = shapes.shapeOf(object, spec, 'body');
         if (shape === null) {
