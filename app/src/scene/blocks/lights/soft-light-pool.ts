@@ -14,13 +14,21 @@ export function createSoftLightPool() {
   points.name = 'Pooled soft lights';
   points.frustumCulled = points.matrixAutoUpdate = false;
   points.material.defines['POOLED'] = '';
-  const lamps = new InterleavedBuffer(new Float32Array(MOST_LIGHTS * STRIDE), STRIDE).setUsage(DynamicDrawUsage);
+  const numbers = new Float32Array(MOST_LIGHTS * STRIDE);
+  const lamps = new InterleavedBuffer(numbers, STRIDE).setUsage(DynamicDrawUsage);
   ATTRIBUTES.forEach((name, index) => {
     points.geometry.setAttribute(name, new InterleavedBufferAttribute(lamps, 3, index * 3));
   });
   const written = { start: 0, count: 0 };
   const vector = new Vector3();
   let count = 0;
+
+  function write({ x, y, z }: Vector3, attribute: number): void {
+    const at = count * STRIDE + attribute * 3;
+    numbers[at] = x;
+    numbers[at + 1] = y;
+    numbers[at + 2] = z;
+  }
 
   return {
     points,
@@ -36,15 +44,11 @@ export function createSoftLightPool() {
       if (!isWhole || position.count > LARGEST_SET || count + position.count > MOST_LIGHTS) return false;
       const { size, minPixels, maxPixels, brightness } = material.uniforms;
       const diameter = Math.max(size.value, minPixels.value / 3) * matrixWorld.getMaxScaleOnAxis();
-      for (let light = 0; light < position.count; light++, count++) {
-        const at = count * STRIDE;
-        vector.fromBufferAttribute(position, light).applyMatrix4(matrixWorld).toArray(lamps.array, at);
-        vector.fromBufferAttribute(lightColor, light).toArray(lamps.array, at + 3);
-        vector
-          .fromBufferAttribute(lightDirection, light)
-          .transformDirection(matrixWorld)
-          .toArray(lamps.array, at + 6);
-        vector.set(diameter, maxPixels.value, brightness.value).toArray(lamps.array, at + 9);
+      for (let from = 0; from < position.array.length; from += 3, count++) {
+        write(vector.fromArray(position.array, from).applyMatrix4(matrixWorld), 0);
+        write(vector.fromArray(lightColor.array, from), 1);
+        write(vector.fromArray(lightDirection.array, from).transformDirection(matrixWorld), 2);
+        write(vector.set(diameter, maxPixels.value, brightness.value), 3);
       }
       return true;
     },

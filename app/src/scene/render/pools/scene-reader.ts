@@ -3,7 +3,7 @@ import { isMover, partChangesOf } from '../../contracts/resting-matrices';
 import type { Member } from './members';
 
 /** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */
-const FRAMES = { mesh: 8, part: 120 };
+const FRAMES = { mesh: 16, part: 120 };
 
 /** A part of the scene that stands still, as it was last read. */
 type Reading = {
@@ -64,14 +64,14 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
   const moverCount = () => (reading ? reading.movers.length : 0);
 
   function sort(object: Object3D): void {
-    const kind = object as Partial<Mesh & LOD> & Record<string, unknown>;
+    const { type } = object; // asked first: most objects are groups, and a property that one lacks takes long to miss
     const leftBefore = left.count;
     const doneBefore = done.count;
     const moversBefore = moverCount();
-    let isLeft = Boolean(kind['isGroup']) && object.renderOrder !== 0; // it orders all that it holds
+    let isLeft = type === 'Group' && object.renderOrder !== 0; // it orders all that it holds
     if (!isLeft) {
-      if (kind.isLOD && kind.autoUpdate) {
-        kind.update!(eye);
+      if (type === 'LOD' && (object as LOD).autoUpdate) {
+        (object as LOD).update(eye);
         reading?.levels.push(object as LOD);
       }
       for (const child of object.children) {
@@ -81,7 +81,7 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
         if (reading && isMover(child)) reading.movers.push(child);
         else visit(child);
       }
-      if (isDrawn(kind) && object.layers.test(eye.layers))
+      if (type !== 'Group' && isDrawn(object) && object.layers.test(eye.layers))
         isLeft = left.count > leftBefore || moverCount() > moversBefore || !isPooled(object);
     }
     if (isLeft) {
@@ -178,8 +178,8 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
   };
 }
 
-const isDrawn = (kind: Record<string, unknown>): boolean =>
-  Boolean(kind['isMesh'] || kind['isPoints'] || kind['isLine'] || kind['isSprite'] || kind['isLight']);
+const isDrawn = (object: Object3D): boolean =>
+  'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
 const createReading = (): Reading => ({
   readIn: 0,
