@@ -22,7 +22,7 @@ export function taipeiMetroAnswer(seconds: number) {
     fetched_at: seconds,
     source_url: OPERATOR_PAGES.TRTC,
     timing_source: OPERATOR_PAGES.TRTC,
-    timing_note: `${DEMONSTRATION.trains}：${timetableNote()}文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
+    timing_note: `${DEMONSTRATION.trains}：${timetableNote()}。文湖線沒有公布時刻表，班次依班距與首末班車估計。`,
     estimates: estimates.filter(({ line }) => line === 'BR'),
     regional_estimates: estimates.filter(({ line }) => line !== 'BR'),
   };
