@@ -92,7 +92,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     }
 
     const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
-    const start = afresh ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
+    const start = afresh || isAstray(aircraft, pose) ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
     const span = [from.observed_at, to.observed_at] as const;
     const state: GroundGuideState = {
       stamp,
@@ -127,6 +127,12 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
     return state;
+  }
+
+  /** From a place that proved wrong nobody taxies across the airport. */
+  function isAstray(aircraft: ObservedAircraft, { position: [x, , z] }: AircraftPose): boolean {
+    const drawn = aircraft.renderState?.position ?? [x, 0, z];
+    return filteredTrack(aircraft, bearing).isRevised && distance([drawn[0], drawn[2]], [x, z]) > SILENT_M;
   }
 
   /** How an aircraft that is drawn elsewhere gets onto the way between its reports; null when no lines lead there. */

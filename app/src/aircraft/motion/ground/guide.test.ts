@@ -96,6 +96,14 @@ test('an aircraft that turns where no line is mapped follows its nose and does n
   }
 });
 
+test('an aircraft leaves a place that later reports prove wrong at once, and taxis nowhere from there', () => {
+  const aircraft = observed([onGround(0, [100, 300], 36)]);
+  const guide = createGroundGuide(DATA);
+  play(aircraft, 0, 5, guide);
+  for (const time of [8, 16, 24]) appendObservation(aircraft, onGround(time, [500 + 10 * time, 300], 36));
+  expect(last(play(aircraft, 5, 12, guide)).position[0]).toBeGreaterThan(600);
+});
+
 test('it waits where it was while the only way is a long detour', () => {
   const aircraft = observed([onGround(0, [20, 300], 20), onGround(10, [60, 300], 20), onGround(20, [80, 400], 20)]);
   const drawn = play(aircraft, 0, 20);
