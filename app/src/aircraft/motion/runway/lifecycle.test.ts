@@ -184,6 +184,16 @@ test('a take-off whose model begins while it is behind its reports gathers speed
   expect(Math.max(...changes)).toBeLessThan(2); // m/s from one frame to the next
 });
 
+test('an aircraft whose model begins as it climbs away climbs on as before', () => {
+  const { play } = open();
+  const climbing = { ms: 80, vertical_rate: 3400 };
+  const aircraft = observed([at(0, { x: 1500, y: 20, ...climbing }), at(10, { x: 2300, y: 190, ...climbing })]);
+  const poses = play(aircraft, 5, 12);
+  expect(phasesOf(poses)).toEqual(['climb']);
+  const climbs = poses.slice(1).map(({ position }, index) => (position[1] - poses[index].position[1]) / FRAME_S);
+  expect(Math.min(...climbs)).toBeGreaterThan(15);
+});
+
 test('a take-off that lags behind its steeply climbing reports catches up without climbing like a rocket', () => {
   const { play } = open();
   const aircraft = observed(rolling());

@@ -269,7 +269,11 @@ export function createRunwayLifecycle({
     if (drawn && pose !== observed) {
       // It goes on from the last frame's place, and as fast.
       state.lastTime = drawn.time;
-      state.speed = velocity && !drawn.ground ? Math.hypot(velocity[0], velocity[2]) : drawn.speed / KMH_PER_MS;
+      state.speed = drawn.speed / KMH_PER_MS;
+      if (velocity && !drawn.ground) {
+        state.speed = Math.hypot(velocity[0], velocity[2]);
+        state.climbRate = velocity[1];
+      }
     }
     return adopt(aircraft, state);
   }
