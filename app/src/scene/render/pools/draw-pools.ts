@@ -190,7 +190,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       waiting++;
       return undefined;
     }
-    for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material);
+    for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
     show(member);
     return member;
   }

@@ -72,13 +72,21 @@ export function plainAttributes(
   return names.filter((name) => geometry.hasAttribute(name));
 }
 
+/** Added to the roughness of what takes no shadows. */
+const UNSHADED = 2;
+
 /** True when the look differs from what was written before. */
-export function writeLook(material: MeshStandardMaterial, looks: Float32Array, at: number): boolean {
+export function writeLook(
+  material: MeshStandardMaterial,
+  receiveShadow: boolean,
+  looks: Float32Array,
+  at: number,
+): boolean {
   const { color, emissive, emissiveIntensity: glow } = material;
   look[0] = color.r;
   look[1] = color.g;
   look[2] = color.b;
-  look[3] = material.roughness;
+  look[3] = material.roughness + (receiveShadow ? 0 : UNSHADED);
   look[4] = emissive.r * glow;
   look[5] = emissive.g * glow;
   look[6] = emissive.b * glow;
@@ -92,16 +100,20 @@ export function writeLook(material: MeshStandardMaterial, looks: Float32Array, a
 }
 const look = new Float32Array(LOOK_FLOATS);
 
+const TAKES_SHADOWS = `(vPoolSurface.a < ${UNSHADED.toFixed(1)})`;
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
 
 /** Draws like `sample`, but takes each piece's look from its row of `looks`. */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
-  const material = new MeshStandardMaterial({ map: sample.map, emissiveMap: sample.emissiveMap });
+  const { map, emissiveMap } = sample;
+  const glowsAsPainted = map !== null && map === emissiveMap; // then one picture does for both
+  const material = new MeshStandardMaterial({ map, emissiveMap: glowsAsPainted ? null : emissiveMap });
   for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
   const { transparent, opacity } = sample;
   if (transparent) Object.assign(material, { transparent, opacity, forceSinglePass: true });
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample); // for roofs, or by its maker
-  material.customProgramCacheKey = () => `pooled-looks-${isPatched && sample.customProgramCacheKey()}`;
+  material.customProgramCacheKey = () =>
+    `pooled-looks-${glowsAsPainted}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
@@ -114,8 +126,17 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
     );
     shader.fragmentShader = (VARYINGS + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
       .replace('vec4( diffuse, opacity )', 'vec4( vPoolSurface.rgb, opacity )')
-      .replace('#include <roughnessmap_fragment>', 'float roughnessFactor = vPoolSurface.a;')
+      .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${TAKES_SHADOWS}`)
+      .replace(
+        '#include <roughnessmap_fragment>',
+        `float roughnessFactor = vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixed(1)});`,
+      )
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
+    if (glowsAsPainted)
+      shader.fragmentShader = shader.fragmentShader.replace(
+        '#include <emissivemap_fragment>',
+        'totalEmissiveRadiance *= sampledDiffuseColor.rgb;',
+      );
   };
   return material;
 }

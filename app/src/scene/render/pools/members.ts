@@ -118,7 +118,7 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
   const attributes = ownLooks ? plainAttributes(worn, mesh) : Object.keys(mesh.geometry.attributes).sort();
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
   const look = ownLooks ? plainLookKey(worn) : `${worn.uuid} ${mesh.matrixWorld.elements}`;
-  const poolKey = [look, layout, mesh.receiveShadow, mesh.renderOrder].join('|');
+  const poolKey = [look, layout, ownLooks || mesh.receiveShadow, mesh.renderOrder].join('|');
   const { version, map, opacity } = material;
   return { worn, material, slot, version, map, opacity, ownLooks, poolKey, attributes, stretch };
 }

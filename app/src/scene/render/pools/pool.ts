@@ -146,8 +146,10 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     },
 
     /** Takes over what the piece's material looks like now. */
-    paint({ id }: Piece, worn: Material): void {
-      if (ownLooks && writeLook(worn as MeshStandardMaterial, looks.value.image.data as Float32Array, id * LOOK_FLOATS))
+    paint({ id }: Piece, worn: Material, receiveShadow: boolean): void {
+      if (!ownLooks) return;
+      const data = looks.value.image.data as Float32Array;
+      if (writeLook(worn as MeshStandardMaterial, receiveShadow, data, id * LOOK_FLOATS))
         looks.value.needsUpdate = true;
     },
 
