@@ -23,10 +23,12 @@ export type FleetRequest = {
   profile: AircraftExtent;
   /** The smaller is served first. */
   priority?: number;
+  /** Until then it is not at work: it comes early enough and waits there. */
+  dueInS?: number | undefined;
 };
 
 /** `source` is the aircraft's own model of the vehicle, which stands for the unit while that works. */
-type FleetJob = Required<FleetRequest> & {
+type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   source: Object3D;
   zone: string | undefined;
   /** Nobody is sent before. */
@@ -52,6 +54,8 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
+/** As the crow flies: ways round the piers are twice or three times as long. */
+const TRAVEL_MS = 1;
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
@@ -103,10 +107,11 @@ export function createServiceFleet({
     return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
   }
 
-  function addJob(source: Object3D, asked: FleetRequest): FleetJob {
+  function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
     const away = ({ point }: FleetBay) => distance(point, asked.target.point);
     const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
-    const fresh = { zone: nearest?.zone, queuedAt: now, requested: true, unit: null, completed: false };
+    const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MS : 0));
+    const fresh = { zone: nearest?.zone, queuedAt, requested: true, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
     jobs.set(source, job);
     return job;
@@ -124,7 +129,7 @@ export function createServiceFleet({
     if (!unit) return false;
     unit.reference = job.reference; // a reported aircraft may have replaced the schedule's
     unit.profile = job.profile;
-    if (unit.state === 'arrived') handOver(unit, job);
+    if (unit.state === 'arrived' && !asked.dueInS) handOver(unit, job);
     return unit.state === 'working';
   }
 

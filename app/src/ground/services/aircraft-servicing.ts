@@ -179,7 +179,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     // The crew first: the tug chooses its way to the nose by where they stand.
     const hasMarshal = serveCrewMember(apron, entry, 'marshal', plan, time, dt);
     const hasWing = serveCrewMember(apron, entry, 'wing', plan, time, dt);
-    const isCoupled = serveTug(apron, entry, plan.tug === true, dt);
+    const isCoupled = serveTug(apron, entry, plan.tug ? 0 : plan.tugInS, dt);
     serveSides(apron, entry, plan, time, dt);
     const flags = flagsOf(entry);
     flags.dispatchServiceClear = isServiceAreaClear(entry);

@@ -114,6 +114,21 @@ test('an aircraft is held until its tug has driven up; the entry follows its fli
   expect([services.entries.size, Object.keys(reportedModel.userData)]).toEqual([0, ['model', 'family', 'profile']]);
 });
 
+test('a tug sets out early enough to couple two minutes before the departure, at the farthest gate too', () => {
+  const { services, playUntil } = open();
+  const gate = featureOf('D10');
+  const matchedService = rowOf({ scheduled: '2026-03-20T12:09:00+08:00', gate: 'D10' });
+  const reported: ServicedAircraft = {
+    object: parkAt(gate),
+    id: 'abc',
+    on_ground: true,
+    matchedService,
+    serviceGate: gate,
+  };
+  const isCoupled = () => [...services.entries.values()][0]?.tow.visible;
+  expect([playUntil([reported], isCoupled, 419), playUntil([reported], isCoupled, 3)]).toEqual([false, true]);
+});
+
 test('whoever was leaving an aircraft when the user looked away, or is not wanted since, is gone when he looks again', () => {
   const { services, playUntil } = open();
   const parked = { object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' } };

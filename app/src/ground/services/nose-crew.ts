@@ -62,10 +62,11 @@ function chooseCoupling(anchor: GroundPose, canStand: (pose: GroundPose) => bool
   return withRoom(1) ?? withRoom(-1) ?? withRoom(1 / 3) ?? poses.findLast(canStand) ?? null;
 }
 
-/** Whether the tug is coupled. */
-export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: boolean, dt: number): boolean {
+/** Whether the tug is coupled. One from the fleet sets out early enough to couple in `dueInS` seconds. */
+export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: number | undefined, dt: number): boolean {
   if (entry.tug.motion) withdrawServiceActor(apron, entry, 'tug'); // it has left the nose: another one comes
-  const tug = wanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
+  const isWanted = dueInS === 0 || (dueInS !== undefined && apron.fleet !== null);
+  const tug = isWanted ? acquireServiceVehicle(apron, entry, 'tug') : null;
   if (!tug) {
     entry.tow.visible = false;
     retreatTug(apron, entry, dt);
@@ -77,7 +78,7 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, wanted: bool
   const appears = !apron.fleet && !tug.visible;
   tug.visible = appears
     ? apron.canPlace(pose.point, pose.yaw, 'tug', tug, entry.aircraft) && !isOnWayOut(apron, entry, 'tug', pose)
-    : isGranted(apron, entry, 'tug', pose);
+    : isGranted(apron, entry, 'tug', pose, dueInS);
   placeAt(tug, pose);
   showTowBar(entry, true);
   return tug.visible;

@@ -144,6 +144,7 @@ export function isGranted(
   entry: AircraftServiceEntry,
   kind: WorkingKind,
   target: GroundPose,
+  dueInS?: number,
 ): boolean {
   if (!fleet) return true;
   asked.key = entry.key;
@@ -152,6 +153,7 @@ export function isGranted(
   asked.reference = entry.aircraft;
   asked.profile = entry.profile;
   asked.priority = PRIORITY[kind];
+  asked.dueInS = dueInS;
   return fleet.request(entry[kind].object!, asked as FleetRequest);
 }
 

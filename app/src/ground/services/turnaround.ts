@@ -11,6 +11,8 @@ type TurnaroundPhase = {
   fuel: boolean;
   baggage: boolean;
   tug: boolean;
+  /** Seconds until the tug is to couple, while it may already be on its way. */
+  tugInS?: number;
   marshal: boolean;
   /** The share of the pushback that is done. */
   push: number;
@@ -28,6 +30,8 @@ export const TURNAROUND_S = { first: 2700, last: -1800 };
 const FUEL_UNTIL_S = 900;
 /** Now the aircraft gets ready to leave: bridge and baggage are gone, tug and marshaller are there. */
 export const LEAVING_S = 120;
+/** As long as a tug of the fleet drives to the farthest stands. */
+const TUG_DRIVES_S = 600;
 const PUSH_S = 90;
 const TUG_LEAVES_S = -150;
 const NOTHING = { fuel: false, baggage: false, tug: false, marshal: false, push: 0 };
@@ -36,7 +40,9 @@ export function turnaroundPhase(secondsToDeparture: number): TurnaroundPhase {
   const t = secondsToDeparture;
   if (!(t <= TURNAROUND_S.first && t >= TURNAROUND_S.last)) return { ...NOTHING, phase: '停靠推估 · 時序待更新' };
   if (t > FUEL_UNTIL_S) return { ...NOTHING, phase: '加油／裝卸行李推估', fuel: true, baggage: true };
-  if (t > LEAVING_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
+  const tugInS = t - LEAVING_S;
+  if (tugInS > TUG_DRIVES_S) return { ...NOTHING, phase: '行李裝載推估', baggage: true };
+  if (tugInS > 0) return { ...NOTHING, phase: '行李裝載推估', baggage: true, tugInS };
   if (t > 0) return { ...NOTHING, phase: '牽引準備推估', tug: true, marshal: true };
   const coupled = t > TUG_LEAVES_S;
   const phase = t > -PUSH_S ? '後推推估' : '牽引脫離推估';
