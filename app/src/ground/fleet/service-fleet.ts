@@ -54,8 +54,13 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
+/** From the middle of an aircraft: then it taxies off after its tug. */
+const LEFT_M = 140;
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
+
+const isAt = (here: GroundPose, there: GroundPose): boolean =>
+  distance(here.point, there.point) <= ON_TARGET.m && Math.abs(wrapAngle(here.yaw - there.yaw)) <= ON_TARGET.rad;
 
 const sceneOf = (part: Object3D): Object3D => (part.parent ? sceneOf(part.parent) : part);
 
@@ -88,6 +93,7 @@ export function createServiceFleet({
     isOccluded,
   });
   const pose = newPose();
+  const left = newPose();
   const beacons = { enabled: true };
 
   function createUnit(home: FleetBay, created: number): FleetUnit {
@@ -130,15 +136,19 @@ export function createServiceFleet({
     unit.reference = job.reference; // a reported aircraft may have replaced the schedule's
     unit.profile = job.profile;
     if (unit.state === 'arrived' && !asked.dueInS) handOver(unit, job);
+    // Somebody has come to where it was sent.
+    else if (findsNoWay(source) && !isAt(unit.target, job.target)) journeys.send(unit, job.target, 'inbound');
     return unit.state === 'working';
   }
 
+  /** Whether the unit on its way to a job has looked for one in vain. */
+  function findsNoWay(source: Object3D): boolean {
+    const unit = jobs.get(source)?.unit;
+    return unit?.state === 'inbound' && Boolean(unit.failures);
+  }
+
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
-    poseOf(unit.object, pose);
-    if (
-      distance(pose.point, target.point) > ON_TARGET.m ||
-      Math.abs(wrapAngle(pose.yaw - target.yaw)) > ON_TARGET.rad
-    ) {
+    if (!isAt(poseOf(unit.object, pose), target)) {
       journeys.send(unit, target, 'inbound');
       return;
     }
@@ -187,12 +197,20 @@ export function createServiceFleet({
     }
   }
 
+  /** Whoever has left his last aircraft behind need not drive home first, but a train finds few ways from elsewhere. */
+  function isFree(unit: FleetUnit): boolean {
+    const { state, kind, reference, object } = unit;
+    if (state === 'stored') return isOccluded(unit, unit.portal!);
+    if (state !== 'returning' || kind === 'baggage') return state === 'standby';
+    return !reference || distance(poseOf(object, pose).point, poseOf(reference, left).point) > LEFT_M;
+  }
+
   function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
     let least = Infinity;
     for (const unit of units) {
       if (unit.kind !== kind || unit.home.zone !== zone) continue;
-      if (unit.state !== 'standby' && !(unit.state === 'stored' && isOccluded(unit, unit.portal!))) continue;
+      if (!isFree(unit)) continue;
       const away = distance(poseOf(unit.object, pose).point, target.point);
       if (away >= least) continue;
       nearest = unit;
@@ -307,6 +325,7 @@ export function createServiceFleet({
       for (const job of jobs.values()) job.requested = false;
     },
     request,
+    findsNoWay,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
     clearFor,

@@ -72,7 +72,10 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
     retreatTug(apron, entry, dt);
     return false;
   }
-  if (apron.fleet && !entry.tugPose && !apron.fleet.jobs.has(tug)) entry.tugPose = findCoupling(apron, entry, tug);
+  const { fleet } = apron;
+  // The crew comes when the tug is on its way already, and may stand where it was to drive up.
+  if (fleet && (fleet.jobs.has(tug) ? fleet.findsNoWay(tug) : !entry.tugPose))
+    entry.tugPose = findCoupling(apron, entry, tug);
   const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
   const appears = !apron.fleet && !tug.visible;
