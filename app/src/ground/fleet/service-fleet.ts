@@ -54,8 +54,6 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
-/** From the middle of an aircraft: then it taxies off after its tug. */
-const LEFT_M = 140;
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
 
@@ -93,7 +91,6 @@ export function createServiceFleet({
     isOccluded,
   });
   const pose = newPose();
-  const left = newPose();
   const beacons = { enabled: true };
 
   function createUnit(home: FleetBay, created: number): FleetUnit {
@@ -197,20 +194,12 @@ export function createServiceFleet({
     }
   }
 
-  /** Whoever has left his last aircraft behind need not drive home first, but a train finds few ways from elsewhere. */
-  function isFree(unit: FleetUnit): boolean {
-    const { state, kind, reference, object } = unit;
-    if (state === 'stored') return isOccluded(unit, unit.portal!);
-    if (state !== 'returning' || kind === 'baggage') return state === 'standby';
-    return !reference || distance(poseOf(object, pose).point, poseOf(reference, left).point) > LEFT_M;
-  }
-
   function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
     let least = Infinity;
     for (const unit of units) {
       if (unit.kind !== kind || unit.home.zone !== zone) continue;
-      if (!isFree(unit)) continue;
+      if (unit.state !== 'standby' && !(unit.state === 'stored' && isOccluded(unit, unit.portal!))) continue;
       const away = distance(poseOf(unit.object, pose).point, target.point);
       if (away >= least) continue;
       nearest = unit;

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import type { Footprint } from '../../aircraft/placement/footprints';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { boardingNotices } from '../boarding/notices';
 import { NOON, testAircraft } from '../panels/flight-page.fixture';
@@ -96,15 +97,19 @@ test('a confirmed departure fades away, and stays away until half an hour after 
   expect(stands.parked.size).toBe(0);
 });
 
-test('an estimate in the way of a reported aircraft goes, and comes back to its place', () => {
-  const stands = openStands();
+test('an estimate in the way of a reported aircraft goes, and comes back to its place once no vehicle passes there', () => {
+  const passing: Footprint[] = [];
+  const stands = openStands({ serviceObstacles: () => passing });
   stands.play(1, [departure(1200)]);
   const [{ layout }] = stands.parked.values();
   stands.reconcile?.([]);
   expect(stands.parked.size).toBe(1);
   stands.reconcile?.([layout]);
-  expect(stands.parked.size).toBe(0);
+  passing.push(layout);
   stands.play(2, [departure(1200)]);
+  expect(stands.parked.size).toBe(0);
+  passing.length = 0;
+  stands.play(3, [departure(1200)]);
   expect([...stands.parked.values()][0].layout).toBe(layout);
 });
 

@@ -315,7 +315,9 @@ export function createBoardingStands({
       const note = '此門位模型無法容納該家族，暫不放置會重疊的停靠示意';
       return { short: '門位空間待校準', note, gate: gate.ref };
     }
-    if (!hasVacated && !departures.reserve({ flight: entry, gate, layout }, now)) {
+    // Whoever comes back to his stand does not appear over a vehicle that passes there.
+    const isFree = existing !== undefined || standLayout.clear(layout, blockers);
+    if (!isFree || (!hasVacated && !departures.reserve({ flight: entry, gate, layout }, now))) {
       return { short: '機位已占用或預約', note: '共用占用紀錄顯示其他航機已使用此空間', gate: gate.ref };
     }
     if (occupancy && !hasVacated) used.add(gate.ref);
