@@ -191,7 +191,7 @@ function updateFans(model: Object3D, rig: FanRig, state: AircraftEngineState): v
   let wanted = 0;
   if (running) wanted = ground ? FAN.idle + FAN.perTakeoffSpeed * Math.min(1, speed / FAN.takeoffKmh) : FAN.airborne;
   approach(rig, wanted, step, FAN);
-  if (rig.speed > 0 && step > 0) {
+  if (rig.speed > 0 && step > 0 && rig.root.visible) {
     const turn = Math.min(MAX_FAN_TURN, rig.speed * step);
     for (const rotor of rig.rotors) spin(rotor, turn);
   }

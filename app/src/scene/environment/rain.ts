@@ -1,9 +1,11 @@
-import { BufferGeometry, DynamicDrawUsage, Float32BufferAttribute, LineBasicMaterial, LineSegments } from 'three';
+import { BufferGeometry, Float32BufferAttribute, LineBasicMaterial, LineSegments, Vector3 } from 'three';
+import { addShaderPatch } from '../blocks/geometry/shader-patch';
 import type { WindVector } from './weather';
 
 const STREAKS = 1800;
 /** The rain falls in a column round the camera and starts again on top when it has left it below. */
 const COLUMN_M = { width: 1000, height: 900 };
+const HALF_HEIGHT = (COLUMN_M.height / 2).toFixed(1);
 const LOWEST_M = 400;
 const BELOW_CAMERA_M = 100;
 const STREAK_M = 14;
@@ -18,55 +20,48 @@ const SCATTER = [
 export type Rain = ReturnType<typeof createRain>;
 
 export function createRain() {
-  const places = new Float32Array(STREAKS * 3);
-  for (let index = 0; index < places.length; index += 1) {
-    const [turn, spread] = SCATTER[index % 3]!;
-    const value = Math.sin(Math.floor(index / 3) * turn) * spread;
-    places[index] = value - Math.floor(value);
+  const places = new Float32Array(STREAKS * 6); // where each begins to fall, for both its ends
+  const size = [COLUMN_M.width, COLUMN_M.height, COLUMN_M.width];
+  for (let index = 0; index < STREAKS * 3; index += 1) {
+    const axis = index % 3;
+    const streak = Math.floor(index / 3);
+    const [turn, spread] = SCATTER[axis]!;
+    const value = Math.sin(streak * turn) * spread;
+    const at = streak * 6 + axis;
+    places[at] = places[at + 3] = (value - Math.floor(value) - 0.5) * size[axis]!;
   }
-  const attribute = new Float32BufferAttribute(STREAKS * 6, 3).setUsage(DynamicDrawUsage);
-  const points = attribute.array as Float32Array;
-  const geometry = new BufferGeometry().setAttribute('position', attribute);
+  const geometry = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(places, 3));
   const material = new LineBasicMaterial({ color: 0xaac6dd, opacity: 0.3, transparent: true, depthWrite: false });
+  const fallen = { value: 0 };
+  const streak = { value: new Vector3(0, STREAK_M, 0) };
+  addShaderPatch(material, 'falling-rain', (shader) => {
+    Object.assign(shader.uniforms, { fallen, streak });
+    shader.vertexShader = `uniform float fallen;\nuniform vec3 streak;\n${shader.vertexShader}`.replace(
+      '#include <begin_vertex>',
+      /* glsl */ `#include <begin_vertex>
+      transformed.y = mod(position.y - fallen + ${HALF_HEIGHT}, 2.0 * ${HALF_HEIGHT}) - ${HALF_HEIGHT};
+      transformed += float(gl_VertexID % 2) * streak;`,
+    );
+  });
   const streaks = new LineSegments(geometry, material);
   streaks.name = 'Rain';
   streaks.visible = false;
   streaks.frustumCulled = false;
   streaks.raycast = () => undefined;
-  let time = 0;
-  let shown = 0;
 
   return {
     streaks,
     /** 0 for a dry sky to 1 for a downpour. */
     setAmount(amount: number): void {
-      shown = Math.floor(STREAKS * amount);
       streaks.visible = amount > 0;
-      geometry.setDrawRange(0, shown * 2);
+      geometry.setDrawRange(0, Math.floor(STREAKS * amount) * 2);
     },
     update(dt: number, camera: { x: number; y: number; z: number }, wind: WindVector): void {
       if (!streaks.visible) return;
-      time += dt;
+      fallen.value = (fallen.value + dt * FALL_M_PER_S) % COLUMN_M.height;
       streaks.position.set(camera.x, Math.max(LOWEST_M, camera.y - BELOW_CAMERA_M), camera.z);
-      const leanX = wind.speed * SLANT * wind.x;
-      const leanZ = wind.speed * SLANT * wind.z;
-      const fallen = time * FALL_M_PER_S;
-      for (let streak = 0; streak < shown; streak += 1) {
-        const x = (places[streak * 3]! - 0.5) * COLUMN_M.width;
-        const z = (places[streak * 3 + 2]! - 0.5) * COLUMN_M.width;
-        const left = (places[streak * 3 + 1]! * COLUMN_M.height - fallen) % COLUMN_M.height;
-        const y = left + (left < 0 ? COLUMN_M.height : 0) - COLUMN_M.height / 2;
-        const at = streak * 6;
-        points[at] = x;
-        points[at + 1] = y;
-        points[at + 2] = z;
-        points[at + 3] = x + leanX;
-        points[at + 4] = y + STREAK_M;
-        points[at + 5] = z + leanZ;
-      }
-      attribute.clearUpdateRanges();
-      attribute.addUpdateRange(0, shown * 6);
-      attribute.needsUpdate = true;
+      streak.value.x = wind.speed * SLANT * wind.x;
+      streak.value.z = wind.speed * SLANT * wind.z;
     },
   };
 }
