@@ -216,6 +216,28 @@ test('a report that moves the aircraft is blended in: no frame jumps, and the co
   expect(fastest).toBeLessThan(0.35 * 90 + 12); // the correction and the track's own drift
 });
 
+test('an aircraft flies past a report as fast as it came, also where it covered little way before', () => {
+  const aircraft = observed([groundReport(0, 0, 80), report(38, { position: [900, 160, 0], speed_kmh: 300 })]);
+  const speeds: number[] = [];
+  for (let time = 30; time < 45; time += 0.1) {
+    observedMotionPose(aircraft, time, BEARING);
+    if (aircraft.motionVelocity) speeds.push(aircraft.motionVelocity[0]);
+  }
+  const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
+  expect(Math.max(...changes)).toBeLessThan(2);
+});
+
+test('a page that draws four frames a second shows an even flight, whatever is reported meanwhile', () => {
+  const aircraft = observed([report(0), report(5)]);
+  const steps: number[] = [];
+  for (let time = 1; time < 60; time += 0.25) {
+    if (time % 5 === 0) appendObservation(aircraft, report(time + 5));
+    const before = aircraft.motionOutput?.position[0] ?? Number.NaN;
+    steps.push(observedMotionPose(aircraft, time, BEARING)!.position[0] - before);
+  }
+  for (const step of steps.slice(1)) expect(step).toBeCloseTo(90 / 4, 0);
+});
+
 test('a copy of a pose takes over every member', () => {
   const pose = Object.fromEntries(Object.keys(createPose()).map((member, index) => [member, index]));
   expect(copyPose({ ...pose, position: [1, 2, 3] } as never)).toEqual({ ...pose, position: [1, 2, 3] });

@@ -21,10 +21,10 @@ const PITCH_FADE_M = 3;
 // A new report may show that the aircraft is elsewhere than drawn. The difference is blended away; how fast, is limited.
 const JOIN = {
   maxFrameGapS: 2,
-  maxStepS: 0.15,
   maxOffsetM: 1500,
   astrayM: 300, // from a place that proved wrong, or where it waited or was lost, nobody flies over
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
+  keptMs: 1, // and nothing begins where it also flies as fast as its track, in m/s
   minSeconds: 4,
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
@@ -32,7 +32,7 @@ const JOIN = {
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
-const earlier = createPose();
+const later = createPose();
 
 // ── History ──
 
@@ -357,11 +357,12 @@ export function observedMotionPose(
   }
   if (pose.ground) track.motionJoin = undefined;
 
-  const moved = leavesGuide || newest.sample.observed_at !== track.motionStamp;
+  const moved =
+    leavesGuide || newest.sample.observed_at !== track.motionStamp || passesReport(accepted, track.motionTime, time);
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
     const isAstray = isRevised || previous.waiting || track.renderState?.lastObserved === true;
     const mostM = isAstray ? JOIN.astrayM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
-    startJoin(track, pose, previous, { time, bearing, step: Math.min(elapsed, JOIN.maxStepS), mostM });
+    startJoin(track, pose, previous, { time, bearing, step: elapsed, mostM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
@@ -395,6 +396,12 @@ function newlyReacquired(
   return null;
 }
 
+/** Its track may leave a report faster than it came there. */
+function passesReport(accepted: readonly AcceptedEntry[], since = Infinity, time: number): boolean {
+  for (const { sample } of accepted) if (sample.observed_at > since && sample.observed_at <= time) return true;
+  return false;
+}
+
 /** Too much is new to tell a correction from another place. */
 function leapsAhead(accepted: readonly AcceptedEntry[], stamp = -Infinity): boolean {
   const beforeLast = accepted[accepted.length - 2];
@@ -424,20 +431,21 @@ function startJoin(
   const distance = Math.hypot(...offset);
   const running = track.motionJoin;
   if (running && offset.every((off, axis) => Math.abs(off - offsetOf(running, axis, time)) < JOIN.keptM)) return;
+  track.motionJoin = undefined;
   if (distance > mostM) {
-    track.motionJoin = undefined;
     pose.reanchored = true;
     return;
   }
   const drift: ScenePoint = [0, 0, 0];
   // before its first report an aircraft on the ground stood where that saw it: there is no speed to go on with
   const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
-  const before = velocity && hasMoved && smoothedPose(track, time - JOIN.measuredS, bearing, earlier);
-  if (before) {
+  const after = velocity && hasMoved && smoothedPose(track, time + JOIN.measuredS, bearing, later);
+  if (after) {
     for (let axis = 0; axis < 3; axis += 1) {
-      drift[axis] = velocity[axis] - (pose.position[axis] - before.position[axis]) / JOIN.measuredS;
+      drift[axis] = velocity[axis] - (after.position[axis] - pose.position[axis]) / JOIN.measuredS;
     }
   }
+  if (distance < JOIN.keptM && Math.hypot(...drift) < JOIN.keptMs) return;
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const turnedAtOnce = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
   const fastest = Math.max(JOIN.minCorrectionMs, (JOIN.correctionShare * pose.speed) / KMH_PER_MS);
