@@ -7,7 +7,7 @@ import {
   Matrix4,
   Mesh,
   MeshStandardMaterial,
-  type Object3D,
+  Object3D,
   type OrthographicCamera,
   type PerspectiveCamera,
   Vector3,
@@ -349,7 +349,9 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   proxy.name = 'Distance simplified model';
   proxy.userData['visualLODProxy'] = true;
   proxy.visible = false;
-  holdStill(proxy);
+  proxy.updateMatrixWorld = (force) => {
+    if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
+  };
   const fin = finOf(object);
   const material = new MeshStandardMaterial(LOOK);
   const body = addProxyMesh(object, proxy, shape, material);
@@ -388,7 +390,7 @@ function addProxyMesh(object: Object3D, proxy: Group, shape: BufferGeometry, mat
     if (object.userData[key] !== undefined) mesh.userData[key] = object.userData[key];
   }
   holdStill(mesh);
-  proxy.add(mesh);
+  holdStill(proxy.add(mesh)); // the next picture puts both in place
   return mesh;
 }
 
