@@ -144,6 +144,12 @@ export function createServiceFleet({
     return unit?.state === 'inbound' && Boolean(unit.failures);
   }
 
+  /** The way that is still before the unit on its way to a job. */
+  function wayTo(source: Object3D): readonly GroundPose[] | undefined {
+    const unit = jobs.get(source)?.unit;
+    return unit?.state === 'inbound' ? unit.route?.slice(unit.routeIndex) : undefined;
+  }
+
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
     if (!isAt(poseOf(unit.object, pose), target)) {
       journeys.send(unit, target, 'inbound');
@@ -315,6 +321,7 @@ export function createServiceFleet({
     },
     request,
     findsNoWay,
+    wayTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
     clearFor,

@@ -76,15 +76,16 @@ function isWanted({ retirement }: Apron, kind: ServiceVehicleKind, { point, yaw 
   return false;
 }
 
-/** Whether somebody who took a place now would shut in a vehicle that leaves, or is about to leave this aircraft. */
+/** Whether somebody who took a place now would shut in a vehicle that leaves this aircraft, or keep its tug away. */
 export function isOnWayOut(
   apron: Apron,
-  { fuel, baggage }: AircraftServiceEntry,
+  { fuel, baggage, tug }: AircraftServiceEntry,
   kind: ServiceVehicleKind,
   place: GroundPose,
 ): boolean {
   return (
     isWanted(apron, kind, place) ||
+    (tug.object !== null && passesStance(apron.fleet?.wayTo(tug.object), 'tug')) ||
     (fuel.motion !== null && passesStance(fuel.exit?.search.path, 'fuel')) ||
     (baggage.motion !== null && passesStance(baggage.exit?.search.path, 'baggage'))
   );
