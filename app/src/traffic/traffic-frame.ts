@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import type { LandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { setLastPositionGhost } from '../aircraft/motion/track/last-position-ghost';
+import { relocationOpacity, staysBehind } from '../aircraft/motion/track/relocation';
 import { createDelayedRenderClock, OBSERVATION_DISPLAY_DELAY } from '../aircraft/motion/track/render-clock';
 import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
@@ -13,7 +14,6 @@ import { flightFootprint, type GroundTraffic, isModelledOnGround } from './fleet
 import type { AircraftLighting } from './fleet/lighting';
 import { type AircraftPoses, type PoseFrame, placeModel, rememberPose } from './fleet/poses';
 import type { PositionMarkers } from './fleet/position-markers';
-import { relocationOpacity, staysBehind } from './fleet/relocation';
 import type { ShownAircraft } from './fleet/shown-aircraft';
 import type { TrafficAircraft } from './fleet/traffic-aircraft';
 
@@ -133,7 +133,8 @@ export function createTrafficFrame({
     if (!pose) return; // no usable report yet: it stays where it is
     rememberPose(aircraft, pose, frame.time);
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
-    if (!wasDrawn || !staysBehind(aircraft, pose, frame.time, elapsed)) placeModel(aircraft, pose);
+    if (!wasDrawn || !staysBehind(aircraft, aircraft.object.position, pose, frame.time, elapsed))
+      placeModel(aircraft, pose);
   }
 
   function fade(aircraft: TrafficAircraft): void {

@@ -13,6 +13,7 @@ import { buildRunwayPaths } from '../timetable/runway-paths';
 import { createTaichungLandingRouting } from './landing-routing';
 import { createObservationPreview } from './preview';
 import { createSurfaceIndex } from './surfaces';
+import { createObservationTracker } from './tracker';
 
 const line = ([ax, az]: PlanPoint, [bx, bz]: PlanPoint, steps = 1) =>
   Array.from(
@@ -204,6 +205,27 @@ test('an aircraft comes in evenly from its first report on, also over the edge o
   }
   // m/s, where it flew at 70 and sank at 3.5
   expect(steps.filter(({ ahead, down }) => Math.abs(ahead - 70) > 20 || Math.abs(down - 3.5) > 5)).toEqual([]);
+});
+
+test('an aircraft that was first seen at a wrong place fades over to the right one, and does not leap', () => {
+  const tracker = createObservationTracker({ data, context } as Parameters<typeof createObservationTracker>[0]);
+  const leaps: number[] = [];
+  let last: number | undefined;
+  for (let time = 0; time < 120; time += 0.1) {
+    if (Math.round(time * 10) % 150 === 0) {
+      const moving = { heading: 180, speed_kmh: 252, reported_altitude_m: 900, nominal_origin_m: 0 };
+      const candidate_position: ScenePoint = [70 * time - 4000, 900, time < 20 ? 3700 : 0];
+      tracker.ingest({ ...FLYING, ...moving, id: 'a', observed_at: time, candidate_position } as ObservationRow, time);
+    }
+    tracker.update(time);
+    const state = tracker.sample('a');
+    const z = state?.position[2];
+    if (state && last !== undefined && Math.abs(z! - last) > 50) leaps.push(state.opacity);
+    last = z;
+  }
+  expect(leaps).toEqual([expect.closeTo(0, 0)]);
+  expect(last).toBeCloseTo(0, 0);
+  expect(tracker.sample('a')!.opacity).toBe(1);
 });
 
 test('a ground report off the paving moves nothing, and nothing flies low beside the runway', async () => {

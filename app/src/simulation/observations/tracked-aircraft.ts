@@ -1,6 +1,7 @@
 import type { AircraftPose, MovementKind } from '../../aircraft/motion/aircraft-pose';
 import { KMH_PER_MS, MS_PER_FPM } from '../../aircraft/motion/motion-units';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
+import type { Relocated } from '../../aircraft/motion/track/relocation';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import type { GroundJoin } from './ground-join';
 import { AGE_S } from './rows';
@@ -31,23 +32,26 @@ type ReportTrend = {
   lastAirborneAt: number | undefined;
 };
 
-export type TrackedAircraft = ReportTrend & {
-  row: ObservationRow;
-  trajectory: ObservedAircraft;
-  state: ObservationState;
-  /** Until then, and after the fade, `state` says nothing. */
-  hasState: boolean;
-  /** The moment that is drawn, and the layer's time at which it was advanced last. */
-  clock: number;
-  clockAt: number;
-  /** Since when it has had no pose. */
-  lastPositionSince: number | undefined;
-  /** Since when it has waited beside a track that is on pavement. */
-  heldSince: number | undefined;
-  join: GroundJoin;
-  /** The page was away since: the next report begins anew, as on a page that was just opened. */
-  isFromBefore: boolean;
-};
+export type TrackedAircraft = ReportTrend &
+  Relocated & {
+    row: ObservationRow;
+    trajectory: ObservedAircraft;
+    state: ObservationState;
+    /** Until then, and after the fade, `state` says nothing. */
+    hasState: boolean;
+    /** The moment that is drawn, and the layer's time at which it was advanced last. */
+    clock: number;
+    clockAt: number;
+    /** Of its clock: when it was drawn last. */
+    shownAt: number;
+    /** Since when it has had no pose. */
+    lastPositionSince: number | undefined;
+    /** Since when it has waited beside a track that is on pavement. */
+    heldSince: number | undefined;
+    join: GroundJoin;
+    /** The page was away since: the next report begins anew, as on a page that was just opened. */
+    isFromBefore: boolean;
+  };
 
 const PARKED_PHASE = '機坪停靠觀測';
 export const WAITING_PHASE = '等待位置更新';

@@ -1,4 +1,4 @@
-import { MathUtils } from 'three';
+import { MathUtils, Vector3 } from 'three';
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
 import { clampStep, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
@@ -6,6 +6,7 @@ import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import { appendObservation, observedMotionPose } from '../../aircraft/motion/track/observed-track';
+import { relocationOpacity, staysBehind } from '../../aircraft/motion/track/relocation';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
@@ -113,6 +114,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       hasState: false,
       clock: now - OBSERVATION_DISPLAY_DELAY,
       clockAt: now,
+      shownAt: now,
       lastPositionSince: undefined,
       heldSince: undefined,
       join: createGroundJoin(),
@@ -138,6 +140,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   // ── Frames: these records are filled anew for each aircraft ──
 
+  const drawn = new Vector3();
   const tracked = createPose();
   const posed = createPose();
   let current: TrackedAircraft;
@@ -228,15 +231,19 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   function show(entry: TrackedAircraft, pose: AircraftPose): void {
-    const { state, trajectory } = entry;
+    const { state, trajectory, clock, shownAt } = entry;
     const { yaw, position } = state;
     trajectory.renderState = copyPose(pose, trajectory.renderState);
-    copyPose(pose, state);
-    position[1] -= POSE_GROUND_Y;
-    state.yaw = pose.yaw ?? yaw;
-    state.height = Math.max(0, position[1] - terrainHeight(position[0], position[2]));
-    state.estimated = pose.runwayControlled === true;
-    state.opacity = 1;
+    entry.shownAt = clock;
+    if (!entry.hasState || !staysBehind(entry, drawn.fromArray(position), pose, clock, clock - shownAt)) {
+      copyPose(pose, state);
+      position[1] -= POSE_GROUND_Y;
+      state.yaw = pose.yaw ?? yaw;
+      state.height = Math.max(0, position[1] - terrainHeight(position[0], position[2]));
+      state.estimated = pose.runwayControlled === true;
+    }
+    state.opacity = relocationOpacity(entry, clock);
+    if (state.opacity < 1) state.lastObserved = true;
     entry.hasState = true;
   }
 

@@ -2,6 +2,7 @@ import type { AircraftModel } from '../../aircraft/aircraft-model';
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
 import type { AircraftObservation } from '../../aircraft/motion/track/position-snapshot';
+import type { Relocated } from '../../aircraft/motion/track/relocation';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { comparableCode } from '../../flights/flight-codes';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
@@ -9,7 +10,8 @@ import type { TrafficVisibility } from './visibility';
 
 /** A reported aircraft in the scene: its last report, its track, and what the traffic layer draws of it. */
 export type TrafficAircraft = ObservedAircraft &
-  AircraftObservation & {
+  AircraftObservation &
+  Relocated & {
     object: AircraftModel;
     label: HTMLButtonElement;
     labelText?: string;
@@ -25,8 +27,6 @@ export type TrafficAircraft = ObservedAircraft &
     apronConflictStamp?: number;
     /** Time of the last report, when its position is known to be over: it is not shown until a newer one comes. */
     outdatedStamp?: number;
-    /** Render clock: since when it fades out at a wrong place and in at the right one. */
-    relocatedAt?: number;
     serviceGate?: SceneFeature;
   };
 

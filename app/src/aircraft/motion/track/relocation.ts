@@ -1,5 +1,4 @@
-import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
-import type { TrafficAircraft } from './traffic-aircraft';
+import type { AircraftPose } from '../aircraft-pose';
 
 // Now and then a report shows an aircraft so far from where it was drawn that no way leads there: after a long silence,
 // or when a model guessed wrong. It then fades out at the wrong place and in at the right one, and doesn't leap.
@@ -10,16 +9,24 @@ const REACH = { leastM: 5, groundMs: 100, airMs: 350 };
 /** After a longer pause nobody remembers where an aircraft was. */
 const LONGEST_PAUSE_S = 2;
 
-type Relocated = Pick<TrafficAircraft, 'object' | 'relocatedAt'>;
+export type Relocated = {
+  /** Render clock: since when it fades out at a wrong place and in at the right one. */
+  relocatedAt?: number | undefined;
+};
 
 /**
- * Whether the model of a visible aircraft stays at its old place in this frame. `time` is the render clock and
- * `elapsed` how far that has gone since the model was drawn last.
+ * Whether a visible aircraft stays at its old place in this frame. `time` is the render clock and `elapsed` how far that
+ * has gone since it was drawn last.
  */
-export function staysBehind(aircraft: Relocated, pose: AircraftPose, time: number, elapsed: number): boolean {
+export function staysBehind(
+  aircraft: Relocated,
+  { x, z }: { x: number; z: number },
+  pose: AircraftPose,
+  time: number,
+  elapsed: number,
+): boolean {
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
   if (since < 2 * FADE_S) return since < FADE_S;
-  const { x, z } = aircraft.object.position;
   const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
   const leaps = elapsed < LONGEST_PAUSE_S && Math.hypot(pose.position[0] - x, pose.position[2] - z) > reach;
   aircraft.relocatedAt = leaps ? time : undefined;
