@@ -11,6 +11,7 @@ import {
   Vector3,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
+import { yieldToMain } from '../../contracts/load-status';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';
@@ -198,11 +199,16 @@ export function createDistantBlockLod({
       }
       if (block.isFar) stats.active += 1;
     }
-    if (builds === 0 && outOfView) {
-      const step = outOfView.definition.later!.far.next();
-      if (step.done) outOfView.far = step.value;
-    }
+    if (builds === 0 && outOfView) void shapeAhead(outOfView);
     mergeRegions(isFollowing);
+  }
+
+  /** Between two frames, for who may turn the view there later. */
+  async function shapeAhead(block: Block): Promise<void> {
+    await yieldToMain();
+    if (block.far) return; // the view has needed it meanwhile
+    const step = block.definition.later!.far.next();
+    if (step.done) block.far = step.value;
   }
 
   /** Takes one step; false when there is none to take. */
