@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { distance, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { runwayGeometry } from '../../app/src/home/runways/geometry';
 import type { ApronArea, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../lib/airport-map';
@@ -78,7 +78,7 @@ export function readTaxiways(icao: AirportCode, options: AirfieldLines): TaxiLin
     });
   }
   for (const line of lines) {
-    const isUnconfirmed = options.unconfirmed?.some((place) => nearestOnLine(line.points, place).distance < 2);
+    const isUnconfirmed = options.unconfirmed?.some((place) => nearestPointOnPolyline(line.points, place).distance < 2);
     if (isUnconfirmed) line.current_status = UNCONFIRMED;
   }
   const runways = runwayGeometry[icao].runways.map(({ points }) => points.map((point) => [...point] as PlanPoint));

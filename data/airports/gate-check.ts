@@ -6,7 +6,7 @@ import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/termina
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
 import {
   distance,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
   placeFrom,
@@ -66,7 +66,7 @@ export function checkGates(
     const hit = firstHit(standing[index], obstacles);
     if (hit) fault(`touches ${hit}`);
     const tail = placeFrom(stop, heading, -(0.5 + NOSE_WHEEL) * aircraftProfileFor(largest).length);
-    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestOnLine(points, tail).distance));
+    const nearest = Math.min(...data.taxiways.map(({ points }) => nearestPointOnPolyline(points, tail).distance));
     if (nearest < TAXIWAY_CLEAR_M) fault(`leaves ${nearest.toFixed(0)} m between its tail and the taxiway's line`);
     if (neighbours.some((other) => overlaps(standing[index], other))) fault('touches the aircraft of a neighbour');
     for (const back of PUSH_STEPS_M) {
@@ -181,7 +181,9 @@ function mastFaults({ taxiways, stands, features }: AirportSceneData, masts: rea
   if (masts.length === 0) return [];
   const onLanes = taxiways.flatMap(({ id, ref = id, points }) =>
     masts
-      .filter(({ polygon }) => polygon.some((corner) => nearestOnLine(points, corner).distance < WIDEST_WING_M))
+      .filter(({ polygon }) =>
+        polygon.some((corner) => nearestPointOnPolyline(points, corner).distance < WIDEST_WING_M),
+      )
       .map(({ name }) => `${ref}: a wing reaches ${name}`),
   );
   const onLeadIns = stands.flatMap(({ ref, points }) => {
@@ -246,7 +248,7 @@ function isPaved(data: AirportSceneData, wheel: PlanPoint, gate: SceneFeature): 
         status !== FILLED_GAP && !id?.startsWith('APRON-CREW') && pointInPolygon(points, ...wheel),
     ) ||
     planned.some(([outline]) => pointInPolygon(outline, ...wheel)) ||
-    data.stands.some(({ points }) => nearestOnLine(points, wheel).distance <= LEAD_IN_HALF_M)
+    data.stands.some(({ points }) => nearestPointOnPolyline(points, wheel).distance <= LEAD_IN_HALF_M)
   );
 }
 
@@ -267,7 +269,7 @@ function hasMastPlace(data: AirportSceneData, gate: SceneFeature, stand: PlanPoi
     MAST_ASIDE_M.some((aside) => {
       const place = placeFrom([x, z], [dx, dz], out, aside);
       const clearOfBridges = data.bridges.every(
-        ({ points }) => nearestOnLine(points, place).distance >= MAST_FROM_BRIDGE_M,
+        ({ points }) => nearestPointOnPolyline(points, place).distance >= MAST_FROM_BRIDGE_M,
       );
       return clearOfBridges && !isBuilt(data, place);
     }),
@@ -281,7 +283,7 @@ function createRoutes(data: AirportSceneData) {
   const taxiNodes = new Set<string>();
   const runways = data.features.filter(({ kind }) => kind === 'runway');
   const isOnRunway = (point: PlanPoint) =>
-    runways.some(({ points, width = 60 }) => nearestOnLine(points!, point).distance < width / 2 + 12);
+    runways.some(({ points, width = 60 }) => nearestPointOnPolyline(points!, point).distance < width / 2 + 12);
   const join = (points: Polyline, isTaxiway: boolean) =>
     points.forEach((point, index) => {
       nodes.set(String(point), point);

@@ -1,11 +1,11 @@
 import {
   distance,
   distancesAlong,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
   placeFrom,
-  pointAlong,
+  pointAlongPolyline,
 } from '../../app/src/core/plan';
 import type { StandLine } from '../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../lib/plan';
@@ -73,8 +73,10 @@ export function leadIn(
 /** The place so many metres further along a line than the given one, at most its end. */
 function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint {
   const distances = distancesAlong(line);
-  const along = nearestOnLine(line, from).along + metres;
-  return roundPoint(pointAlong(line, Math.min(Math.max(along, 0), distances[line.length - 1]), distances).point);
+  const along = nearestPointOnPolyline(line, from).along + metres;
+  return roundPoint(
+    pointAlongPolyline(line, Math.min(Math.max(along, 0), distances[line.length - 1]), distances).point,
+  );
 }
 
 /**
@@ -84,7 +86,7 @@ function placeBeyond(line: Polyline, from: PlanPoint, metres: number): PlanPoint
 function insertPoint(line: TaxiLine, point: PlanPoint, side = 1): PlanPoint {
   const near = line.points.filter((known) => distance(known, point) < SHORTEST_STEP_M);
   if (near.length) return near.reduce((best, known) => (distance(known, point) < distance(best, point) ? known : best));
-  const { segment } = nearestOnLine(line.points, point);
+  const { segment } = nearestPointOnPolyline(line.points, point);
   const ends = line.points.slice(segment, segment + 2);
   const isWhole = ends.every((end) => line.whole?.some((known) => distance(known, end) === 0));
   if (isWhole) return ends[side < 0 ? 0 : 1];

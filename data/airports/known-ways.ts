@@ -1,4 +1,4 @@
-import { distance, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { roundPoint } from '../lib/plan';
 import { SHORTEST_STEP_M, type TaxiLine } from './taxi-network';
 
@@ -36,7 +36,7 @@ export function moveToKnownNodes(lines: readonly TaxiLine[], ways: readonly Know
 }
 
 function nearestLineTo(nodes: Polyline, lines: readonly TaxiLine[]): TaxiLine | null {
-  const away = (line: TaxiLine) => Math.max(...nodes.map((node) => nearestOnLine(line.points, node).distance));
+  const away = (line: TaxiLine) => Math.max(...nodes.map((node) => nearestPointOnPolyline(line.points, node).distance));
   const best = lines.reduce((near, line) => (away(line) < away(near) ? line : near));
   return away(best) < REACH_M ? best : null;
 }
@@ -46,7 +46,7 @@ function moveLineTo(node: PlanPoint, line: TaxiLine, lines: readonly TaxiLine[],
   const free = line.points.filter((point) => !fixed.has(String(point)) && distance(point, node) < REACH_M);
   let from = free.sort((one, other) => distance(one, node) - distance(other, node))[0];
   if (!from) {
-    const near = nearestOnLine(line.points, node);
+    const near = nearestPointOnPolyline(line.points, node);
     from = roundPoint(near.point);
     line.points.splice(near.segment + 1, 0, from);
   }
@@ -90,7 +90,7 @@ export function nameKnownWays(lines: readonly TaxiLine[], ways: readonly KnownWa
     const from = named.findIndex(
       (line) =>
         nodes.every(([, nx, nz]) => indexOf([nx, nz], line) >= 0) &&
-        (!through || nearestOnLine(line.points, through).distance < REACH_M),
+        (!through || nearestPointOnPolyline(line.points, through).distance < REACH_M),
     );
     if (from < 0) throw new Error(`The nodes of ${id} lie on no single taxiway`);
     const { points, ...line } = named[from];

@@ -1,10 +1,10 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
 import {
-  lineLength,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   pointInPolygonSet,
+  polylineLength,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
@@ -48,7 +48,7 @@ export function endAtWalls(roads: readonly RoadSegment[], buildings: PolygonSet)
     const pieces = piecesOutside(road.points, isWalled);
     if (pieces.length === 1 && pieces[0].length === road.points.length) return [{ ...road, points: pieces[0] }];
     return pieces
-      .filter((points) => lineLength(points) > SHORTEST_DRIVE_M)
+      .filter((points) => polylineLength(points) > SHORTEST_DRIVE_M)
       .map((points, index) => ({ ...road, id: index ? `${road.id}:${index}` : road.id, points }));
   });
 }

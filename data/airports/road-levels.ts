@@ -3,11 +3,11 @@ import {
   between,
   distance,
   distancesAlong,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
-  pointAlong,
+  pointAlongPolyline,
+  polylineLength,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { round2, roundPoint } from '../lib/plan';
@@ -161,7 +161,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
   const road = roads.find(
     (candidate) =>
       candidate.name === name &&
-      underpass.under.every((place) => nearestOnLine(candidate.points, place).distance < FINDS_M),
+      underpass.under.every((place) => nearestPointOnPolyline(candidate.points, place).distance < FINDS_M),
   );
   if (!road) throw new Error(`No road ${name} passes ${underpass.under.join(' and ')}`);
   const others = roads.filter((candidate) => candidate !== road);
@@ -182,7 +182,7 @@ export function sinkUnderpass(roads: readonly RoadSegment[], underpass: Underpas
 const FINDS_M = 15;
 
 function roomBefore(points: Polyline, { under }: Underpass): number {
-  return Math.min(...under.map((place) => nearestOnLine(points, place).along));
+  return Math.min(...under.map((place) => nearestPointOnPolyline(points, place).along));
 }
 
 /** The road that ends where a line begins and turns least into it. */
@@ -205,9 +205,9 @@ function straightestBefore(line: Polyline, roads: readonly RoadSegment[]) {
 
 /** Cuts a road that passes below taxiways into ramps, open cutting and covered pieces. */
 function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): RoadSegment[] {
-  const length = lineLength(road.points);
+  const length = polylineLength(road.points);
   const covers = under
-    .map((place) => nearestOnLine(road.points, place).along)
+    .map((place) => nearestPointOnPolyline(road.points, place).along)
     .sort((left, right) => left - right)
     .map((along) => [Math.max(along - halfCover, 0), Math.min(along + halfCover, length)]);
   const ramp = -UNDERPASS_M / SLOPE;
@@ -228,7 +228,7 @@ function sinkRoad(road: RoadSegment, { under, halfCover, ids }: Underpass): Road
     const points = stretch(road.points, from, to);
     const { tunnel: _, layer: __, ...open } = road;
     const isCovered = covers.some(([start, end]) => start === from && end === to);
-    const elevations = points.map((point) => levelAt(nearestOnLine(road.points, point).along));
+    const elevations = points.map((point) => levelAt(nearestPointOnPolyline(road.points, point).along));
     pieces.push({
       ...open,
       id: isCovered ? ids[covered++] : `${road.id}:${index}`,
@@ -248,5 +248,5 @@ function stretch(line: Polyline, from: number, to: number): Polyline {
   for (const along of distances) if (along > from + 0.5 && along < to - 0.5) stations.add(along);
   return [...stations]
     .sort((left, right) => left - right)
-    .map((along) => roundPoint(pointAlong(line, along, distances).point));
+    .map((along) => roundPoint(pointAlongPolyline(line, along, distances).point));
 }

@@ -1,4 +1,4 @@
-import { between, distance, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { between, distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import type { Taxiway } from '../../app/src/scene/contracts/scene-data';
 import { round2, roundPoint } from '../lib/plan';
 
@@ -68,7 +68,7 @@ class SharedPoints {
 
 function ontoRunway(point: PlanPoint, runways: readonly Polyline[]): PlanPoint {
   for (const runway of runways) {
-    const onAxis = nearestOnLine(runway, point);
+    const onAxis = nearestPointOnPolyline(runway, point);
     if (onAxis.distance < 4) return roundPoint(awayFromEnds(onAxis.point, runway));
   }
   return roundPoint(point);
@@ -84,10 +84,10 @@ function awayFromEnds(point: PlanPoint, [from, to]: Polyline): PlanPoint {
 }
 
 function nearestLine(point: PlanPoint, own: TaxiLine, lines: readonly TaxiLine[]) {
-  let best: ReturnType<typeof nearestOnLine> | null = null;
+  let best: ReturnType<typeof nearestPointOnPolyline> | null = null;
   for (const line of lines) {
     if (line === own) continue;
-    const near = nearestOnLine(line.points, point);
+    const near = nearestPointOnPolyline(line.points, point);
     if (!best || near.distance < best.distance) best = near;
   }
   return best;
@@ -121,13 +121,13 @@ function insertMeetings(lines: readonly TaxiLine[], shared: SharedPoints): void 
   for (const line of lines) {
     const extra: { along: number; point: PlanPoint }[] = [];
     for (const corner of corners) {
-      const near = nearestOnLine(line.points, corner);
+      const near = nearestPointOnPolyline(line.points, corner);
       if (near.distance < SAME_POINT_M) extra.push({ along: near.along, point: corner });
     }
     for (const other of lines) {
       if (other === line) continue;
       for (const crossing of crossings(line.points, other.points)) {
-        extra.push({ along: nearestOnLine(line.points, crossing).along, point: shared.at(crossing) });
+        extra.push({ along: nearestPointOnPolyline(line.points, crossing).along, point: shared.at(crossing) });
       }
     }
     let start = 0;
@@ -145,7 +145,8 @@ function mergeClosePoints(lines: readonly TaxiLine[], runways: readonly Polyline
   const uses = new Map<string, number>();
   for (const { points } of lines)
     for (const point of points) uses.set(String(point), (uses.get(String(point)) ?? 0) + 1);
-  const isOnRunway = (point: PlanPoint) => runways.some((runway) => nearestOnLine(runway, point).distance < 0.05);
+  const isOnRunway = (point: PlanPoint) =>
+    runways.some((runway) => nearestPointOnPolyline(runway, point).distance < 0.05);
   const rank = (point: PlanPoint) => (isOnRunway(point) ? 1000 : 0) + (uses.get(String(point)) ?? 0);
   for (const own of lines) {
     for (let index = 1; index < own.points.length; index++) {

@@ -1,6 +1,12 @@
 import { sceneToTerminal, terminalToScene } from '../../app/src/airports/taoyuan/terminals/terminal-frames';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { distance, lineLength, nearestOnLine, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import {
+  distance,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  polylineLength,
+} from '../../app/src/core/plan';
 import { moveAsRoads } from '../airports/taoyuan/roads';
 import { projectorOf } from '../frames';
 import { oncePer } from '../lib/once';
@@ -43,9 +49,9 @@ export function routeSceneShapes(icao: AirportCode): SceneShape[] {
     const legs = icao === 'RCTP' ? mapped?.map(moveAsRoads) : mapped;
     if (!legs) throw new Error(`data/records/city has no road for bus ${line.name} at ${icao}`);
     const points = simplifyLine(legs.flat(), EXACT_M).map(roundPoint);
-    const scale = lineLength(points) / lineLength(legs.flat());
+    const scale = polylineLength(points) / polylineLength(legs.flat());
     const halts = waypoints.flatMap(({ sequence }, index) =>
-      sequence ? [{ sequence, along: round2(lineLength(legs.slice(0, index).flat()) * scale) }] : [],
+      sequence ? [{ sequence, along: round2(polylineLength(legs.slice(0, index).flat()) * scale) }] : [],
     );
     return { line: line.id, direction: line.direction, points, halts };
   });
@@ -128,6 +134,9 @@ function towards(line: BusLine, from: PlanPoint, to: PlanPoint): Waypoint {
   const passed = callingLinesOf(line.airport)
     .flatMap(({ stops }) => stops.flatMap(({ position }) => (position ? [project(position)] : [])))
     .filter((place) => distance(place, from) > SHOWN_M && distance(place, from) < 2 * SHOWN_M)
-    .sort((left, right) => nearestOnLine([from, to], left).distance - nearestOnLine([from, to], right).distance);
+    .sort(
+      (left, right) =>
+        nearestPointOnPolyline([from, to], left).distance - nearestPointOnPolyline([from, to], right).distance,
+    );
   return { place: passed[0] ?? to };
 }

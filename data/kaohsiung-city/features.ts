@@ -1,9 +1,9 @@
 import {
   distance,
-  lineLength,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  polylineLength,
   ringCentre,
   signedArea,
 } from '../../app/src/core/plan';
@@ -123,7 +123,7 @@ function gangshanRunways(): ContextFeature[] {
       ({ kind, points }) =>
         kind === 'runway' && distance(ringCentre([points[0], points.at(-1)!]), GANGSHAN.airfield) < GANGSHAN.reachM,
     )
-    .sort((a, b) => lineLength(b.points) - lineLength(a.points))
+    .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
     .map(({ points }, i) => ({
       kind: 'mapped-runway',
       id: i === 0 ? GANGSHAN.mainRunway : `gangshan-runway-${i + 1}`,

@@ -1,4 +1,4 @@
-import { between, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { midpoint, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 /**
  * The part of Taoyuan's scene that the airport's own data covers: ground, roads, land cover. The surroundings file
  * begins where it ends.
@@ -32,7 +32,7 @@ export function splitLine(line: Polyline, bounds: PlanBounds) {
     for (let part = 1; part < shares.length; part++) {
       const from = at(shares[part - 1]);
       const to = at(shares[part]);
-      const inside = isWithin(between(from, to, 0.5), bounds);
+      const inside = isWithin(midpoint(from, to), bounds);
       if (!current || current.inside !== inside) {
         close();
         current = { inside, points: [from] };

@@ -1,4 +1,4 @@
-import { distance, distancesAlong, type PlanPoint, type Polyline, pointAlong } from '../../app/src/core/plan';
+import { distance, distancesAlong, type PlanPoint, type Polyline, pointAlongPolyline } from '../../app/src/core/plan';
 
 const JOINT_M = 40; // pieces of a line that end nearer than this belong together
 const SAME_POINT_M = 0.5;
@@ -61,5 +61,5 @@ export function cutLine(line: Polyline, from: number, to: number): Polyline {
   const inner = line.filter(
     (_, index) => distances[index] > from + SAME_POINT_M && distances[index] < to - SAME_POINT_M,
   );
-  return [pointAlong(line, from, distances).point, ...inner, pointAlong(line, to, distances).point];
+  return [pointAlongPolyline(line, from, distances).point, ...inner, pointAlongPolyline(line, to, distances).point];
 }

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { nearestOnLine, pointInPolygon } from '../../app/src/core/plan';
+import { nearestPointOnPolyline, pointInPolygon } from '../../app/src/core/plan';
 import { readAirfield } from '../lib/airport-map';
 import { type CityRoad, readCityPaths, readCityRoads } from '../lib/city-map';
 import { classifyRoad } from '../lib/road-classes';
@@ -23,7 +23,8 @@ export function buildStreetGraph(icao: AirportCode, reachM: number): StreetGraph
         Math.hypot(...point) < AIRFIELD_M &&
         aprons.some(
           (apron) =>
-            pointInPolygon(apron.points, ...point) || nearestOnLine(apron.points, point).distance < BY_THE_APRON_M,
+            pointInPolygon(apron.points, ...point) ||
+            nearestPointOnPolyline(apron.points, point).distance < BY_THE_APRON_M,
         ),
     );
   const roads = readCityRoads(icao).filter((road) => classifyRoad(road) && !isAirside(road));

@@ -1,5 +1,5 @@
 import Flatbush from 'flatbush';
-import { nearestOnLine, type PlanPoint } from '../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanPoint } from '../../app/src/core/plan';
 
 /**
  * Streets and paths in an airport's frame, cut into straight edges. An edge is travelled as an arc: arc 2e runs along
@@ -90,7 +90,10 @@ export function openStreets(graph: StreetGraph) {
       .flatMap((edge) => [2 * edge, 2 * edge + 1])
       .filter(isUsable)
       .map((arc) => {
-        const { point, along, distance } = nearestOnLine([pointOf(starts[arc]), pointOf(starts[arc ^ 1])], [x, z]);
+        const { point, along, distance } = nearestPointOnPolyline(
+          [pointOf(starts[arc]), pointOf(starts[arc ^ 1])],
+          [x, z],
+        );
         return { arc, share: Math.min(along / lengths[arc >> 1], 1), point, awayM: distance };
       })
       .filter(({ awayM }) => awayM <= reachM)

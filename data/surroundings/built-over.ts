@@ -1,4 +1,4 @@
-import { nearestOnLine, type Polyline, pointInPolygon, resample, signedArea } from '../../app/src/core/plan';
+import { nearestPointOnPolyline, type Polyline, pointInPolygon, resample, signedArea } from '../../app/src/core/plan';
 import { indexRings } from './land-use';
 import { createRoomTest } from './metro-room';
 
@@ -27,7 +27,8 @@ export function findBuiltOver<Building extends Line>(
     for (const found of index.search(x, z, x, z)) {
       const building = buildings[found];
       const { points } = building;
-      const isInside = pointInPolygon(points, x, z) && nearestOnLine([...points, points[0]], [x, z]).distance > EXACT_M;
+      const isInside =
+        pointInPolygon(points, x, z) && nearestPointOnPolyline([...points, points[0]], [x, z]).distance > EXACT_M;
       if (isInside) passedM.set(building, (passedM.get(building) ?? 0) + 1);
     }
   }

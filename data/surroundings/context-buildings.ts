@@ -1,6 +1,6 @@
 import Flatbush from 'flatbush';
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { lineLength, type Polyline } from '../../app/src/core/plan';
+import { type Polyline, polylineLength } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { MappedBuilding } from '../airports/mapped-buildings';
 import { STOREYS, TYPES_BY_LAND, TYPES_BY_NAME, WINDOW_HOURS } from './building-types';
@@ -58,7 +58,7 @@ function guessType({ name, points, area }: MappedBuilding, land: string): string
 
 /** 1 for a circle, 0.79 for a square. */
 function roundness(points: Polyline, area: number): number {
-  const perimeter = lineLength([...points, points[0]]);
+  const perimeter = polylineLength([...points, points[0]]);
   return (4 * Math.PI * area) / perimeter ** 2;
 }
 

@@ -1,11 +1,11 @@
 import Flatbush from 'flatbush';
 import {
   boundsOf,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
+  polylineLength,
   resample,
 } from '../../app/src/core/plan';
 import { projectorOf } from '../frames';
@@ -34,7 +34,7 @@ export function readFarRoads(detailed: readonly MappedLine[], bounds: PlanBounds
   const findKnown = ([x, z]: PlanPoint): PlanPoint | null => {
     let best = { distance: SAME_ROAD_M, point: null as PlanPoint | null };
     for (const road of index.search(x - SAME_ROAD_M, z - SAME_ROAD_M, x + SAME_ROAD_M, z + SAME_ROAD_M)) {
-      const near = nearestOnLine(main[road].points, [x, z]);
+      const near = nearestPointOnPolyline(main[road].points, [x, z]);
       if (near.distance < best.distance) best = near;
     }
     return best.point;
@@ -67,5 +67,5 @@ function newStretches(line: Polyline, findKnown: (point: PlanPoint) => PlanPoint
     }
     before = known;
   }
-  return stretches.filter((stretch) => lineLength(stretch) > SHORTEST_M);
+  return stretches.filter((stretch) => polylineLength(stretch) > SHORTEST_M);
 }

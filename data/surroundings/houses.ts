@@ -1,4 +1,4 @@
-import { distance, nearestOnLine, type PlanPoint, type Polyline, placeFrom } from '../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline, placeFrom } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import type { Door } from '../lib/city-map';
 import { roundPoint } from '../lib/plan';
@@ -118,7 +118,7 @@ export function createFrontFinder(streets: HousePlan['streets']): (point: PlanPo
   return (point) => {
     let nearest = { away: Infinity, along: [1, 0] as PlanPoint };
     for (const at of index.neighbors(point[0], point[1], 6, STREET_REACH_M)) {
-      const away = nearestOnLine(pieces[at], point).distance;
+      const away = nearestPointOnPolyline(pieces[at], point).distance;
       if (away >= nearest.away) continue;
       const [[ax, az], [bx, bz]] = pieces[at];
       const side = (point[1] - az) * (bx - ax) - (point[0] - ax) * (bz - az) < 0 ? -1 : 1;

@@ -1,5 +1,11 @@
 import Flatbush from 'flatbush';
-import { boundsOf, nearestOnLine, type PlanPoint, type Polyline, pointInPolygon } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+} from '../../app/src/core/plan';
 import type { MetroTrack } from '../../app/src/transit/kit/network-data';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 
@@ -47,7 +53,7 @@ export function createRoomTest(probes: readonly Probe[]): (outline: Polyline) =>
       .map((found) => probes[found])
       .some(
         ({ point, room }) =>
-          pointInPolygon(outline, ...point) || nearestOnLine([...outline, outline[0]], point).distance < room,
+          pointInPolygon(outline, ...point) || nearestPointOnPolyline([...outline, outline[0]], point).distance < room,
       );
   };
 }

@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { lineLength, type PlanBounds, type PlanPoint, type Polyline } from '../../app/src/core/plan';
+import { type PlanBounds, type PlanPoint, type Polyline, polylineLength } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { readNearRoads } from '../lib/airport-map';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
@@ -41,7 +41,7 @@ export function cutRoads(lines: readonly MappedLine[], core: PlanBounds, bounds:
     const pieces = splitLine(points, bounds)
       .inside.flatMap((piece) => splitLine(piece, core).outside)
       .map((piece) => thinBetween(piece, isJunction))
-      .filter((piece) => lineLength(piece) > SHORTEST_M);
+      .filter((piece) => polylineLength(piece) > SHORTEST_M);
     return pieces.map((piece, index) => ({
       id: `${number}:${index}`,
       source_way: number,

@@ -3,10 +3,10 @@ import {
   boundsOf,
   distanceToSegment,
   edgesOf,
-  lineLength,
   type Polyline,
   planLine,
   pointInPolygon,
+  polylineLength,
   resample,
   stepsOf,
 } from '../../app/src/core/plan';
@@ -72,7 +72,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];
     return pieces
-      .filter((points) => lineLength(points) > SHORTEST_REST_M)
+      .filter((points) => polylineLength(points) > SHORTEST_REST_M)
       .map((points, i) => ({ ...fitted, points, ...(i && { id: `${road.id}+${i}` }) }));
   });
 }

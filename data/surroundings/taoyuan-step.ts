@@ -1,6 +1,6 @@
 import { taoyuanSportsParkFeatures } from '../../app/src/airports/taoyuan/surroundings/sports-park';
 import {
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
@@ -134,7 +134,7 @@ export function buildTaoyuanSurroundings() {
 
 /** The park's grounds are drawn level, so the ground below them must be. */
 function isAtSportsPark(point: PlanPoint): boolean {
-  const edge = nearestOnLine([...SPORTS_PARK, SPORTS_PARK[0]], point);
+  const edge = nearestPointOnPolyline([...SPORTS_PARK, SPORTS_PARK[0]], point);
   return edge.distance < PARK_MARGIN_M || pointInPolygon(SPORTS_PARK, ...point);
 }
 

@@ -3,11 +3,12 @@ import {
   between,
   boundsOf,
   distance,
-  lineLength,
+  midpoint,
   nearestOnSegment,
   type PlanPoint,
   type Polyline,
   planLine,
+  polylineLength,
   stepsOf,
 } from '../../app/src/core/plan';
 import { roundPoint, simplifyLine } from '../lib/plan';
@@ -60,7 +61,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
   const clearingsNear = createStripSearch(clearings);
   const isOnRoad = (point: PlanPoint) => roadsNear(point, BESIDE_M / 2).length > 0;
   const isOpen = moved.map((point, at) => {
-    const changesSide = at > 0 && isOnRoad(between(moved[at - 1], point, 0.5));
+    const changesSide = at > 0 && isOnRoad(midpoint(moved[at - 1], point));
     return isOnRoad(point) || changesSide || clearingsNear(point, 0).length > 0;
   });
   const reach = GATE_POST_M / STEP_M;
@@ -70,7 +71,7 @@ export function wallLines(line: Polyline, roads: readonly Strip[], clearings: re
     else walls.at(-1)!.push(point);
   });
   return walls
-    .filter((wall) => lineLength(wall) >= SHORTEST_WALL_M)
+    .filter((wall) => polylineLength(wall) >= SHORTEST_WALL_M)
     .map((wall) => simplifyLine(wall, EXACT_M).map(roundPoint));
 }
 

@@ -2,11 +2,11 @@ import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/son
 import { groupBy } from '../../app/src/core/group-by';
 import {
   distance,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
   pointInPolygon,
+  polylineLength,
   resample,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
@@ -36,7 +36,7 @@ export function groundShortBridges(streets: readonly RoadSegment[]): RoadSegment
     const joined = new Set([bridge]);
     let length = 0;
     for (const piece of joined) {
-      length += lineLength(piece.points);
+      length += polylineLength(piece.points);
       if (length >= SHORTEST_FLYOVER_M) return false;
       for (const next of endsOf(piece).flatMap(bridgesAt)) joined.add(next);
     }
@@ -56,7 +56,9 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
       [points[0], points.at(-1)!].some((deckEnd) => distance(deckEnd, end) < 1.2 * width),
     );
   const isOnDeck = (end: PlanPoint) =>
-    taipeiRiverBridges.some(({ points, width, existing }) => existing && nearestOnLine(points, end).distance < width);
+    taipeiRiverBridges.some(
+      ({ points, width, existing }) => existing && nearestPointOnPolyline(points, end).distance < width,
+    );
 
   function lands(flyover: RoadSegment, end: PlanPoint): boolean {
     const others = streetsAt(end).filter((street) => street !== flyover);
@@ -66,7 +68,7 @@ export function landFlyovers(streets: readonly RoadSegment[], decks: readonly Ri
     const hasRamp =
       others.length === 1 &&
       endsOf(next).some((point) => distance(point, end) === 0) &&
-      lineLength(next.points) > 0.6 * RAMP_M;
+      polylineLength(next.points) > 0.6 * RAMP_M;
     return others.length === 0 ? isAtDeck(end) : !hasRamp;
   }
 

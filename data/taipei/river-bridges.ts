@@ -2,11 +2,12 @@ import type { RiverBridge } from '../../app/src/airports/songshan/city/tables';
 import {
   between,
   distance,
-  lineLength,
-  nearestOnLine,
-  offset,
+  midpoint,
+  nearestPointOnPolyline,
+  offsetPolyline,
   type PlanPoint,
   type Polyline,
+  polylineLength,
 } from '../../app/src/core/plan';
 import { type CityRoad, readCityRoads, readTaipeiRiverBridges } from '../lib/city-map';
 import { cutLine, piecesOutside } from '../lib/lines';
@@ -65,9 +66,9 @@ export function riverBridgeTable(): RiverBridge[] {
     const street = decks.find(({ id }) => id === bridge.ways[0]);
     const namesakes = decks.filter((deck) => street?.oneway && deck.name === street.name);
     const aside = TO_MIDDLE_M[name] ?? offsetToMiddle(bridge.points, bridge.banks, namesakes, width);
-    const line = offset(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
+    const line = offsetPolyline(simplifyLine(bridge.points, 0.9), aside).map(roundPoint);
     const { least, most } = width > 6 ? BEYOND_BANKS_M.road : BEYOND_BANKS_M.foot;
-    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestOnLine(line, bank).point));
+    const [one, other] = bridge.banks.map((bank) => roundPoint(nearestPointOnPolyline(line, bank).point));
     const trimmed = (points: Polyline) => fitEnd(points, [one, other], existing ? 0 : least, most).toReversed();
     return { points: trimmed(trimmed(line)), water: [one, other] };
   }
@@ -88,11 +89,11 @@ function banksOf(line: Polyline): Course['water'] {
 
 /** The mapped line is one carriageway; the middle lies between it and the farthest one beside it. */
 function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly CityRoad[], width: number): number {
-  const { point: middle, along } = nearestOnLine(line, between(banks[0], banks[1], 0.5));
+  const { point: middle, along } = nearestPointOnPolyline(line, midpoint(banks[0], banks[1]));
   const ahead = cutLine(line, along + 10)[0].at(-1)!;
   const [dx, dz] = [0, 1].map((axis) => (ahead[axis] - middle[axis]) / distance(ahead, middle));
   const offsets = carriageways
-    .map(({ points }) => nearestOnLine(points, middle))
+    .map(({ points }) => nearestPointOnPolyline(points, middle))
     .filter((nearest) => nearest.distance < width)
     .map(({ point }) => (point[1] - middle[1]) * dx - (point[0] - middle[0]) * dz);
   return (Math.min(0, ...offsets) + Math.max(0, ...offsets)) / 2;
@@ -100,8 +101,8 @@ function offsetToMiddle(line: Polyline, banks: Polyline, carriageways: readonly 
 
 /** Cuts a line short behind the last bank, or leads it straight on where it ends too near the water. */
 function fitEnd(line: Polyline, banks: Polyline, leastM: number, mostM: number): Polyline {
-  const bank = Math.max(...banks.map((point) => nearestOnLine(line, point).along));
-  const missing = bank + leastM - lineLength(line);
+  const bank = Math.max(...banks.map((point) => nearestPointOnPolyline(line, point).along));
+  const missing = bank + leastM - polylineLength(line);
   if (missing < 1) return cutLine(line, bank + mostM)[0];
   const [before, last] = line.slice(-2);
   return [...line, roundPoint(between(before, last, 1 + missing / distance(before, last)))];

@@ -13,7 +13,8 @@ import { MODELLED_LANDMARKS } from '../../app/src/airports/songshan/landmarks/si
 import type { LandmarkSite, SongshanData } from '../../app/src/airports/songshan/scene-data';
 import {
   between,
-  nearestOnLine,
+  midpoint,
+  nearestPointOnPolyline,
   type PlanPoint,
   pointInPolygon,
   pointInPolygonSet,
@@ -171,11 +172,11 @@ test.each(taipeiRiverBridges)(
     const shares = [0.1, 0.3, 0.5, 0.7, 0.9];
     expect(shares.filter((share) => isOnRiver(roundPoint(between(...water, share)))).length).toBeGreaterThan(1);
     const streetsAt = (place: PlanPoint, reach: number) =>
-      data.roads.filter((road) => nearestOnLine(road.points, place).distance < reach);
+      data.roads.filter((road) => nearestPointOnPolyline(road.points, place).distance < reach);
     for (const end of [points[0], points.at(-1)!]) {
       expect(streetsAt(end, width / 2 + 3).filter(({ bridge }) => existing || !bridge)).not.toEqual([]);
     }
-    const middle = nearestOnLine(points, between(...water, 0.5)).point;
+    const middle = nearestPointOnPolyline(points, midpoint(...water)).point;
     expect(streetsAt(middle, width / 2).some(({ bridge }) => bridge)).toBe(existing);
   },
 );

@@ -2,13 +2,13 @@ import { type RiverBridge, taipeiRiverBridges } from '../../app/src/airports/son
 import {
   boundsOf,
   distance,
-  lineLength,
-  nearestOnLine,
-  offset,
+  nearestPointOnPolyline,
+  offsetPolyline,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
   pointInPolygonSet,
+  polylineLength,
 } from '../../app/src/core/plan';
 import type { RoadSegment } from '../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../lib/city-map';
@@ -63,7 +63,7 @@ function isDrawn(road: CityRoad): boolean {
   const reach = REACH_M[road.service ?? ''] ?? REACH_M[road.kind];
   if (reach === undefined) return true;
   const nearest = Math.min(...road.points.map(fromAirport));
-  return nearest < reach * Math.min(2, 0.7 + lineLength(road.points) / LONG_STREET_M);
+  return nearest < reach * Math.min(2, 0.7 + polylineLength(road.points) / LONG_STREET_M);
 }
 
 function toSegments(road: CityRoad): RoadSegment[] {
@@ -127,12 +127,12 @@ const pylonBridge = taipeiRiverBridges.find(({ name }) => name === PYLON_BRIDGE.
 /** Lays a carriageway to the right of the pylon, as it drives. Its ends stay where other streets meet them. */
 function besidePylon(street: RoadSegment): RoadSegment {
   const { points, name, bridge } = street;
-  const length = lineLength(pylonBridge.points);
-  if (!bridge || name !== PYLON_BRIDGE.name || lineLength(points) < length) return street;
-  const isAlong = nearestOnLine(pylonBridge.points, points[0]).along < length / 2;
+  const length = polylineLength(pylonBridge.points);
+  if (!bridge || name !== PYLON_BRIDGE.name || polylineLength(points) < length) return street;
+  const isAlong = nearestPointOnPolyline(pylonBridge.points, points[0]).along < length / 2;
   const ahead = isAlong ? pylonBridge.points : pylonBridge.points.toReversed();
   const [, rest] = cutLine(ahead, PYLON_BRIDGE.leadInM);
-  const [beside] = cutLine(offset(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
+  const [beside] = cutLine(offsetPolyline(rest, PYLON_BRIDGE.apartM / 2), length - 2 * PYLON_BRIDGE.leadInM);
   return { ...street, width: PYLON_BRIDGE.widthM, points: [points[0], ...beside.map(roundPoint), points.at(-1)!] };
 }
 
@@ -145,7 +145,7 @@ function cutOut(streets: readonly RoadSegment[], areas: PolygonSet, isCut = (_: 
     const pieces = piecesOutside(street.points, (point) => pointInPolygonSet(near, ...point));
     const isWhole = pieces.length === 1 && String(pieces[0]) === String(street.points);
     return pieces
-      .filter((points) => isWhole || lineLength(points) > SHORTEST_REMNANT_M)
+      .filter((points) => isWhole || polylineLength(points) > SHORTEST_REMNANT_M)
       .map((points) => ({ ...street, points }));
   });
 }
@@ -157,12 +157,12 @@ function makeRoomForDeck(streets: readonly RoadSegment[], { points, width, water
   const runsAlong = (street: RoadSegment) => {
     if (!street.points.some((point) => isWithin(point, area)) && !street.bridge) return false;
     const inside = piecesOutside(street.points, (point) => !pointInPolygonSet([corridor[0]], ...point));
-    const alongs = inside.flat().map((point) => nearestOnLine(points, point).along);
+    const alongs = inside.flat().map((point) => nearestPointOnPolyline(points, point).along);
     const covered = Math.max(...alongs) - Math.min(...alongs);
-    const length = inside.reduce((sum, piece) => sum + lineLength(piece), 0);
+    const length = inside.reduce((sum, piece) => sum + polylineLength(piece), 0);
     return (
       covered > 0.85 * length &&
-      (street.bridge === true || water.some((bank) => nearestOnLine(street.points, bank).distance < width))
+      (street.bridge === true || water.some((bank) => nearestPointOnPolyline(street.points, bank).distance < width))
     );
   };
   return cutOut(streets, corridor, runsAlong);
@@ -173,7 +173,7 @@ function approachesOf({ points, width }: RiverBridge, streets: readonly RoadSegm
   const ground = streets.filter(({ bridge }) => !bridge);
   return [points[0], points.at(-1)!].flatMap((end) => {
     const nearest = ground
-      .map((street) => nearestOnLine(street.points, end))
+      .map((street) => nearestPointOnPolyline(street.points, end))
       .reduce((best, found) => (found.distance < best.distance ? found : best));
     if (nearest.distance < width / 2 + 2) return [];
     return [{ points: [roundPoint(end), roundPoint(nearest.point)], highway: 'service', width: Math.min(width, 12) }];

@@ -67,9 +67,9 @@ export default async function cityStage({
   const { buildingCount, facadePilotStyles, facadePilotWindows } = city.userData;
   console.log(`${buildingCount} buildings: ${Math.round(performance.now() - begun)} ms, longest step ${longest} ms`);
   console.log(JSON.stringify({ facadePilotStyles, facadePilotWindows }));
-  const { lights } = createSceneLights();
+  const { lights, setCityLightingState } = createSceneLights();
   const hour = Number(query.get('hour') ?? 20);
-  if (night) lights.show({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 });
+  if (night) setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: -30 });
   lights.add(city.lighting);
   if (query.get('far')) showFarShapes(root);
 

@@ -63,7 +63,7 @@ export default async function surroundingsStage({
       `${roadLights?.lamps.length} lamps in ${roadLights?.tiles.length} tiles`,
   );
   const hour = Number(query.get('hour') ?? (night ? 20 : 12));
-  model.lights.show({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: night ? -30 : 60 });
+  model.setCityLightingState({ date: new Date(Date.UTC(2025, 2, 4, hour - 8)), altitude: night ? -30 : 60 });
 
   const own = query.get('at')?.split(',').map(Number);
   const names = (query.get('view') ?? Object.keys(VIEWS).join()).split(',');

@@ -2,7 +2,7 @@ import type { Page, Route } from 'playwright-core';
 import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
-import type { ThingKey, ThingKind } from '../../app/src/scene/contracts/thing';
+import type { FollowTarget, ThingKind } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
@@ -125,7 +125,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   }
 
   /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
-  async function comparable(hasStayed: boolean): Promise<(thing: ThingKey) => boolean> {
+  async function comparable(hasStayed: boolean): Promise<(thing: FollowTarget) => boolean> {
     const heard = await page.evaluate(async (icao) => {
       const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
       return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
@@ -158,7 +158,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     const isComparable = await comparable(spoil !== undefined);
     await time.run(UNSURE_MS);
     const [, later] = await seeBoth(page, other);
-    const isNew = ({ kind, id }: ThingKey) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
+    const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
     if ([...steady.things].some(([key, thing]) => isNew(thing) && !after.things.has(key))) {
       // Who has come to stand at a gate is planned a little in every frame, as on a page that was just opened.
       await time.run(FRESH_MS);
@@ -219,7 +219,7 @@ async function openCard(page: Page, time: SharedTime, share: number): Promise<vo
   await showList();
 }
 
-async function see(page: Page, known: readonly ThingKey[] = []): Promise<Sight> {
+async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sight> {
   const seen = await page.evaluate(
     ({ kinds, rows, known }) => {
       const card = document.getElementById('detail');
@@ -254,7 +254,7 @@ function comparePlaces(
   steady: Sight,
   endsOf: (thing: PlacedThing) => (Place | undefined)[],
   note: (fault: string) => void,
-  isComparable: (thing: ThingKey) => boolean,
+  isComparable: (thing: FollowTarget) => boolean,
   isCarriedOn: (key: string) => boolean,
 ): void {
   for (const [key, thing] of steady.things) {

@@ -20,6 +20,8 @@ export const between = (a: PlanPoint, b: PlanPoint, share: number): PlanPoint =>
   a[1] + (b[1] - a[1]) * share,
 ];
 
+export const midpoint = (a: PlanPoint, b: PlanPoint): PlanPoint => between(a, b, 0.5);
+
 /** Of the points, not of the area between them. */
 export const mean = (points: Polyline): PlanPoint => [
   points.reduce((sum, [x]) => sum + x, 0) / points.length,
@@ -72,7 +74,7 @@ export const segmentsOf = (line: Polyline): PlanLine[] => stepsOf(line).map(([fr
 export const scaleAbout = (points: Polyline, [x, z]: PlanPoint, factor: number): PlanPoint[] =>
   points.map((point) => [x + (point[0] - x) * factor, z + (point[1] - z) * factor]);
 
-export function lineLength(line: Polyline): number {
+export function polylineLength(line: Polyline): number {
   let length = 0;
   for (let i = 1; i < line.length; i++) length += distance(line[i - 1], line[i]);
   return length;
@@ -89,7 +91,7 @@ export function distancesAlong(line: Polyline): number[] {
  * The place so far along a line, and the index of the point before it. Beyond an end the line runs straight on. Who
  * asks often hands in the line's distances.
  */
-export function pointAlong(
+export function pointAlongPolyline(
   line: Polyline,
   metres: number,
   distances: readonly number[] = distancesAlong(line),
@@ -121,7 +123,7 @@ export function* stationsAlong(line: Polyline, firstM: number, everyM: number): 
 }
 
 /** The place on a line that is nearest to a point: how far away it is, how far along, and on which segment. */
-export function nearestOnLine(line: Polyline, point: PlanPoint) {
+export function nearestPointOnPolyline(line: Polyline, point: PlanPoint) {
   let best = { point: line[0], distance: distance(point, line[0]), along: 0, segment: 0 };
   let start = 0;
   for (let i = 1; i < line.length; i++) {
@@ -153,7 +155,7 @@ const MAX_MITRE = 2.5; // longest joint, in half-widths
  * The line beside another one, to the right of its direction when `metres` is positive. One distance, or one for each
  * point. Points that repeat the one before are left out.
  */
-export function offset(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
+export function offsetPolyline(line: Polyline, metres: number | readonly number[]): PlanPoint[] {
   const first = typeof metres === 'number' ? metres : metres[0];
   const width = typeof metres === 'number' ? 2 * Math.abs(metres) : metres.map((reach) => 2 * Math.abs(reach));
   const corners = ribbonCorners(line, width, 0);

@@ -129,7 +129,7 @@ export function representedBy(flights: readonly FlightCodes[]): (row: FlightCode
 }
 
 /** Whether an observed aircraft flies the row. For many rows, `representedBy` is cheaper. */
-export const flightSeenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
+export const seenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
   representedBy(observations)(row);
 
 // ── The state that a page keeps ──

@@ -2,7 +2,7 @@ import type { ParkingIsland, ParkingStall } from '../../../app/src/airports/kaoh
 import type { KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import {
   distance,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
   placeFrom,
@@ -116,7 +116,7 @@ function roundabout({ points, width }: NumberedRoad): ParkingIsland[] {
   if (distance(points[0], points.at(-1)!) > 0 || points.length < ROUND_ISLAND.sides / 2) return [];
   const [x, z] = ringCentre(points.slice(1));
   if (!kaohsiungParking.some((park) => pointInPolygon(park.points, x, z))) return [];
-  const radius = nearestOnLine(points, [x, z]).distance - width / 2 - ROUND_ISLAND.fromKerb;
+  const radius = nearestPointOnPolyline(points, [x, z]).distance - width / 2 - ROUND_ISLAND.fromKerb;
   const outline = Array.from({ length: ROUND_ISLAND.sides }, (_, i) => {
     const turn = (2 * Math.PI * i) / ROUND_ISLAND.sides;
     return roundPoint([x + radius * Math.cos(turn), z + radius * Math.sin(turn)]);

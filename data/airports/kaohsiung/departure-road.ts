@@ -1,6 +1,6 @@
 import { correctRampElevations } from '../../../app/src/airports/kaohsiung/landside/ramp-profile';
 import type { ElevatedRoadPath, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
-import { lineLength, nearestOnLine, type Polyline } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type Polyline, polylineLength } from '../../../app/src/core/plan';
 import { cityRecord, readCityPaths } from '../../lib/city-map';
 import { round2 } from '../../lib/plan';
 import { HALL, inTerminalFrame } from './international-terminal';
@@ -47,7 +47,7 @@ function elevate({ ways, width, points: count, levels }: Profile): ElevatedRoadP
     return mapped.slice(Math.min(i, 1)); // each begins where the one before it ends
   });
   if (points.length !== count) throw new Error(`${cityRecord('RCKH', 'roads.pack')} has another way ${ways}`);
-  const along = (point: number) => lineLength(points.slice(0, point + 1));
+  const along = (point: number) => polylineLength(points.slice(0, point + 1));
   const stations = levels.map(([point]) => along(point));
   const heights = levels.map(([, height]) => height);
   return {
@@ -72,12 +72,12 @@ export function coveredLink(): { linkPoints: Polyline; linkHeights: number[] } {
   const mapped = readCityPaths('RCKH').find(({ id }) => id === LINK_WAY);
   if (!mapped) throw new Error(`${cityRecord('RCKH', 'paths.pack')} has lost the footbridge ${LINK_WAY}`);
   const { points, elevations_m: heights } = correctRampElevations(elevate(PROFILES[0]));
-  const stations = points.map((_, point) => lineLength(points.slice(0, point + 1)));
+  const stations = points.map((_, point) => polylineLength(points.slice(0, point + 1)));
   const beside = mapped.points.slice(0, -1);
   return {
     linkPoints: [...beside, inTerminalFrame(HALL.toU, HALL.toV - LINK_BEHIND_FRONT_M)],
     linkHeights: [
-      ...beside.map((point) => heightAt(stations, heights, nearestOnLine(points, point).along)),
+      ...beside.map((point) => heightAt(stations, heights, nearestPointOnPolyline(points, point).along)),
       LEVELS.landing,
     ],
   };

@@ -1,6 +1,6 @@
 import type { FeaturePart, KaohsiungFeature } from '../../../app/src/airports/kaohsiung/scene-data';
 import { WALKWAY_PROFILE } from '../../../app/src/airports/kaohsiung/terminals/parts';
-import { nearestOnLine, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 
 // The mapped outline, cut into hall, annex and covered walkways. All heights are by eye.
@@ -49,7 +49,7 @@ const walkway = (name: string, points: Polyline): FeaturePart => ({
   height: HEIGHTS.walkway,
   render_profile: WALKWAY_PROFILE,
 });
-const rootOf = (tip: PlanPoint) => roundPoint(nearestOnLine(APRON_EDGE, tip).point);
+const rootOf = (tip: PlanPoint) => roundPoint(nearestPointOnPolyline(APRON_EDGE, tip).point);
 
 export const DOMESTIC_TERMINAL: Partial<KaohsiungFeature> = {
   height: HEIGHTS.raisedRoof,

@@ -323,7 +323,7 @@ describe('the lights', () => {
       ([, material]) => (material as MeshStandardMaterial).emissive.getHex() > 0,
     );
     expect(lit.map(([key]) => key).sort()).toEqual(['concourseGlass', 'domesticGlass', 'terminalGlass']);
-    own.lights.show({ altitude: -18, enabled: false });
+    own.setCityLightingState({ altitude: -18, enabled: false });
     expect(glowing()).toEqual([false, false, false]);
 
     expect(attachKaohsiungSurroundings(own, data)).toBe(surroundings);

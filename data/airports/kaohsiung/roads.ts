@@ -1,4 +1,4 @@
-import { distance, lineLength, type PlanBounds, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanBounds, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import { type CityRoad, readCityRoads } from '../../lib/city-map';
 import { isWithin } from '../../lib/core-bounds';
@@ -48,7 +48,9 @@ export const isDepartureRoad = ({ way }: NumberedRoad): boolean => Object.values
 
 const viaductWays = once(() => {
   const isLong = ({ highway, points }: NumberedRoad) =>
-    /^(motorway|trunk)/.test(highway) || lineLength(points) >= SHORTEST_VIADUCT_M || metresOverWater(points) > RIVER_M;
+    /^(motorway|trunk)/.test(highway) ||
+    polylineLength(points) >= SHORTEST_VIADUCT_M ||
+    metresOverWater(points) > RIVER_M;
   const bridges = readKaohsiungRoads().filter((road) => road.level === 'bridge' && !isDepartureRoad(road));
   return new Set([...PROMOTED_WAYS, ...bridges.filter(isLong).map(({ way }) => way)]);
 });

@@ -1,5 +1,5 @@
 import type { MappedTaxiway } from '../../../app/src/airports/taichung/surroundings/data';
-import { distance, nearestOnLine, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint, type Polyline } from '../../../app/src/core/plan';
 import type { Taxiway } from '../../../app/src/scene/contracts/scene-data';
 import { roundPoint } from '../../lib/plan';
 
@@ -54,7 +54,7 @@ function withCount(mapped: Polyline, count: number): Polyline {
     line.splice(at + 1, 0, roundPoint([0, 1].map((axis) => (line[at][axis] + line[at + 1][axis]) / 2)));
   }
   while (line.length > count) {
-    const bends = line.slice(1, -1).map((point, i) => nearestOnLine([line[i], line[i + 2]], point).distance);
+    const bends = line.slice(1, -1).map((point, i) => nearestPointOnPolyline([line[i], line[i + 2]], point).distance);
     line.splice(bends.indexOf(Math.min(...bends)) + 1, 1);
   }
   return line;

@@ -1,7 +1,7 @@
 // The sunken coach lane beside Terminal 1, in the terminal's frame. The map knows the road but not its depth.
 
 import { sceneToTerminal, terminalToScene } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { boundsRing, offset, type PlanPoint } from '../../../app/src/core/plan';
+import { boundsRing, offsetPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { T1BusOpening } from '../../../app/src/scene/contracts/scene-data';
 import { T1_BUS_FLOOR_Y, T1_BUS_PIT } from '../../../app/src/transit/buses/t1-bus-place';
@@ -65,9 +65,9 @@ export function sinkCoachLane(roads: readonly RoadSegment[]): RoadSegment[] {
 /** The pit: lane, ramps, platform and the grass bank towards the car park. */
 export function coachLaneOpening(): T1BusOpening {
   const half = LANE.width / 2;
-  const hallEdge = offset(PLAN, half);
-  const bankFoot = offset(PLAN, -half);
-  const bankTop = offset(
+  const hallEdge = offsetPolyline(PLAN, half);
+  const bankFoot = offsetPolyline(PLAN, -half);
+  const bankTop = offsetPolyline(
     PLAN,
     HEIGHTS.map((y) => y * BANK_RUN - half),
   );

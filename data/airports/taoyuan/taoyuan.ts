@@ -1,6 +1,6 @@
 import { SCENE_CAPABILITIES } from '../../../app/src/airports/facts';
 import { sceneToTerminal } from '../../../app/src/airports/taoyuan/terminals/terminal-frames';
-import { between, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
+import { midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../app/src/core/plan';
 import type { RoadSegment } from '../../../app/src/scene/blocks/roads/surfaces';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { FRAMES } from '../../frames';
@@ -118,7 +118,7 @@ function corridorsThrough(podium: Polyline, roads: readonly RoadSegment[]) {
   return roads.flatMap(({ points, width = 8 }) =>
     points.slice(1).flatMap((b, index) => {
       const a = points[index];
-      const passes = [a, between(a, b, 0.5), b].some((point) => pointInPolygon(podium, ...point));
+      const passes = [a, midpoint(a, b), b].some((point) => pointInPolygon(podium, ...point));
       return passes ? [{ a, b, low: 0, high: 5, radius: width / 2 + 1.5 }] : [];
     }),
   );

@@ -1,4 +1,4 @@
-import { distance, lineLength, nearestOnLine, resample } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, polylineLength, resample } from '../../../app/src/core/plan';
 import { simplifyLine } from '../../lib/plan';
 import { roundLonLat, sheetAt } from '../../rail/lon-lat';
 import {
@@ -93,7 +93,7 @@ function readRailway(from: SourceFolder): { lines: RailLine[]; stations: RailSta
 
 function shareAlong(position: LonLat, line: readonly LonLat[]): number {
   const plan = line.map(sheetAt(position).toPlan);
-  return nearestOnLine(plan, [0, 0]).along / lineLength(plan);
+  return nearestPointOnPolyline(plan, [0, 0]).along / polylineLength(plan);
 }
 
 function makePattern(from: SourceFolder, row: PatternRow, all: RailStation[], lines: RailLine[]): RailPattern {
@@ -130,9 +130,9 @@ function traceStations(pieces: LonLat[][], positions: LonLat[]): Pick<RailPatter
     parts.flatMap((part, index) => (index ? part.slice(1) : part)),
     EXACT_M,
   );
-  const feet = places.map((place) => nearestOnLine(line, place));
+  const feet = places.map((place) => nearestPointOnPolyline(line, place));
   const along = feet.map((foot) => foot.along);
-  if (isRing) [along[0], along[last]] = [0, lineLength(line)];
+  if (isRing) [along[0], along[last]] = [0, polylineLength(line)];
   if (feet.some((foot, index) => foot.distance > OFF_LINE_M || along[index] <= along[index - 1])) return null;
   return {
     shape: cutLine(line, along[0], along[last]).map(toLonLat),

@@ -1,11 +1,11 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
   distancesAlong,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
-  pointAlong,
+  pointAlongPolyline,
+  polylineLength,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
 import { codeOf, type RailPattern, stationOf } from '../network';
@@ -47,7 +47,7 @@ export function alignLine(
   const codes = pattern.stations.map(codeOf);
   const [first, last] = [from ? codes.indexOf(from) : 0, to ? codes.lastIndexOf(to) : codes.length - 1];
   const shape = pattern.shape.map(project);
-  const scale = lineLength(shape) / pattern.metres[pattern.metres.length - 1];
+  const scale = polylineLength(shape) / pattern.metres[pattern.metres.length - 1];
   const [start, end] = [pattern.metres[first] * scale - overrunM, pattern.metres[last] * scale + overrunM];
   const guide = smoothLine(evenSamples(cutLine(shape, start, end)), GUIDE_SMOOTHING_M);
 
@@ -71,7 +71,7 @@ export function alignLine(
     // Looked for only near where the operator's line has it: a ring passes its first station twice.
     const expected = Math.round((pattern.metres[at] * scale - start) / SAMPLE_M);
     const begin = Math.max(expected - 30, 0);
-    const { segment } = nearestOnLine(
+    const { segment } = nearestPointOnPolyline(
       middle.slice(begin, expected + 30),
       project(stationOf(pattern.stations[at]).position),
     );
@@ -128,7 +128,10 @@ function evenSamples(line: Polyline): Polyline {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
   const count = Math.round(length / SAMPLE_M);
-  return Array.from({ length: count + 1 }, (_, index) => pointAlong(line, (length * index) / count, distances).point);
+  return Array.from(
+    { length: count + 1 },
+    (_, index) => pointAlongPolyline(line, (length * index) / count, distances).point,
+  );
 }
 
 function smoothLine(line: Polyline, reachM: number): Polyline {

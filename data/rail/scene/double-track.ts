@@ -1,9 +1,9 @@
 import {
   distance,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  polylineLength,
   resample,
 } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
@@ -44,7 +44,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
     if (!trunk || others.length) continue;
     const leftOf = (from: PlanPoint, to: PlanPoint) =>
       (dx * (to[1] - from[1]) - dz * (to[0] - from[0])) / distance(from, to);
-    const side = Math.sign(leftOf(nearestOnLine(trunk.line, behind).point, behind));
+    const side = Math.sign(leftOf(nearestPointOnPolyline(trunk.line, behind).point, behind));
     const [{ track, line }] = fork
       .filter(isAhead)
       .sort((a, b) => side * (leftOf(b.line[0], b.line[1]) - leftOf(a.line[0], a.line[1])));
@@ -57,7 +57,7 @@ export function joinLooseEnds(tracks: readonly RailwayTrack[]): RailwayTrack[] {
 export function takeOffStubs(tracks: readonly RailwayTrack[]): { running: RailwayTrack[]; stubs: RailwayTrack[] } {
   const branches = branchesByEnd(tracks);
   const isStub = ({ line }: { line: Polyline }) =>
-    branches.get(String(line.at(-1)))!.length === 1 && lineLength(line) < STUB_M;
+    branches.get(String(line.at(-1)))!.length === 1 && polylineLength(line) < STUB_M;
   const spare = [...branches.values()]
     .find((met) => met.length > 2 && met.filter(isStub).length > 1)
     ?.findLast(isStub)?.track;
@@ -78,7 +78,7 @@ export function spreadTracks(tracks: readonly RailwayTrack[]): RailwayTrack[] {
           if (other.system !== system || other.points === points) continue;
           const isTheirs = (end: PlanPoint) => endsOf(other.points).some((theirs) => distance(theirs, end) === 0);
           if (endsOf(points).some((end) => isTheirs(end) && distance(end, point) < APART.fromJunctionM)) continue;
-          const { point: near, distance: gap } = nearestOnLine(other.points, point);
+          const { point: near, distance: gap } = nearestPointOnPolyline(other.points, point);
           if (gap < 0.01 || gap >= APART.leastM - 0.05) continue;
           const push = (APART.leastM - gap) / 2 / gap;
           moved.set(String(point), roundPoint([0, 1].map((axis) => point[axis] + (point[axis] - near[axis]) * push)));

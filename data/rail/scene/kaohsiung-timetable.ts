@@ -1,4 +1,4 @@
-import { lineLength, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
 import { nextDate } from '../../../host/world/taipei';
 import { round2 } from '../../lib/plan';
 import { type DayKind, isDayOff } from '../calendar';
@@ -80,7 +80,7 @@ function pathOf(line: KaohsiungLine) {
     const [x, , z] = positions.get(station) ?? points[0];
     return {
       station,
-      distance: round2(at === codes.length - 1 ? lineLength(plan) : nearestOnLine(plan, [x, z]).along),
+      distance: round2(at === codes.length - 1 ? polylineLength(plan) : nearestPointOnPolyline(plan, [x, z]).along),
     };
   });
   return { points, loop: line === 'C', stops };

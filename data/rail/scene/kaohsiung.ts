@@ -1,4 +1,4 @@
-import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { TrackPoint } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { once } from '../../lib/once';
@@ -45,7 +45,8 @@ const sceneLines = once((): SceneLine[] => {
     const tunnel = code === 'O' ? HEIGHTS_M.orangeTunnel : HEIGHTS_M.tunnel;
     const heights = line.tunnel.map((isBelow) => (isBelow || code === 'R' ? tunnel : HEIGHTS_M.surface));
     const onBridge = line.middle.map(
-      (point) => code === 'C' && bridges.some(({ points }) => nearestOnLine(points, point).distance < ON_BRIDGE_M),
+      (point) =>
+        code === 'C' && bridges.some(({ points }) => nearestPointOnPolyline(points, point).distance < ON_BRIDGE_M),
     );
     for (const [first, last] of runsOf(onBridge)) {
       if (last - first >= SHORTEST_VIADUCT_SAMPLES) heights.fill(HEIGHTS_M.bridge, first, last + 1);
@@ -98,7 +99,7 @@ function crossingSample(): number {
   const [red, orange] = sceneLines().map(({ line }) => line);
   const platform = orange.middle[Number(orange.stations.get('O5'))];
   const gaps = red.middle.map((point) =>
-    distance(point, platform) < 400 ? nearestOnLine(orange.middle, point).distance : Infinity,
+    distance(point, platform) < 400 ? nearestPointOnPolyline(orange.middle, point).distance : Infinity,
   );
   return gaps.indexOf(Math.min(...gaps));
 }

@@ -2,11 +2,11 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
   boundsOf,
   boundsRing,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type Polyline,
   planLine,
-  pointAlong,
+  pointAlongPolyline,
+  polylineLength,
 } from '../../../app/src/core/plan';
 import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts';
 import type { TrackRange } from '../../../app/src/transit/kit/network-data';
@@ -29,13 +29,13 @@ export type PierPlan = (line: Polyline, everyM: number, range?: TrackRange) => n
  */
 export function createPierPlan(roads: readonly { points: Polyline; width: number }[], besideM = 0): PierPlan {
   const index = indexRings(roads.map(({ points, width }) => boundsRing(boundsOf(points, width / 2 + BESIDE_ROAD_M))));
-  return (line, everyM, [from, to] = [0, lineLength(line)]) => {
+  return (line, everyM, [from, to] = [0, polylineLength(line)]) => {
     const isFree = (along: number) => {
-      const { point, segment } = pointAlong(line, along);
+      const { point, segment } = pointAlongPolyline(line, along);
       const track = planLine(line[segment], line[segment + 1]);
       return index.search(...point, ...point).every((found) => {
         const { points, width } = roads[found];
-        const nearest = nearestOnLine(points, point);
+        const nearest = nearestPointOnPolyline(points, point);
         if (nearest.distance > width / 2 + BESIDE_ROAD_M) return true;
         const road = planLine(points[nearest.segment], points[nearest.segment + 1]);
         return nearest.distance >= besideM && Math.abs(road.ux * track.ux + road.uz * track.uz) > ALONG_COS;
@@ -67,6 +67,6 @@ export const placeMetroPiers = <Track extends TrackRecord>(
 ): Track[] =>
   tracks.map((track) => {
     const line = planOf(track.points);
-    const [from, to] = track.visible_range ?? [0, lineLength(line)];
+    const [from, to] = track.visible_range ?? [0, polylineLength(line)];
     return { ...track, piers: plan(line, everyM, [from + firstM, to]) };
   });

@@ -2,11 +2,11 @@ import type { AirportCode } from '../../../app/src/core/capabilities';
 import {
   distance,
   edgesOf,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanBounds,
   type PlanPoint,
   type Polyline,
+  polylineLength,
   ringCentre,
 } from '../../../app/src/core/plan';
 import { projectorOf } from '../../frames';
@@ -72,7 +72,7 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
     if (!near || near.distance > AT_STATION_M) return [];
     const platforms = mapped.platforms
       .filter(({ near: ids, ring }) => ids.includes(id) && systemBeside(ring, all, mapped.tracks) === system)
-      .filter(({ ring }) => lineLength([...ring, ring[0]]) / 2 > SHORTEST_PLATFORM_M[system])
+      .filter(({ ring }) => polylineLength([...ring, ring[0]]) / 2 > SHORTEST_PLATFORM_M[system])
       .map(({ ring }) => ({ ref: '', ring: [...ring, ring[0]] }));
     const [longitude, latitude] = position;
     const station = {
@@ -93,7 +93,7 @@ export const railwaysRound = oncePer((icao: AirportCode) => {
       const track = asRailwayTrack(siding);
       const reachM = siding.service === 'siding' || siding.service === 'crossover' ? STATION_TRACKS_M : YARD_TRACKS_M;
       const station = stations.find(
-        ({ system, point }) => system === track.system && nearestOnLine(track.points, point).distance < reachM,
+        ({ system, point }) => system === track.system && nearestPointOnPolyline(track.points, point).distance < reachM,
       );
       return station ? [{ ...track, level: tracks[station.track].level }] : [];
     });
@@ -121,11 +121,11 @@ function passingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<Ma
   return new Set(
     railwayStationsRound(icao).flatMap(({ system, position }) => {
       const place = project(position);
-      const near = (track: MappedTrack) => nearestOnLine(track.points, place).distance < PASSING.besideM;
+      const near = (track: MappedTrack) => nearestPointOnPolyline(track.points, place).distance < PASSING.besideM;
       if (system !== 'TRA' || hasTwoTracks(running.filter(near), place)) return [];
       return conventional
-        .filter((track) => near(track) && isLoop(track) && lineLength(track.points) > PASSING.leastM)
-        .sort((a, b) => lineLength(b.points) - lineLength(a.points))
+        .filter((track) => near(track) && isLoop(track) && polylineLength(track.points) > PASSING.leastM)
+        .sort((a, b) => polylineLength(b.points) - polylineLength(a.points))
         .slice(0, 1);
     }),
   );
@@ -133,7 +133,7 @@ function passingLoops(icao: AirportCode, tracks: readonly MappedTrack[]): Set<Ma
 
 /** Pieces of one track meet end to end; two tracks lie apart. */
 function hasTwoTracks(tracks: readonly MappedTrack[], place: PlanPoint): boolean {
-  const points = tracks.map((track) => nearestOnLine(track.points, place).point);
+  const points = tracks.map((track) => nearestPointOnPolyline(track.points, place).point);
   return points.some((point) => distance(point, points[0]) > PASSING.apartM);
 }
 
@@ -169,7 +169,7 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
   return [
     ...tunnels,
     ...open.flatMap((track): RailwayTrack[] =>
-      nearestOnLine(track.points, terminus).distance < ON_THE_GROUND.withinM
+      nearestPointOnPolyline(track.points, terminus).distance < ON_THE_GROUND.withinM
         ? [{ ...track, level: 'surface' }]
         : lowerAtMouths(track, mouths),
     ),
@@ -177,8 +177,8 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
       if (track.level === 'tunnel') return track;
       const middle = track.points[track.points.length >> 1];
       const isRaised =
-        nearestOnLine(viaduct, middle).distance < ON_VIADUCT_M ||
-        (track.level === 'bridge' && lineLength(track.points) > SHORTEST_VIADUCT_M);
+        nearestPointOnPolyline(viaduct, middle).distance < ON_VIADUCT_M ||
+        (track.level === 'bridge' && polylineLength(track.points) > SHORTEST_VIADUCT_M);
       return { ...track, level: isRaised ? 'bridge' : 'surface' };
     }),
   ];
@@ -186,7 +186,7 @@ function raiseByRule(icao: AirportCode, tracks: readonly RailwayTrack[]): Railwa
 
 /** The scene ramps a tunnel up only to a track on the ground. */
 function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): RailwayTrack[] {
-  const length = lineLength(track.points);
+  const length = polylineLength(track.points);
   const from = mouths.has(String(track.points[0])) ? OUT_OF_TUNNEL_M : 0;
   const to = length - (mouths.has(String(track.points.at(-1))) ? OUT_OF_TUNNEL_M : 0);
   if (to - from < SHORTEST_VIADUCT_M && to - from < length) return [{ ...track, level: 'surface' }];
@@ -202,7 +202,9 @@ function lowerAtMouths(track: RailwayTrack, mouths: ReadonlySet<string>): Railwa
 
 function nearestTrack(place: PlanPoint, tracks: readonly RailwayTrack[], system: string) {
   return tracks
-    .flatMap((track, index) => (track.system === system ? [{ ...nearestOnLine(track.points, place), index }] : []))
+    .flatMap((track, index) =>
+      track.system === system ? [{ ...nearestPointOnPolyline(track.points, place), index }] : [],
+    )
     .sort((left, right) => left.distance - right.distance)[0];
 }
 
@@ -213,7 +215,7 @@ function systemBeside(ring: Polyline, railways: readonly MappedTrack[], mapped: 
   const [longest] = edgesOf(ring).sort(([a, b], [c, d]) => distance(c, d) - distance(a, b));
   // Its middle and both ends of its longest side, so that a line which only crosses below it does not count.
   const gapTo = ({ points }: MappedTrack) =>
-    [centre, ...longest].reduce((sum, point) => sum + nearestOnLine(points, point).distance, 0);
+    [centre, ...longest].reduce((sum, point) => sum + nearestPointOnPolyline(points, point).distance, 0);
   return [...railways, ...metros]
     .map((track) => ({ line: track.line, gap: gapTo(track) }))
     .sort((a, b) => a.gap - b.gap)[0].line;

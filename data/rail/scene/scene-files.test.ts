@@ -1,6 +1,6 @@
 import { Box3, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import { guideMarkup } from '../../../app/src/transit/buses/taichung-guide-markup';
 import { kaohsiungLinePaths as committedPaths } from '../../../app/src/transit/kaohsiung-metro/line-paths';
 import { buildKaohsiungMetroNetwork } from '../../../app/src/transit/kaohsiung-metro/network';
@@ -96,7 +96,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
     const { tracks, stations, bounds } = railwaysRound(icao);
     expect(stations.map(({ name }) => name)).toEqual(railwayStationsRound(icao).map(({ name }) => name));
     for (const { point, track, distance: along } of stations) {
-      expect(nearestOnLine(tracks[track].points, point).along).toBeCloseTo(along, 0);
+      expect(nearestPointOnPolyline(tracks[track].points, point).along).toBeCloseTo(along, 0);
     }
     // The high-speed line ends only at the rim of the scene and at its termini.
     const ends = tracks

@@ -1,4 +1,4 @@
-import { nearestOnLine, type PlanBounds } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanBounds } from '../../../app/src/core/plan';
 import { TAIPEI_PIER_SPACING_M } from '../../../app/src/transit/taipei-metro/wenhu-line';
 import { projectorOf } from '../../frames';
 import { isWithin } from '../../lib/core-bounds';
@@ -57,7 +57,7 @@ export function taipeiRegionalRail() {
     ),
     stations: lines.flatMap(({ stations }) => stations),
     buildings: mappedRailOf('RCSS')
-      .halls.filter(({ ring }) => nearestOnLine(ring, terminus).distance < TERMINUS.hallsWithinM)
+      .halls.filter(({ ring }) => nearestPointOnPolyline(ring, terminus).distance < TERMINUS.hallsWithinM)
       .map(({ id, name, ring }) => ({ id, name, points: ring, underground: true })),
     sources: sourceLinks(NETWORK_RECORD),
   };

@@ -1,4 +1,4 @@
-import { nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroSiding, MetroStation, PlatformLayoutKind } from '../../../app/src/transit/kit/network-data';
 import { sourceLinks } from '../../lib/credits';
 import { CALENDAR_RECORD } from '../calendar';
@@ -51,7 +51,7 @@ export const TAOYUAN_SCENE_STATIONS = Object.keys(STATIONS).filter((code) => cod
 /** The Airport MRT from end to end; heights are above the local ground. */
 export function taoyuanMetroNetwork() {
   const line = alignLine('RCTP', patternOf(AIRPORT_MRT_LINE), { overrunM: 100 });
-  line.stations.set(FUTURE_STATION.id, nearestOnLine(line.middle, TERMINAL_3).segment);
+  line.stations.set(FUTURE_STATION.id, nearestPointOnPolyline(line.middle, TERMINAL_3).segment);
   const sampleOf = (code: string) => Number(line.stations.get(code));
   for (const [code, { layout }] of Object.entries(STATIONS)) {
     holdNear(line.halfGaps, sampleOf(code), SPREAD[layout].halfGapM, SPREAD[layout].holdM, SPREAD_FADE_M);

@@ -1,4 +1,4 @@
-import { distancesAlong, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { distancesAlong, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { MetroTrack, TrackPoint, TrackRange } from '../../../app/src/transit/kit/network-data';
 import { round2 } from '../../lib/plan';
 import { type Alignment, holdNear, offsetSamples, runsOf, SAMPLE_M, smooth } from './alignment';
@@ -87,7 +87,7 @@ export function thinSamples(
     for (let index = from + 1; index < to; index++) {
       const height = samples[from][1] + ((samples[to][1] - samples[from][1]) * (index - from)) / (to - from);
       if (Math.abs(samples[index][1] - height) > exactM) return false;
-      if (nearestOnLine([flat(from), flat(to)], flat(index)).distance > exactM) return false;
+      if (nearestPointOnPolyline([flat(from), flat(to)], flat(index)).distance > exactM) return false;
     }
     return (to - from) * SAMPLE_M <= longestM;
   };

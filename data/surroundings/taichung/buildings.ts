@@ -1,4 +1,4 @@
-import { nearestOnLine, type PlanPoint, type PolygonSet, pointInPolygon } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline, type PlanPoint, type PolygonSet, pointInPolygon } from '../../../app/src/core/plan';
 import type { ContextBuilding } from '../../../app/src/scene/blocks/buildings/classes';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import { type MappedBuilding, measureBuildings } from '../../airports/mapped-buildings';
@@ -52,7 +52,8 @@ export function buildBuildings(airport: AirportSceneData, { houses: standing, la
       return { ...described, height: estimateHeight(building, 'building') };
     }
     const isCarport =
-      !building.name && aisles.some(({ points }) => nearestOnLine(points, center).distance < CARPORT.fromAisleM);
+      !building.name &&
+      aisles.some(({ points }) => nearestPointOnPolyline(points, center).distance < CARPORT.fromAisleM);
     if (isCarport) return { ...described, height: CARPORT.heightM, tags: { building: 'garages' } };
     return { ...described, height: Math.min(described.height!, UNMEASURED_AT_MOST_M) };
   }

@@ -1,10 +1,10 @@
 import type { FacilityRecord } from '../../../app/src/airports/taichung/surroundings/data';
 import {
-  between,
   boundsOf,
   distance,
   edgesOf,
-  nearestOnLine,
+  midpoint,
+  nearestPointOnPolyline,
   type Polyline,
   pointInPolygon,
   ringCentre,
@@ -35,13 +35,13 @@ export function findHangars(
     name === 'Shelter' || mapped.some((at) => pointInPolygon(points, ...at));
   const isBesidePavement = ({ points }: MappedBuilding) =>
     [...taxiways, ...aprons].some((pavement) =>
-      points.some((corner) => nearestOnLine(pavement.points, corner).distance < BY_RULE.besidePavementM),
+      points.some((corner) => nearestPointOnPolyline(pavement.points, corner).distance < BY_RULE.besidePavementM),
     );
   const pavements = [...taxiways, ...aprons.map(({ points }) => ({ points: [...points, points[0]] }))];
   /** The side of a rectangle on which aircraft come in. */
   function doorSide(rectangle: Polyline): number | undefined {
     const away = edgesOf(rectangle).map(([from, to]) =>
-      Math.min(...pavements.map(({ points }) => nearestOnLine(points, between(from, to, 0.5)).distance)),
+      Math.min(...pavements.map(({ points }) => nearestPointOnPolyline(points, midpoint(from, to)).distance)),
     );
     const nearest = Math.min(...away);
     return nearest < BEFORE_DOORS_M ? away.indexOf(nearest) : undefined;

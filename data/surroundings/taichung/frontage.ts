@@ -9,12 +9,12 @@ import type { TaichungLandsideRecord } from '../../../app/src/airports/taichung/
 import {
   boundsOf,
   evenSteps,
-  lineLength,
   mean,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanBounds,
   type PolygonSet,
   type Polyline,
+  polylineLength,
   signedArea,
 } from '../../../app/src/core/plan';
 import { inScene, TERMINAL_APPEARANCE } from '../../airports/taichung/terminal-appearance';
@@ -98,7 +98,7 @@ export function planFrontage({ detail, plain, mouths, houses: mapped }: StreetRo
       return { rectangle: fitRectangle(open[0]), polygons: [open] };
     }),
     main_way_ids: [...new Set(street.map((road) => road.source_way!))],
-    main_length_m: round2(street.reduce((sum, { points }) => sum + lineLength(points), 0)),
+    main_length_m: round2(street.reduce((sum, { points }) => sum + polylineLength(points), 0)),
   };
   return {
     geometry,
@@ -147,7 +147,7 @@ function smoothen({ points, oneway }: MappedRoad): Polyline {
       return at(place, oneway ? spreadAt([...at(place).place]) : 0).place;
     });
     const smoothed = roundPoint(mean(around));
-    return nearestOnLine(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
+    return nearestPointOnPolyline(points, smoothed).distance <= SMOOTHING.mostM ? smoothed : roundPoint(around[2]);
   });
 }
 

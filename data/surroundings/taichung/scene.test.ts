@@ -12,7 +12,7 @@ import { taichungFrontageGeometry } from '../../../app/src/airports/taichung/fro
 import type { TaichungSurroundingsData } from '../../../app/src/airports/taichung/surroundings/data';
 import { taichungGolfCourse } from '../../../app/src/airports/taichung/surroundings/golf-course';
 import { taichungRoadPatch } from '../../../app/src/airports/taichung/surroundings/road-patch';
-import { distance, nearestOnLine, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import type { DrivingSurface } from '../../../app/src/scene/blocks/roads/surfaces';
 import { holdStill } from '../../../app/src/scene/contracts/resting-matrices';
 import { visualDescription } from '../../../app/src/scene/contracts/scene-model';
@@ -109,9 +109,9 @@ test('the eight taxiways of the flights join one another and the runway', () => 
   expect(exit18.slice(0, w2.length)).toEqual(w2);
   const feature = (id: string) => airport.features.find((one) => one.id === id)!;
   for (const end of [w2[0], exit36[0], wNorth.at(-1)!]) {
-    expect(nearestOnLine(feature('RCMQ-RWY').points!, end).distance).toBeLessThan(1);
+    expect(nearestPointOnPolyline(feature('RCMQ-RWY').points!, end).distance).toBeLessThan(1);
   }
-  expect(nearestOnLine(feature('RCMQ-INT').points!, w[8]).distance).toBeLessThan(130);
+  expect(nearestPointOnPolyline(feature('RCMQ-INT').points!, w[8]).distance).toBeLessThan(130);
 });
 
 test('the tables in the code are those of the map as it is now', () => {
@@ -140,7 +140,7 @@ test('lights and glazing follow the lighting switch', () => {
   const heads = model.root.getObjectByName('Estimated roadside lamp heads')!;
   const glass = (model.root.getObjectByName('Estimated domestic glazing') as Mesh).material as MeshStandardMaterial;
   for (const enabled of [true, false]) {
-    model.lights.show({ date: EVENING, altitude: -18, enabled });
+    model.setCityLightingState({ date: EVENING, altitude: -18, enabled });
     for (const light of [navigation, approach.steady, approach.flashers, approach.papi, heads])
       expect(light.visible).toBe(enabled);
     expect(glass.emissiveIntensity).toBeCloseTo(enabled ? 0.4 : 0);
@@ -166,7 +166,9 @@ describe('the terminals', () => {
     expect(connections.map(({ name }) => name)).toEqual(['upper entry', 'ground approach']);
     const { study, toScene } = model.terminalAppearance!;
     const [x, , z] = toScene(study.records.longElevatedRoad.samples.at(-1)!);
-    expect(nearestOnLine(file.roads.find(({ id }) => id === '491706490:0')!.points, [x, z]).distance).toBeLessThan(1);
+    expect(
+      nearestPointOnPolyline(file.roads.find(({ id }) => id === '491706490:0')!.points, [x, z]).distance,
+    ).toBeLessThan(1);
     expect(file.roads.filter(({ name }) => name === '中航路一段')).toHaveLength(8);
     expect(parkingBays).toBeGreaterThan(100);
     expect(lampCount).toBeGreaterThan(15);

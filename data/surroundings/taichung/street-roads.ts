@@ -3,10 +3,10 @@ import {
   between,
   distance,
   edgesOf,
-  lineLength,
-  nearestOnLine,
+  nearestPointOnPolyline,
   type PlanPoint,
   type Polyline,
+  polylineLength,
   resample,
 } from '../../../app/src/core/plan';
 import { isBuiltOver, STUDY_FRAME } from '../../airports/taichung/terminal-appearance';
@@ -48,14 +48,17 @@ export function prepareStreet(mapped: readonly MappedRoad[]) {
   const houses = readHouses(standing.filter(isStreet));
   const kept = [...standing.filter((road) => !isAisle(road)), ...leaveRoomForHouses(standing.filter(isAisle), houses)];
   const ways = kept.filter(isStreet).map((road) => (road.oneway ? { ...road, width: CARRIAGEWAY_M } : road));
-  const longest = ways.reduce((best, road) => (lineLength(road.points) > lineLength(best.points) ? road : best));
+  const longest = ways.reduce((best, road) =>
+    polylineLength(road.points) > polylineLength(best.points) ? road : best,
+  );
   const street = ways.flatMap((road) => (road === longest ? halve(road) : road));
-  const away = (point: PlanPoint) => Math.min(...street.map(({ points }) => nearestOnLine(points, point).distance));
+  const away = (point: PlanPoint) =>
+    Math.min(...street.map(({ points }) => nearestPointOnPolyline(points, point).distance));
   const isDetail = (road: MappedRoad) => {
     const { points } = road;
     return isAisle(road)
       ? points.every((point) => isWithin(point, CORE) && away(point) < AISLES_WITHIN_M)
-      : lineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
+      : polylineLength(points) < CROSSOVER_M && points.every((point) => away(point) < 0.01);
   };
 
   const others = kept.filter((road) => !isStreet(road));
@@ -89,7 +92,7 @@ export type StreetRoads = ReturnType<typeof prepareStreet>;
 function readHouses(street: readonly MappedRoad[]) {
   const isInStreet = (outline: Polyline) =>
     street.some(({ points, width }) => {
-      const away = (point: PlanPoint) => nearestOnLine(points, point).distance;
+      const away = (point: PlanPoint) => nearestPointOnPolyline(points, point).distance;
       if (away(outline[0]) > LARGEST_HOUSE_M) return false;
       return edgesOf(outline).some((edge) => resample(edge, 1).some((point) => away(point) < width / 2 - GUTTER_M));
     });

@@ -1,5 +1,11 @@
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import { distance, nearestOnLine, type PlanPoint, type Polyline, signedArea } from '../../../app/src/core/plan';
+import {
+  distance,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  signedArea,
+} from '../../../app/src/core/plan';
 import type { PerimeterPlan } from '../../../app/src/scene/blocks/airfield/perimeter-wall';
 import { wallLines } from '../wall-lines';
 import { MAP_SNAPSHOT } from './extent';
@@ -20,7 +26,7 @@ const SHORTEST_M = 2;
 /** The mapped boundary, cut at the ends of the stretches and clear of the roads. */
 export function planWall(grounds: Polyline, roads: readonly MappedRoad[]): PerimeterPlan {
   const ring = signedArea(grounds) < 0 ? grounds : [...grounds].reverse();
-  const edgeAt = (place: PlanPoint) => nearestOnLine([...ring, ring[0]], place).segment;
+  const edgeAt = (place: PlanPoint) => nearestPointOnPolyline([...ring, ring[0]], place).segment;
   const onGround = roads.filter(({ tunnel }) => !tunnel);
   const lines = STRETCHES.flatMap(([from, to]) => {
     const first = edgeAt(from) + 1;

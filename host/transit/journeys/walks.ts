@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { lineLength } from '../../../app/src/core/plan';
+import { polylineLength } from '../../../app/src/core/plan';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { airportMetroStations } from '../../../app/src/journeys/transit/stations';
 import { once } from '../../../data/lib/once';
@@ -43,7 +43,7 @@ function metresOnFoot(origin: GeoPoint, goals: readonly GeoPoint[], mostM: numbe
   return ends.map((own, index) => {
     if (!own.length) return straight[index] * DETOUR;
     const way = ways[mapped.indexOf(own)];
-    return way ? lineLength(way.points) + way.start.awayM + way.end.awayM : Infinity;
+    return way ? polylineLength(way.points) + way.start.awayM + way.end.awayM : Infinity;
   });
 }
 

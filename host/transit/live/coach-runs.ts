@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
-import { distancesAlong, pointAlong } from '../../../app/src/core/plan';
+import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { airportTimesOf } from '../../../data/bus/headways';
 import { type BusLine, type BusLineStop, callingLinesOf } from '../../../data/bus/lines';
 import { type SceneShape, shapesFile } from '../../../data/bus/shapes';
@@ -82,6 +82,6 @@ export function coachAt({ drive: { shape, distances, halts }, atAirport }: Coach
   const speedMs = Math.min(topMs, since * ACCELERATION_MS2, until * ACCELERATION_MS2);
   const rampM = speedMs ** 2 / (2 * ACCELERATION_MS2);
   const along = until * ACCELERATION_MS2 === speedMs ? next.along - rampM : halt.along + speedMs * since - rampM;
-  const { point, segment } = pointAlong(shape.points, along, distances);
+  const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMs };
 }

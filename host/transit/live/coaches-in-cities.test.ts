@@ -7,7 +7,7 @@ import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
 import { geoToScene } from '../../../app/src/core/geo-frame';
-import { distance, lineLength, type PlanPoint } from '../../../app/src/core/plan';
+import { distance, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../../app/src/scene/contracts/scene-data';
 import type { SceneModel } from '../../../app/src/scene/contracts/scene-model';
@@ -67,7 +67,7 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
       const pieces = finishSteps(router.routeSteps({ points: points.map((place) => geoToScene(place, frame)) }))
         .map((piece) => piece.points.filter(isNear(ZONE_M)))
         .filter((line) => line.length > 1);
-      const passes = pieces.some((line) => lineLength(line) >= 300 && line.some(isNear(STOP_M)));
+      const passes = pieces.some((line) => polylineLength(line) >= 300 && line.some(isNear(STOP_M)));
       return passes && pieces.length <= 5 ? [] : [`${subroute_uid}/${direction}: ${pieces.length} pieces`];
     });
     expect(paths.length).toBeGreaterThan(4);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nearestOnLine } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline } from '../../../app/src/core/plan';
 import { readMetroReport } from '../../../app/src/transit/kit/airport-line/read-report';
 import { isTrainReportValid, timetableSegment } from '../../../app/src/transit/kit/airport-line/report';
 import { estimateTrainPosition } from '../../../app/src/transit/kit/airport-line/train-estimate';
@@ -114,7 +114,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
       const { vehicles } = busAnswer(icao, seconds).realtime;
       const faults = vehicles.filter(
         ({ subroute_uid, direction, longitude, latitude, observed_at, speed_kmh }) =>
-          nearestOnLine(shapeOf(subroute_uid, direction), project([longitude, latitude])).distance > 12 ||
+          nearestPointOnPolyline(shapeOf(subroute_uid, direction), project([longitude, latitude])).distance > 12 ||
           !(observed_at <= seconds && observed_at >= seconds - 30 && speed_kmh <= 40),
       );
       expect(faults).toEqual([]);

@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { distancesAlong, pointAlong } from '../../../app/src/core/plan';
+import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { oncePer } from '../../../data/lib/once';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import { type RailPattern, railNetwork, shortNameOf, stationOf } from '../../../data/rail/network';
@@ -17,7 +17,7 @@ const flatShapeOf = oncePer((pattern: RailPattern) => {
 /** Where a pattern's train stands at its nth station. The station's own point can lie 100 m from the track. */
 export function platformOf(pattern: RailPattern, at: number): GeoPoint {
   const { line, distances, toLonLat } = flatShapeOf(pattern);
-  return geoPointOf(toLonLat(pointAlong(line, pattern.metres[at], distances).point));
+  return geoPointOf(toLonLat(pointAlongPolyline(line, pattern.metres[at], distances).point));
 }
 
 /** The track of a pattern from one of its stations to another. */

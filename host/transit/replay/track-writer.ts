@@ -1,5 +1,5 @@
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { distancesAlong, pointAlong } from '../../../app/src/core/plan';
+import { distancesAlong, pointAlongPolyline } from '../../../app/src/core/plan';
 import { geoPointOf, sheetAt } from '../../../data/rail/lon-lat';
 import type { TrackPoint } from '../../native/location/tracks';
 
@@ -42,7 +42,7 @@ export function createTrackWriter(origin: GeoPoint, start: number) {
       for (let step = 1; step <= steps; step++) {
         const elapsedS = (seconds * step) / steps;
         const metres = metresAfter(elapsedS, distances[distances.length - 1], seconds);
-        add(geoPointOf(toLonLat(pointAlong(line, metres, distances).point)), began + elapsedS);
+        add(geoPointOf(toLonLat(pointAlongPolyline(line, metres, distances).point)), began + elapsedS);
         if (isSilent?.(here(), time())) here().silent = true;
       }
     },

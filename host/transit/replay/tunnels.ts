@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { nearestOnLine } from '../../../app/src/core/plan';
+import { nearestPointOnPolyline } from '../../../app/src/core/plan';
 import { FRAMES, projectorOf } from '../../../data/frames';
 import type { RailPattern } from '../../../data/rail/network';
 import { mappedRailOf } from '../../../data/rail/scene/mapped-rail';
@@ -18,6 +18,6 @@ export function tunnelTestOf({ system, line }: RailPattern): (place: GeoPoint) =
   return ({ longitude, latitude }) =>
     maps.some(({ project, tunnels }) => {
       const point = project([longitude, latitude]);
-      return tunnels.some(({ points }) => nearestOnLine(points, point).distance < BESIDE_M);
+      return tunnels.some(({ points }) => nearestPointOnPolyline(points, point).distance < BESIDE_M);
     });
 }

@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
-import { lineLength } from '../../../app/src/core/plan';
+import { polylineLength } from '../../../app/src/core/plan';
 import { fields } from '../../../app/src/core/shape';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { unprojectorOf } from '../../../data/frames';
@@ -57,7 +57,7 @@ export function roadRouteAnswer(body: unknown) {
 
   const [starts, goals] = [origin, destination].map((point) => streetEndsAt(icao, mode, point));
   const [way] = goals.length ? streetSearchOf(icao)[mode].waysTo(starts, [goals]) : [];
-  const metres = way ? Math.round(lineLength(way.points)) : 0;
+  const metres = way ? Math.round(polylineLength(way.points)) : 0;
   if (!way || !metres) throw new Refusal('no_route', CANNOT_BE_DONE);
 
   const toMap = unprojectorOf(icao);

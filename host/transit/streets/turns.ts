@@ -1,4 +1,4 @@
-import { distancesAlong, type PlanPoint, pointAlong } from '../../../app/src/core/plan';
+import { distancesAlong, type PlanPoint, pointAlongPolyline } from '../../../app/src/core/plan';
 import { ON_FOOT, type Streets } from '../../../data/streets/graph';
 import { type StreetWay, turnBetween } from '../../../data/streets/street-search';
 
@@ -17,7 +17,8 @@ export function turnsOf({ first, arcs, starts, uses, headings }: Streets, way: S
   const { points } = way;
   const distances = distancesAlong(points);
   const length = distances[distances.length - 1];
-  const pointAt = (metres: number) => pointAlong(points, Math.min(Math.max(metres, 0), length), distances).point;
+  const pointAt = (metres: number) =>
+    pointAlongPolyline(points, Math.min(Math.max(metres, 0), length), distances).point;
 
   const junctions = way.arcs.slice(1).flatMap((taken, index) => {
     const at = index + 1;

@@ -1,5 +1,12 @@
 import type { Group, Material, MeshStandardMaterial } from 'three';
-import { between, isPlanPoint, nearestOnLine, type PlanPoint, type Polyline, planLine } from '../../core/plan';
+import {
+  isPlanPoint,
+  midpoint,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  planLine,
+} from '../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -102,7 +109,7 @@ function planMastPools(data: AirportSceneData, terminals: readonly SceneFeature[
     const cell = `${Math.floor(x / MASTS.cellM[0])},${Math.floor(z / MASTS.cellM[1])}`;
     if (pools.has(cell)) continue;
     const walls = terminals.flatMap(({ points }) =>
-      points?.length ? [nearestOnLine([...points, points[0]], center).point] : [],
+      points?.length ? [nearestPointOnPolyline([...points, points[0]], center).point] : [],
     );
     const wall = nearestOf(walls, center);
     if (!wall) continue;
@@ -128,8 +135,8 @@ function planFrontagePools({ roads = [] }: AirportSceneData, terminals: readonly
   const before = roads.filter(({ id }) => kaohsiungLandsideRoadIds.has(String(id)));
   return terminals.flatMap(({ center, terminal_detail, domestic_detail }) => {
     const { frontage } = terminal_detail ?? domestic_detail ?? {};
-    const doors = frontage ? between(...frontage, 0.5) : center;
-    const places = before.map(({ points }) => nearestOnLine(points, doors).point);
+    const doors = frontage ? midpoint(...frontage) : center;
+    const places = before.map(({ points }) => nearestPointOnPolyline(points, doors).point);
     const nearest = nearestOf(places, doors);
     return nearest ? { x: nearest[0], z: nearest[1], dx: 1, dz: 0 } : [];
   });

@@ -14,7 +14,7 @@ import type { PlacedTerminalStudy } from './terminals/terminal-pair';
 /** The model under construction, as the steps of the build see it. */
 export type TaichungSite = Pick<
   SceneModel,
-  'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights' | 'lights' | 'night'
+  'root' | 'groups' | 'features' | 'selectables' | 'contextReviewLights' | 'lights' | 'night' | 'setCityLightingState'
 > & {
   materials: TaichungMaterials;
   groundLook: GroundLook;

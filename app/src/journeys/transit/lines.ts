@@ -26,14 +26,14 @@ const lineKey = (system: string | undefined, ride: ServiceFields): string =>
 const hasServiceName = ({ service_type = '' }: ServiceFields): boolean => Object.hasOwn(SERVICE_NAMES, service_type);
 
 /** The name of the line that a ride is on, where it is one of Taipei's or Kaohsiung's. */
-const railLineName = (ride: ServiceFields): string | undefined =>
+const railLineNames = (ride: ServiceFields): string | undefined =>
   LINES[lineKey(ride.system || systemIn(ride.pattern_id || ride.route_id || ride.line), ride)]?.name;
 
 /** What a traveller calls the train: 直達車, 板南線. An internal code such as "A-4" is no name. */
 export function railServiceLabel(ride: ServiceFields): string {
   if (hasServiceName(ride)) return SERVICE_NAMES[ride.service_type!]!;
   const raw = rawLine(ride);
-  return railLineName(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
+  return railLineNames(ride) ?? (raw && !/^[A-Z]+-\d+$/.test(raw) ? raw : '捷運');
 }
 
 /** The classes that colour a service badge. */

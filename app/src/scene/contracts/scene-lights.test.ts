@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import { createSceneLights } from './scene-lights';
 
 test('whoever comes late is told the present light, and then every other', () => {
-  const { lights, night } = createSceneLights();
-  lights.show({ altitude: 2, night: true });
+  const { lights, setCityLightingState, night } = createSceneLights();
+  setCityLightingState({ altitude: 2, night: true });
   const told: [night: boolean, street: number][] = [];
   lights.add((light) => told.push([light.night, Math.round(light.street)]));
   night(false);
-  lights.show({ altitude: -18, enabled: false });
+  setCityLightingState({ altitude: -18, enabled: false });
   night(true);
   const [first, ...later] = told;
   expect(first![0]).toBe(true);

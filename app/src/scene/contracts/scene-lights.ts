@@ -11,14 +11,21 @@ export type SceneLightInput = CityLightingInput & Partial<Pick<SceneLight, 'nigh
 export type SceneLights = {
   /** `follow` is told the present light at once, and every later one. */
   add(follow: (light: SceneLight) => void): void;
-  show(input: SceneLightInput): void;
 };
 
 /** The sun's altitude where nobody asks for the real one. */
 export const PREVIEW_ALTITUDE_DEG = { day: 48, night: -18 };
 
-/** It is day until someone shows another light. `night` switches between deep night and high day. */
-export function createSceneLights(): { lights: SceneLights; night(on: boolean): void } {
+export type SceneLighting = {
+  /** Whoever adds something that is lit adds it here, too. */
+  lights: SceneLights;
+  /** Shows another light; it is day until then. */
+  setCityLightingState(input: SceneLightInput): void;
+  /** Deep night or high day, for whoever has no sun and no weather. */
+  night(on: boolean): void;
+};
+
+export function createSceneLights(): SceneLighting {
   const followers: ((light: SceneLight) => void)[] = [];
   let present = lightOf(previewOf(false));
   const lights: SceneLights = {
@@ -26,12 +33,12 @@ export function createSceneLights(): { lights: SceneLights; night(on: boolean): 
       followers.push(follow);
       follow(present);
     },
-    show(input) {
-      present = lightOf(input);
-      for (const follow of followers) follow(present);
-    },
   };
-  return { lights, night: (on) => lights.show(previewOf(on)) };
+  function setCityLightingState(input: SceneLightInput): void {
+    present = lightOf(input);
+    for (const follow of followers) follow(present);
+  }
+  return { lights, setCityLightingState, night: (on) => setCityLightingState(previewOf(on)) };
 }
 
 const previewOf = (night: boolean): SceneLightInput => ({

@@ -5,7 +5,7 @@ import type { LampPost } from '../blocks/lights/lamp-posts';
 import type { RoadLampNetwork } from '../blocks/lights/road-lamps';
 import type { RoadSegment } from '../blocks/roads/surfaces';
 import type { SceneFeature } from './scene-data';
-import type { SceneLights } from './scene-lights';
+import type { SceneLighting } from './scene-lights';
 
 export type SceneGroupName = 'terrain' | 'airfield' | 'roads' | 'buildings' | 'gates';
 
@@ -41,7 +41,7 @@ export type StaticBatches = {
 };
 
 /** What every airport builder returns, and all that the scene runtime knows of an airport. */
-export type SceneModel = {
+export type SceneModel = SceneLighting & {
   root: Group;
   groups: Record<SceneGroupName, Group> & { aircraft?: Group; bus?: Group };
   features: Map<string, Object3D>;
@@ -49,10 +49,6 @@ export type SceneModel = {
   materials: Record<string, Material>;
   planned?: Object3D[];
   scenario(name: ScenarioName): void;
-  /** Whoever adds something that is lit adds it here, too. */
-  lights: SceneLights;
-  /** Deep night or high day, for whoever has no sun and no weather. */
-  night(on: boolean): void;
   update?(dt: number): void;
   terrainHeight?: GroundHeight;
   dispose?(): void;

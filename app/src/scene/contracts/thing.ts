@@ -19,7 +19,7 @@ export type ThingKind =
   | 'shuttle'
   | 'service';
 
-export type ThingKey = { readonly kind: ThingKind; readonly id: string };
+export type FollowTarget = { readonly kind: ThingKind; readonly id: string };
 /** Opens a thing's card, and takes the camera there. */
 export type Choose = (kind: ThingKind, id: string) => void;
 
@@ -34,7 +34,7 @@ export type ThingCard = {
 };
 
 /** What can be chosen and followed. It may be gone one day; then it still answers. */
-export type SceneThing = ThingKey & {
+export type SceneThing = FollowTarget & {
   /** In the bar that says what the camera follows. */
   name(): string;
   /** In the page's top bar, if it is called otherwise there. */
@@ -61,7 +61,7 @@ export type SceneThing = ThingKey & {
   /** Chosen again while its card is still there: true if that goes on as it is. */
   goesOn?(): boolean;
   /** What its card tells of when it is gone. */
-  readonly successor?: ThingKey;
+  readonly successor?: FollowTarget;
 };
 
 /** A layer's things of one kind. */
@@ -73,7 +73,7 @@ export type ThingSource = {
   idOf?(object: Object3D, hit: Intersection): string | undefined;
 };
 
-export function findThing(sources: readonly ThingSource[], { kind, id }: ThingKey): SceneThing | undefined {
+export function findThing(sources: readonly ThingSource[], { kind, id }: FollowTarget): SceneThing | undefined {
   for (const source of sources) {
     const thing = source.kind === kind ? source.find(id) : undefined;
     if (thing) return thing;
@@ -81,7 +81,7 @@ export function findThing(sources: readonly ThingSource[], { kind, id }: ThingKe
   return undefined;
 }
 
-export const isSameThing = (one: ThingKey | null, other: ThingKey | null): boolean =>
+export const isSameThing = (one: FollowTarget | null, other: FollowTarget | null): boolean =>
   one !== null && one.kind === other?.kind && one.id === other.id;
 
 /** For things whose meshes carry their id in the user data, under this name. */

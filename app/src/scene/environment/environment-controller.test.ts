@@ -56,8 +56,8 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
   const [buildings, gates] = [new Group(), new Group()];
   const taxi = new MeshStandardMaterial();
   const shown: boolean[] = [];
-  const { lights } = createSceneLights();
-  lights.add(({ night }) => shown.push(night));
+  const lighting = createSceneLights();
+  lighting.lights.add(({ night }) => shown.push(night));
   const nightLights = new Group();
   const controller = createEnvironmentController({
     scene,
@@ -66,7 +66,7 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
     ambient: new HemisphereLight(),
     sun: new DirectionalLight(),
     nightLights,
-    airport: { groups: { buildings, gates }, materials: { taxi }, lights } as unknown as SceneModel,
+    airport: { groups: { buildings, gates }, materials: { taxi }, ...lighting } as unknown as SceneModel,
     data: {
       meta: { icao, origin: { lat: 25.077, lon: 121.232 }, bearing: 90 },
       capabilities: { ready },

@@ -101,7 +101,7 @@ export function createEnvironmentController({
     markPage(shown.night);
     lampsOn = shown.night && lightingEnabled;
     nightLights.visible = lampsOn;
-    model.lights.show({
+    model.setCityLightingState({
       date: now(),
       altitude,
       weather: sceneWeather,

@@ -1,4 +1,4 @@
-import type { SceneThing, ThingKey, ThingSource } from '../contracts/thing';
+import type { FollowTarget, SceneThing, ThingSource } from '../contracts/thing';
 import { type ChosenMotion, createChosen } from './chosen';
 import { createDetailCard } from './detail-card';
 
@@ -18,7 +18,7 @@ export function openTestChoice(sources: readonly ThingSource[]) {
     moveCamera() {},
     nameView() {},
   };
-  const session: { selection: ThingKey | null } = { selection: null };
+  const session: { selection: FollowTarget | null } = { selection: null };
   const onClose = () => document.getElementById('detail')?.toggleAttribute('hidden', true);
   return Object.assign(createChosen({ sources, motion, card: createDetailCard(), session, onClose }), {
     session,

@@ -1,9 +1,9 @@
 import {
+  type FollowTarget,
   findThing,
   isSameThing,
   type SceneThing,
   type ThingCard,
-  type ThingKey,
   type ThingSource,
 } from '../contracts/thing';
 import type { DetailCard } from './detail-card';
@@ -22,7 +22,7 @@ export type ChosenMotion = {
 };
 
 export type Chosen = {
-  choose(kind: ThingKey['kind'], id: string): void;
+  choose(kind: FollowTarget['kind'], id: string): void;
   /** Nothing is chosen any more. Card and camera stay as they are. */
   leave(): void;
   /** Every frame; milliseconds. */
@@ -34,7 +34,7 @@ type ChosenOptions = {
   sources: readonly ThingSource[];
   motion: ChosenMotion;
   card: DetailCard;
-  session: { selection: ThingKey | null };
+  session: { selection: FollowTarget | null };
   onClose(): void;
 };
 
@@ -96,7 +96,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     syncButtons();
   }
 
-  function choose(kind: ThingKey['kind'], id: string): void {
+  function choose(kind: FollowTarget['kind'], id: string): void {
     const thing = findThing(sources, { kind, id });
     if (!thing) return;
     motion.beginFollow(thing.isFollowed !== false && thing.position() ? thing : undefined);

@@ -32,7 +32,7 @@ import type { OverviewCamera } from '../camera/overview';
 import type { CameraTween } from '../camera/tween';
 import type { SceneFeature } from '../contracts/scene-data';
 import type { SceneModel } from '../contracts/scene-model';
-import type { ThingKey, ThingSource } from '../contracts/thing';
+import type { FollowTarget, ThingSource } from '../contracts/thing';
 import type { EnvironmentController } from '../environment/environment-controller';
 import type { LabelLayout } from '../labels/layout';
 import type { MapLabelEntry } from '../labels/map-labels';
@@ -91,7 +91,7 @@ export type SceneLayers = {
 /** What the user does with the scene at the moment. Nothing of it outlives the page. */
 export type SceneSession = {
   scenario: ScenarioName;
-  selection: ThingKey | null;
+  selection: FollowTarget | null;
   cameraTween: CameraTween | null;
   /** Straight down; mirrored by the button "top-view". */
   topView: boolean;

@@ -1,5 +1,5 @@
 import type { InstancedMesh, Intersection, Points } from 'three';
-import { findThing, type ThingKey, type ThingKind } from '../contracts/thing';
+import { type FollowTarget, findThing, type ThingKind } from '../contracts/thing';
 import type { SceneContext } from './scene-context';
 
 /** What the last picture cost. */
@@ -14,12 +14,12 @@ export type SceneDiagnostics = {
 };
 
 /** Where a thing is drawn just now; scene metres. */
-export type PlacedThing = ThingKey & { name: string; place: [x: number, y: number, z: number] };
+export type PlacedThing = FollowTarget & { name: string; place: [x: number, y: number, z: number] };
 
 declare global {
   var airportSceneDiagnostics: (() => SceneDiagnostics) | undefined;
   /** `known` are asked for in any case: what is far from the camera may be drawn in ways that no tap can hit. */
-  var airportSceneThings: ((kinds: readonly ThingKind[], known?: readonly ThingKey[]) => PlacedThing[]) | undefined;
+  var airportSceneThings: ((kinds: readonly ThingKind[], known?: readonly FollowTarget[]) => PlacedThing[]) | undefined;
 }
 
 /** For measurements from outside, on any device. */
@@ -44,7 +44,7 @@ export function publishSceneDiagnostics(context: Pick<SceneContext, 'renderer' |
 function placedThings(
   { scene, things }: Pick<SceneContext, 'scene' | 'things'>,
   kinds: readonly ThingKind[],
-  known: readonly ThingKey[] = [],
+  known: readonly FollowTarget[] = [],
 ): PlacedThing[] {
   const sources = things.filter(({ kind }) => kinds.includes(kind));
   const keys = new Map(known.map((key) => [`${key.kind}:${key.id}`, key]));

@@ -50,7 +50,7 @@ export type TrackedAircraft = ReportTrend &
     heldSince: number | undefined;
     join: GroundJoin;
     /** The page was away since: the next report begins anew, as on a page that was just opened. */
-    isFromBefore: boolean;
+    resetHistory: boolean;
   };
 
 const PARKED_PHASE = '機坪停靠觀測';

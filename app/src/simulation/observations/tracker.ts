@@ -118,7 +118,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       lastPositionSince: undefined,
       heldSince: undefined,
       join: createGroundJoin(),
-      isFromBefore: false,
+      resetHistory: false,
     };
   }
 
@@ -127,7 +127,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (!deduper.accept({ ...row, position: row.candidate_position ?? reportedPlace(row, data.meta) }, now))
       return false;
     if (known && known.row.observed_at >= row.observed_at) return false;
-    const previous = known?.isFromBefore ? undefined : known;
+    const previous = known?.resetHistory ? undefined : known;
     if (known !== previous) forget(row.id);
     const entry = previous ?? createEntry(row, now);
     Object.assign(entry, trendOf(row, known), { row });
@@ -330,7 +330,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       now,
     );
     for (const entry of entries.values()) {
-      entry.isFromBefore = true;
+      entry.resetHistory = true;
       entry.clockAt = now;
       entry.clock = Math.max(entry.clock, now - OBSERVATION_DISPLAY_DELAY);
     }

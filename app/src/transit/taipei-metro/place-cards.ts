@@ -47,7 +47,7 @@ export function exitsBlockMarkup(exits: readonly TaipeiEntrance[]): string {
   return rows.length > 0 ? `${heading('車站出入口')}<div class="row-list">${rows.join('')}</div>` : '';
 }
 
-function airportLineBlockMarkup(station: string, { feed, isValid, now }: A1Feed): string {
+function a1BlockMarkup(station: string, { feed, isValid, now }: A1Feed): string {
   const rows = (feed?.trains ?? [])
     .filter((train) => train.segment.includes(station) && isValid(train))
     .map((train) =>
@@ -77,7 +77,7 @@ export function stationCard(
   const { english, title } = identityOf(line);
   const service =
     line === AIRPORT_LINE
-      ? airportLineBlockMarkup(id, a1) + soundMarkup
+      ? a1BlockMarkup(id, a1) + soundMarkup
       : formatNextTrains(listNextTrains(arrivals, station, now), now, LINE_NAMES) +
         (id === AIRPORT_STATION ? exitsBlockMarkup(exits) : '') +
         soundMarkup +

@@ -2,9 +2,9 @@ import {
   distance,
   distancesAlong,
   distanceToSegment,
-  lineLength,
   type PlanPoint,
   type Polyline,
+  polylineLength,
 } from '../../../core/plan';
 import { buildDepartureSegments } from './departure-segments';
 import type { DepartureRoute, RouteStation, StandPose } from './planner';
@@ -68,7 +68,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     for (const push of nearest) {
       yield CANDIDATE;
       const pushed = roundCorners([...push.start.path, ...push.nodes], { keepRepeats });
-      const pushLength = lineLength(pushed);
+      const pushLength = polylineLength(pushed);
       // What can't win any more need not be tested.
       if (pushed.length < 3 || (best && pushLength * (1 + PUSH_COUNTS) >= best.score)) continue;
       if (!(yield* isDrivable(pushed, model, true))) continue;
@@ -82,7 +82,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       if (!out) continue;
       const taxied = roundCorners([...out.start.path, ...out.nodes], { keepRepeats });
       if (taxied.length < 2) continue;
-      const score = pushLength + lineLength(taxied) + PUSH_COUNTS * pushLength;
+      const score = pushLength + polylineLength(taxied) + PUSH_COUNTS * pushLength;
       if (best && score >= best.score) continue;
       const stations = stationsOf(pushed, taxied, layout);
       const length = stations[stations.length - 1].distance;

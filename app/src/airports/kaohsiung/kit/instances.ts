@@ -8,7 +8,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
-import { between, distance, type PlanPoint } from '../../../core/plan';
+import { distance, midpoint, type PlanPoint } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 
 export const UNIT_BOX = new BoxGeometry(1, 1, 1);
@@ -66,7 +66,7 @@ function addInstances(
 export function pushPaintStrip(list: Matrix4[], from: PlanPoint, to: PlanPoint, height: number, width: number): void {
   const length = distance(from, to);
   if (length <= SHORTEST_MARK_M) return;
-  const [x, z] = between(from, to, 0.5);
+  const [x, z] = midpoint(from, to);
   list.push(boxInstanceMatrix(x, height, z, length, PAINT_THICKNESS_M, width, yawAlong(from, to)));
 }
 

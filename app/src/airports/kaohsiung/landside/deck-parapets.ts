@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { nearestOnLine, type Polyline, pointInPolygon } from '../../../core/plan';
+import { nearestPointOnPolyline, type Polyline, pointInPolygon } from '../../../core/plan';
 import {
   addBridgeRailings,
   type BridgeRailingBatch,
@@ -18,7 +18,7 @@ export function addDeckParapets(group: Object3D, decks: readonly Deck[], kerbs: 
     y < FROM_HEIGHT ||
     kerbs.some((kerb) => pointInPolygon(kerb, x, z)) ||
     decks.some((deck) => {
-      const { distance, along } = nearestOnLine(deck.points, [x, z]);
+      const { distance, along } = nearestPointOnPolyline(deck.points, [x, z]);
       const { width, height } = placeOnDeck(deck, along);
       return distance < width / 2 - INSIDE && Math.abs(height - y) < SAME_LEVEL;
     });

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { distancesAlong, type Polyline, planLine, pointAlong } from '../../../core/plan';
+import { distancesAlong, type Polyline, planLine, pointAlongPolyline } from '../../../core/plan';
 import type { ElevatedRoadPath } from '../scene-data';
 import { DEPARTURE_RAMP_WAY, rampWidthAt } from './ramp-profile';
 
@@ -35,7 +35,7 @@ function shapeDepartureRamp(plain: Deck): Deck {
 }
 
 export function placeOnDeck({ points, heights, widths, stations }: Deck, along: number) {
-  const { point, segment: i } = pointAlong(points, along, stations);
+  const { point, segment: i } = pointAlongPolyline(points, along, stations);
   const share = MathUtils.inverseLerp(stations[i], stations[i + 1], along);
   return {
     point,

@@ -1,5 +1,5 @@
 import { type Material, MathUtils, Mesh, ShapeUtils, Vector2 } from 'three';
-import { between, edgesOf, type PlanPoint, planLine, signedArea, stepsOf } from '../../../core/plan';
+import { edgesOf, midpoint, type PlanPoint, planLine, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { circleHeight, createBentSheet, stepsWithin } from '../kit/profiles';
 import type { FeaturePart } from '../scene-data';
@@ -47,7 +47,7 @@ export function buildBarrelRoof(part: FeaturePart, frontage: DomesticDetail['fro
 
 function split([a, b, c]: PlanPoint[], times: number): PlanPoint[][] {
   if (times === 0) return [[a, b, c]];
-  const [ab, bc, ca] = [between(a, b, 0.5), between(b, c, 0.5), between(c, a, 0.5)];
+  const [ab, bc, ca] = [midpoint(a, b), midpoint(b, c), midpoint(c, a)];
   return [
     [a, ab, ca],
     [ab, b, bc],
@@ -58,7 +58,7 @@ function split([a, b, c]: PlanPoint[], times: number): PlanPoint[][] {
 
 function roofHeights({ name, points }: FeaturePart, frontage: DomesticDetail['frontage']) {
   const { toLocal } = name?.includes('finger')
-    ? planLine(between(points[0], points.at(-1)!, 0.5), between(points[1], points[2], 0.5))
+    ? planLine(midpoint(points[0], points.at(-1)!), midpoint(points[1], points[2]))
     : planLine(...frontage);
   const ring = points.map(toLocal);
   const edges = edgesOf(ring);

@@ -1,5 +1,5 @@
 import type { Group, Material, Object3D } from 'three';
-import { distance, nearestOnLine, type PlanPoint } from '../../../core/plan';
+import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../core/plan';
 import {
   type ApronFloodlightPool,
   applyApronIllumination,
@@ -24,7 +24,7 @@ export function planSongshanFloodlightPools(data: Apron): ApronFloodlightPool[] 
     const isFront = z < FRONT_MASTS.toZ;
     const places = isFront
       ? FRONT_MASTS[x < FRONT_MASTS.partedAtX ? 'west' : 'east'].map((mastX): PlanPoint => [mastX, FRONT_MASTS.z])
-      : terminals.map(({ points = [] }) => nearestOnLine([...points, points[0]], center).point);
+      : terminals.map(({ points = [] }) => nearestPointOnPolyline([...points, points[0]], center).point);
     const origin = places.reduce((best, place) => (distance(place, center) <= distance(best, center) ? place : best));
     const throwM = distance(origin, center) || 1;
     const [dx, dz] = [(x - origin[0]) / throwM, (z - origin[1]) / throwM];

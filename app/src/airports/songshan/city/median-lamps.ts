@@ -4,6 +4,7 @@ import {
   between,
   distance,
   type LineStation,
+  midpoint,
   nearestOnSegment,
   type PlanPoint,
   type Polyline,
@@ -95,7 +96,7 @@ export function* planMedianLampSiteSteps(
     const namesakes = segments.at(...due).filter((segment) => segment.name === name);
     const twin = nearestTwin(namesakes, station, width);
     if (!twin && width < LONE_ROAD_WIDTH_M) return;
-    let [x, z] = between(due, twin ?? due, 0.5);
+    let [x, z] = midpoint(due, twin ?? due);
     if (!isLit(x, z) || bridgeEnds.isNear(x, z)) return;
     if (isByJunction(from, due) || isByJunction(to, due)) return;
     const kerb = placeFrom([x, z], direction, 0, distance(due, twin ?? due) / 2 + width / 2 + 1);

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { between, type PlanPoint, seriesBelow } from '../../../core/plan';
+import { midpoint, type PlanPoint, seriesBelow } from '../../../core/plan';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import {
@@ -57,7 +57,7 @@ export function addLinkBridge(
   terrainHeight: GroundHeight,
 ): void {
   const [from, to] = [bestOf(west, ([x]) => x), bestOf(east, ([x]) => -x)];
-  const center = between(from, to, 0.5);
+  const center = midpoint(from, to);
   const angle = Math.atan2(to[1] - from[1], to[0] - from[0]);
   const b = kit.start(addFrameGroup(siteGroup, { center, angle }, terrainHeight(...center)));
   const length = edgeFrame(from, to).length + 3;

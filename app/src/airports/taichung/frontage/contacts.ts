@@ -1,5 +1,5 @@
 import type { BufferGeometry } from 'three';
-import { evenSteps, nearestOnLine, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
+import { evenSteps, nearestPointOnPolyline, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import { type Point, pointBetween } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
@@ -62,7 +62,7 @@ export function contactRibbon({ points, width, endWidth }: FrontageConnection): 
 export function nearestRoad<Road extends Pick<RoadSegment, 'points'>>(roads: readonly Road[], point: PlanPoint) {
   let nearest: { road: Road; place: PlanPoint; away: number } | undefined;
   for (const road of roads) {
-    const { point: place, distance: away } = nearestOnLine(road.points, point);
+    const { point: place, distance: away } = nearestPointOnPolyline(road.points, point);
     if (!nearest || away < nearest.away) nearest = { road, place, away };
   }
   return nearest;

@@ -7,7 +7,7 @@ import {
   type Polyline,
   placeFrom,
   planLine,
-  pointAlong,
+  pointAlongPolyline,
 } from '../../../core/plan';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { PlacedTerminalStudy } from '../terminals/terminal-pair';
@@ -58,7 +58,7 @@ export function alongStreet(line: Polyline) {
   const distances = distancesAlong(line);
   const length = distances[distances.length - 1];
   function at(metres: number, right = 0) {
-    const { point, segment } = pointAlong(line, Math.min(metres, length), distances);
+    const { point, segment } = pointAlongPolyline(line, Math.min(metres, length), distances);
     const { ux, uz } = planLine(line[segment], line[segment + 1]);
     return { place: placeFrom(point, [ux, uz], 0, right), direction: [ux, uz] as PlanPoint };
   }

@@ -1,5 +1,5 @@
 import { Group, Mesh, MeshStandardMaterial } from 'three';
-import { boundsRing, offset } from '../../../core/plan';
+import { boundsRing, offsetPolyline } from '../../../core/plan';
 import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/context-buildings';
 import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
@@ -81,8 +81,8 @@ export function* buildTaichungSurroundingsSteps(
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
   const walls = taichungPerimeterPlan.lines.map((line) => [
-    ...offset(line, BESIDE_WALL_M),
-    ...offset(line, -BESIDE_WALL_M).reverse(),
+    ...offsetPolyline(line, BESIDE_WALL_M),
+    ...offsetPolyline(line, -BESIDE_WALL_M).reverse(),
   ]);
   const roadLights = yield* addRegionalRoadLightSteps(site, airport, data, height, {
     exclude: [boundsRing(terrain.core)],

@@ -8,7 +8,7 @@ import {
   MeshStandardMaterial,
   type Object3D,
 } from 'three';
-import { between, edgesOf, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
+import { edgesOf, midpoint, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
 import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
@@ -158,7 +158,7 @@ function planHangarDoor(feature: SceneFeature): HangarDoorPlan | null {
     if (length <= MIN_DOOR_WALL_M || normal[1] <= 0.6 || 0.8 * length <= (door?.width ?? 0)) continue;
     door = {
       edge: [a, b],
-      center: between(a, b, 0.5),
+      center: midpoint(a, b),
       normal,
       tangent: [ux, uz],
       width: 0.8 * length,

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import {
-  between,
   distance,
+  midpoint,
   type PlanBounds,
   type PlanPoint,
   type PolygonSet,
@@ -193,7 +193,7 @@ export const clashesWithT2Annex = (lamp: LampPost): boolean => clashesWith(t2Ann
 function clashesWith(volumes: readonly Volume[], { x, y, z, dx, dz, height }: LampPost): boolean {
   const foot = sceneToTerminal('T2', x, z);
   const tip = sceneToTerminal('T2', x + dx * ARM.length, z + dz * ARM.length);
-  const [middleX, middleZ] = between(foot, tip, 0.5);
+  const [middleX, middleZ] = midpoint(foot, tip);
   const [halfX, halfZ] = [Math.abs(foot[0] - tip[0]) / 2 + ARM.room, Math.abs(foot[1] - tip[1]) / 2 + ARM.room];
   return volumes.some(
     (volume) =>

@@ -123,7 +123,7 @@ test('lamps follow the street lights of the city and the night switch', () => {
   expect(state()).toEqual([0, 0, false, false]);
   model.night(true);
   expect(state()).toEqual([1, 1.5, true, true]);
-  model.lights.show({ altitude: 2 });
+  model.setCityLightingState({ altitude: 2 });
   expect(lighting.level).toBeGreaterThan(0.1);
   expect(lighting.level).toBeLessThan(0.9);
   expect(lighting.glow.material.uniforms.brightness.value).toBe(lighting.level);

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, distance, offset, type PlanPoint, type Polyline } from '../../../core/plan';
+import { between, distance, midpoint, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { FlatStrips, StripSides } from './flat-strips';
 import type { RoadGrid } from './grid';
 import type { RoadCourse } from './lines';
@@ -99,7 +99,7 @@ function paintDashes(
     const [ya, yb] = [elevations[i - 1], elevations[i]];
     for (const [from, to] of dashesBetween(distances[i - 1], distances[i])) {
       const t = (from + to) / 2;
-      const middle = between(between(left[i - 1], left[i], t), between(right[i - 1], right[i], t), 0.5);
+      const middle = midpoint(between(left[i - 1], left[i], t), between(right[i - 1], right[i], t));
       if (!isWanted(...middle, MathUtils.lerp(ya, yb, t), i)) continue;
       paint.add(sides, i, from, to, ya + DASH.above, yb + DASH.above);
     }
@@ -107,7 +107,7 @@ function paintDashes(
 }
 
 function paintDashedLine(line: Polyline, paint: FlatStrips): void {
-  const sides = { left: offset(line, DASH.width / 2), right: offset(line, -DASH.width / 2) };
+  const sides = { left: offsetPolyline(line, DASH.width / 2), right: offsetPolyline(line, -DASH.width / 2) };
   let run = 0;
   for (let i = 1; i < sides.left.length; i++) {
     const next = run + distance(line[i - 1], line[i]);

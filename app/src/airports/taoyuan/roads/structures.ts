@@ -1,5 +1,5 @@
 import { type Material, MathUtils, type Object3D } from 'three';
-import { between, distance, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { between, distance, midpoint, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
 import type { MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { BuildOperations } from '../build-operations';
 import type { RoadGrid } from './grid';
@@ -108,7 +108,7 @@ function buildPiers(
   for (let i = 1; i < points.length; i++) {
     const low = Math.min(elevations[i - 1], elevations[i]);
     if (distances[i - 1] < next || low <= PIER.leastRise) continue;
-    const [x, z] = between(points[i - 1], points[i], 0.5);
+    const [x, z] = midpoint(points[i - 1], points[i]);
     if (podium && pointInPolygon(podium, x, z)) continue;
     if (grid.roadPassesBelow(road, x, z, low)) continue;
     const height = (elevations[i - 1] + elevations[i]) / 2 - DECK_M;

@@ -151,7 +151,7 @@ test('with lamps the roads and houses follow the hour', () => {
   const [lights] = roadLights!.root.children;
   model.night(true);
   expect(lights!.visible).toBe(true);
-  model.lights.show({ altitude: 50 });
+  model.setCityLightingState({ altitude: 50 });
   expect(lights!.visible).toBe(false);
 });
 

@@ -2,7 +2,7 @@ import type { Material } from 'three';
 import {
   distance,
   edgesOf,
-  offset,
+  offsetPolyline,
   type PlanLine,
   type PlanPoint,
   type Polyline,
@@ -24,7 +24,7 @@ export const outlineEdges = (outline: Polyline): OutlineEdge[] =>
 export function insetOutline(outline: Polyline, metres: number): PlanPoint[] {
   const corners = outline.filter((corner, i) => distance(corner, outline.at(i - 1)!) > SAME_POINT_M);
   const around = [corners[corners.length - 1], ...corners, corners[0]];
-  return offset(around, signedArea(outline) > 0 ? metres : -metres).slice(1, -1);
+  return offsetPolyline(around, signedArea(outline) > 0 ? metres : -metres).slice(1, -1);
 }
 
 /** Draws walls over the edges of an outline. They face outward, whichever way it runs. */

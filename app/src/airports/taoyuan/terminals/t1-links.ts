@@ -1,5 +1,5 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
-import { between, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
+import { midpoint, type PlanPoint, type Polyline, stepsOf } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -49,7 +49,7 @@ export function buildT1Link(group: Object3D, feature: SceneFeature): void {
   const addWall = createWallBuilder(shapes, outline);
   for (const edge of outlineEdges(outline)) {
     for (const [a, b] of splitAtTrack(edge, trackZ)) {
-      const hasOpening = isOpen(between(a, b, 0.5));
+      const hasOpening = isOpen(midpoint(a, b));
       for (const { from, to, material, open } of BANDS) {
         if (!open || !hasOpening) addWall(a, b, from, to, materials[material]);
       }

@@ -12,7 +12,13 @@ import {
   Vector3,
   Vector4,
 } from 'three';
-import { distanceToSegment, nearestOnLine, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import {
+  distanceToSegment,
+  nearestPointOnPolyline,
+  type PlanPoint,
+  type Polyline,
+  pointInPolygon,
+} from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
@@ -151,7 +157,7 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
   const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
   if (!concourse?.points?.length || distance < 1) return;
   const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
-  const wall = nearestOnLine([...concourse.points, concourse.points[0]], gate.center).point;
+  const wall = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
   const mast = findApronMastSpot(data, wall, dx, dz);
   return {
     gate: gate.id,

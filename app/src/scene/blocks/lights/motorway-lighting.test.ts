@@ -65,7 +65,7 @@ test('lamps and the light on the road follow the city’s street lights', () => 
   expect([poles.count, state()]).toEqual([3, [0, 0, false, false]]);
   model.night(true);
   expect(state()).toEqual([1.1, 0.15, true, true]);
-  model.lights.show({ altitude: 48 });
+  model.setCityLightingState({ altitude: 48 });
   expect(state()).toEqual([0, 0, false, false]);
   expect(model.highwayLighting?.lamps).toHaveLength(3);
 });

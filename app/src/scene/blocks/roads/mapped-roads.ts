@@ -1,5 +1,5 @@
 import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
-import { distancesAlong, type PlanPoint, pointAlong, resample, seriesBelow } from '../../../core/plan';
+import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
@@ -152,7 +152,7 @@ function placePiers(
 ): void {
   const distances = distancesAlong(points);
   for (const metres of seriesBelow(firstM, distances[distances.length - 1], everyM)) {
-    const { point, segment } = pointAlong(points, metres, distances);
+    const { point, segment } = pointAlongPolyline(points, metres, distances);
     const [x, z] = point;
     const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
     const y = heights[segment] + (heights[segment + 1] - heights[segment]) * share;

@@ -1,4 +1,4 @@
-import { nearestOnLine } from '../../../core/plan';
+import { nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack } from '../network-data';
 import { createTrackPath, planOf, trackYaw } from '../track-path';
 
@@ -15,7 +15,7 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
     const distance = (path.length * (k + 1)) / (PROBES + 1);
     const [x, , z] = path.sample(distance);
     const yaw = trackYaw(path, distance, 2);
-    const [otherX, otherZ] = nearestOnLine(beside, [x, z]).point;
+    const [otherX, otherZ] = nearestPointOnPolyline(beside, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
   }).sort((a, b) => a - b);
   const runsLeft = toTheRight[PROBES >> 1] < 0;

@@ -1,5 +1,5 @@
 // A station's frame: x along the line, z across it, the origin at the station's position.
-import { nearestOnLine } from '../../../core/plan';
+import { nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack, PlatformLayoutKind, RunningDirection, TrackPoint } from '../network-data';
 import { planOf } from '../track-path';
 
@@ -55,7 +55,7 @@ export function layoutStationPlatforms(
     (x - position[0]) * sin + (z - position[2]) * cos,
   ];
   const lateralOf = (points: TrackPoint[]) =>
-    toFrame(...nearestOnLine(planOf(points), [position[0], position[2]]).point)[1];
+    toFrame(...nearestPointOnPolyline(planOf(points), [position[0], position[2]]).point)[1];
   const mainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
 
   const [south, north] = (['S', 'N'] as const).map((direction, i): StationTrack => {

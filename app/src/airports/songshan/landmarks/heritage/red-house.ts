@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { between, mean, type PlanPoint } from '../../../../core/plan';
+import { between, mean, midpoint, type PlanPoint } from '../../../../core/plan';
 import { BOTH_SIDES } from '../../build-tools';
 import {
   addArchedPane,
@@ -112,10 +112,10 @@ function addMarketWing(b: LandmarkShapeBuilder, ring: Ring): void {
 }
 
 function addArmRoof(b: LandmarkShapeBuilder, arm: Ring, centre: PlanPoint): void {
-  const mouth = between(arm[0], arm.at(-1)!, 0.5);
+  const mouth = midpoint(arm[0], arm.at(-1)!);
   const outward: PlanPoint = [mouth[0] - centre[0], mouth[1] - centre[1]];
   const end = bestOf(
-    arm.slice(1).map((point, i) => between(arm[i], point, 0.5)),
+    arm.slice(1).map((point, i) => midpoint(arm[i], point)),
     (point) => dot(point, outward),
   );
   const reach = dot(end, outward) - dot(mouth, outward) || 1;

@@ -1,6 +1,6 @@
 import {
-  between,
   edgesOf,
+  midpoint,
   type PlanPoint,
   type Polyline,
   placeFrom,
@@ -103,7 +103,7 @@ export type EdgeFrame = {
 
 export function edgeFrame(a: PlanPoint, b: PlanPoint): EdgeFrame {
   const { length, ux, uz } = planLine(a, b);
-  const middle = between(a, b, 0.5);
+  const middle = midpoint(a, b);
   const point: EdgeFrame['point'] = (along, y, out = 0) => {
     const [x, z] = placeFrom(middle, [ux, uz], along, -out);
     return [x, y, z];
