@@ -187,6 +187,31 @@ test('on a narrow road a coach follows another, but waits for none that stands',
   expect(placeOf('second').x).toBeGreaterThan(-130);
 });
 
+test('who looks away while a coach follows another finds it behind that one still', async () => {
+  const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
+  const { layer, placeOf, passTo } = await open(payload({ vehicles }), 5);
+  passTo(60);
+  const followedAt = placeOf('1').x;
+  expect(placeOf('0').x - followedAt).toBeGreaterThan(10);
+  layer.resume();
+  passTo(60.25);
+  expect(placeOf('1').x - followedAt).toBeLessThan(5);
+});
+
+test('a coach that is heard of again after minutes may be on its second round', async () => {
+  const points = [-450, 450, -450, 450].map((metres) => [east(metres).longitude, 25]);
+  const paths = [{ ...line, points }];
+  const page = await open(payload({ paths, vehicles: [{ ...coach, ...east(300), heading: 90 }] }));
+  page.passTo(1);
+  page.now += 239;
+  page.layer.resume();
+  page.answer = payload({ paths, vehicles: [{ ...coach, ...east(0), heading: 90, observed_at: page.now }] });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(400);
+  expect(page.placeOf('one').x).toBeCloseTo(450, -1); // where the route ends
+});
+
 test.each<[string, unknown, number, string]>([
   [
     'fifty vehicles, one of them nowhere',

@@ -3,14 +3,25 @@ import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import { isOutdated } from './arrivals';
 import { chooseLane } from './coach-lanes';
-import { type CoachRoads, coachPoseAt, type PreparedCoach, prepareCoachVehicle, type RoutePiece } from './coaches';
+import {
+  type CoachRoads,
+  coachPoseAt,
+  type PreparedCoach,
+  prepareCoachVehicle,
+  RECKONED_S,
+  type RoutePiece,
+} from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
 import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
 
 export const MOST_COACHES = 40;
+const STEP_S = 0.25;
+/** Without new reports all have come to rest by then. */
+const ALL_STAND_AFTER_S = RECKONED_S + 15;
 
 type CoachTrafficOptions = { network: BusNetwork; frame: SceneGeoFrame; slices?: SliceOptions | undefined };
 
@@ -72,19 +83,48 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
   }
 
   const drawn: PreparedCoach[] = [];
+  let isPutAnew = true;
+
+  function step(coaches: readonly PreparedCoach[], now: number, dt: number): void {
+    drawn.length = 0;
+    for (const coach of coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
+    for (const coach of drawn) chooseLane(coach, drawn, roads!.router, dt);
+  }
+
+  /**
+   * Where a coach is depends on those that it has followed. So after a pause all drive on from their last reports, and
+   * are where they would be if somebody had looked.
+   */
+  function driveFromReports(now: number): void {
+    const { coaches } = traffic;
+    const ages = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
+    const untilAge = Math.max(0, Math.min(...ages) - ALL_STAND_AFTER_S);
+    for (const coach of coaches) coach.motion = coach.asideM = coach.speedLimit = undefined;
+    for (let age = Math.max(0, ...ages); age > untilAge; age -= STEP_S) {
+      const time = now - age;
+      step(
+        coaches.filter(({ observed_at }) => observed_at <= time),
+        time,
+        STEP_S,
+      );
+    }
+  }
+
   const traffic = {
     coaches: [] as PreparedCoach[],
     /** Coaches are shown only near these. */
     anchors: [] as PlanPoint[],
     /** One frame: the coaches to draw, each in its new pose. */
     drive(now: number, dt: number): readonly PreparedCoach[] {
-      drawn.length = 0;
-      for (const coach of traffic.coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
-      for (const coach of drawn) chooseLane(coach, drawn, roads!.router, dt);
+      if (isPutAnew && traffic.coaches.length > 0) {
+        driveFromReports(now);
+        isPutAnew = false;
+      }
+      step(traffic.coaches, now, dt);
       return drawn;
     },
     resume(): void {
-      for (const coach of traffic.coaches) coach.motion = coach.asideM = undefined;
+      isPutAnew = true;
     },
     /** After the network has changed. */
     follow: () => queue(catchUp),

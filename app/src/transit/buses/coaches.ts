@@ -64,6 +64,8 @@ const PASSAGE = { againstM: 12, shareOfLeap: 0.01, mostForLeapM: 8 };
  * wrong passage, and goes on from the right one.
  */
 const OTHER_PASSAGE_M = 600;
+/** A coach's way between two reports, stops included; an estimate. */
+const USUAL_MS = 6;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
@@ -71,9 +73,9 @@ const ABOVE_ROAD_M = 0.025;
 
 /**
  * A route may use a road twice, there and back or in a loop. Then the passage counts that agrees with the coach's
- * direction, and after that the one nearer to where it is drawn. Whoever was not drawn yet has just come.
+ * direction, and after that the one nearer to where it should be by now. Of whom nothing was heard yet, he has just come.
  */
-function likeliestPassage(points: Polyline, [x, z]: PlanPoint, facing: PlanPoint | undefined, drawnAt: number) {
+function likeliestPassage(points: Polyline, [x, z]: PlanPoint, facing: PlanPoint | undefined, expectedAt: number) {
   const distances = distancesOf(points);
   const likeliest = { cost: Infinity, along: 0 };
   for (let i = 1; i < points.length; i++) {
@@ -82,7 +84,7 @@ function likeliestPassage(points: Polyline, [x, z]: PlanPoint, facing: PlanPoint
     if (distance >= ON_ROUTE_M) continue;
     const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
     const isAgainst = facing !== undefined && facing[0] * (to[0] - from[0]) + facing[1] * (to[1] - from[1]) < 0;
-    const leap = Math.abs(along - drawnAt);
+    const leap = Math.abs(along - expectedAt);
     const cost =
       distance + (isAgainst ? PASSAGE.againstM : 0) + Math.min(PASSAGE.mostForLeapM, leap * PASSAGE.shareOfLeap);
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
@@ -136,7 +138,7 @@ export function prepareCoachVehicle(
         path.points,
         point,
         facing,
-        former?.path?.key === path.key ? (former.motion?.distance ?? former.offset) : 0,
+        former?.path?.key === path.key ? former.offset + USUAL_MS * (vehicle.observed_at - former.observed_at) : 0,
       ),
     }))
     .filter(({ cost }) => cost < Infinity)
