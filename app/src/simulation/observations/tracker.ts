@@ -235,7 +235,9 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const { yaw, position } = state;
     trajectory.renderState = copyPose(pose, trajectory.renderState);
     entry.shownAt = clock;
-    if (!entry.hasState || !staysBehind(entry, drawn.fromArray(position), pose, clock, clock - shownAt)) {
+    if (entry.hasState && staysBehind(entry, drawn.fromArray(position), pose, clock, clock - shownAt)) {
+      drawn.toArray(position);
+    } else {
       copyPose(pose, state);
       position[1] -= POSE_GROUND_Y;
       state.yaw = pose.yaw ?? yaw;

@@ -12,25 +12,39 @@ const LONGEST_PAUSE_S = 2;
 export type Relocated = {
   /** Render clock: since when it fades out at a wrong place and in at the right one. */
   relocatedAt?: number | undefined;
+  /** m/s at which it moved before. */
+  movedX?: number;
+  movedZ?: number;
 };
 
 /**
- * Whether a visible aircraft stays at its old place in this frame. `time` is the render clock and `elapsed` how far that
- * has gone since it was drawn last.
+ * Whether a visible aircraft stays behind its pose in this frame. It then fades out at `place`, which moves on as
+ * before: nobody stands in the sky. `time` is the render clock and `elapsed` how far that has gone since it was drawn last.
  */
 export function staysBehind(
   aircraft: Relocated,
-  { x, z }: { x: number; z: number },
+  place: { x: number; z: number },
   pose: AircraftPose,
   time: number,
   elapsed: number,
 ): boolean {
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
-  if (since < 2 * FADE_S) return since < FADE_S;
-  const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
-  const leaps = elapsed < LONGEST_PAUSE_S && Math.hypot(pose.position[0] - x, pose.position[2] - z) > reach;
-  aircraft.relocatedAt = leaps ? time : undefined;
-  return leaps;
+  if (since >= 2 * FADE_S) {
+    const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
+    const leaps =
+      elapsed < LONGEST_PAUSE_S && Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
+    aircraft.relocatedAt = leaps ? time : undefined;
+  }
+  if (aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S) {
+    place.x += (aircraft.movedX ?? 0) * elapsed;
+    place.z += (aircraft.movedZ ?? 0) * elapsed;
+    return true;
+  }
+  if (elapsed > 0) {
+    aircraft.movedX = (pose.position[0] - place.x) / elapsed;
+    aircraft.movedZ = (pose.position[2] - place.z) / elapsed;
+  }
+  return false;
 }
 
 /** From 1 down to 0, where the model changes places, and up again; 1 for an aircraft that is where it belongs. */

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { createPose } from '../aircraft-pose';
+import { type Relocated, relocationOpacity, staysBehind } from './relocation';
+
+test('an aircraft whose reports have it elsewhere flies on where it was drawn until it has faded', () => {
+  const aircraft: Relocated = {};
+  const place = { x: 0, z: 1700 };
+  const pose = createPose();
+  pose.position = [8, 500, 1700];
+  expect(staysBehind(aircraft, place, pose, 0, 0.1)).toBe(false);
+  place.x = 8;
+
+  pose.position = [10, 500, 0];
+  for (let frame = 1; frame < 7; frame += 1) {
+    expect(staysBehind(aircraft, place, pose, frame / 10, 0.1)).toBe(true);
+    expect(place).toEqual({ x: expect.closeTo(8 * (frame + 1)), z: 1700 });
+  }
+  expect(staysBehind(aircraft, place, pose, 0.7, 0.1)).toBe(false);
+  expect(relocationOpacity(aircraft, 0.7)).toBeCloseTo(0);
+});
