@@ -3,7 +3,7 @@ import { parseTaipeiTime, taipeiDate } from '../core/taipei-time';
 import { appFetch } from '../runtime/requests/app-fetch';
 import { pageNow } from '../runtime/requests/page-clock';
 import { airlineBrands } from './brand-table';
-import { comparableCode } from './flight-codes';
+import { flightCodeKey } from './flight-codes';
 import { isLookupOnlySchedule, type SchedulePayload, type ScheduleRow } from './schedule-payload';
 import { readSchedulePayload } from './schedule-reader';
 
@@ -104,10 +104,10 @@ function flightIdentityCodes(flight: FlightCodes): Set<string> {
 
   function add(given: Code): void {
     if (!given) return;
-    const known = comparableCode(given);
+    const known = flightCodeKey(given);
     const icao = icaoOf.get(known.slice(0, 2));
     codes.add(known);
-    if (icao) codes.add(comparableCode(icao + known.slice(2)));
+    if (icao) codes.add(flightCodeKey(icao + known.slice(2)));
   }
 }
 
@@ -129,7 +129,7 @@ export function representedBy(flights: readonly FlightCodes[]): (row: FlightCode
 }
 
 /** Whether an observed aircraft flies the row. For many rows, `representedBy` is cheaper. */
-export const seenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
+export const flightSeenInObservations = (row: FlightCodes, observations: readonly ObservedCodes[] = []): boolean =>
   representedBy(observations)(row);
 
 // ── The state that a page keeps ──
@@ -226,7 +226,7 @@ export function createBoards({ limitMs, check, isLateFailed = true, fetcher = ap
     try {
       const address = `/api/schedule?airport=${encodeURIComponent(icao)}`;
       const response = await fetcher(address, { cache: 'no-store', signal: request.signal });
-      if (!response.ok) throw new Error(`${address} answered ${response.status}`);
+      if (!response.ok) throw new Error('Schedule unavailable', { cause: response.status });
       next = acceptSchedulePayload(kept, await response.json(), icao);
       if (next.payload) check?.(next.payload, kept.payload);
     } catch (cause) {

@@ -9,7 +9,7 @@ export const flightKind = (row: Pick<ScheduleRow, 'kind' | 'direction'>): Schedu
 export const compactCode = (code: string): string => code.replace(/\s+/g, '').toUpperCase();
 
 /** CI 0012 and ci12 are one flight, and so are CAL0012 and CAL12; BR108 and BR18 are two. */
-export const comparableCode = (code: string): string =>
+export const flightCodeKey = (code: string): string =>
   compactCode(code).replace(/^([A-Z]{3}|[A-Z\d]{2})0+(?=\d)/, '$1');
 
 // ── Codes out of a display text ──

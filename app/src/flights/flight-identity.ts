@@ -1,7 +1,7 @@
 import { parseTaipeiTime, taipeiDateFormat } from '../core/taipei-time';
 import { escapeHtml } from '../core/text';
 import { airlineBrandFor, tailBadgeMarkup } from './airline-brands';
-import { comparableCode, displayedCodes, flightKind, OPERATED_PAIR } from './flight-codes';
+import { displayedCodes, flightCodeKey, flightKind, OPERATED_PAIR } from './flight-codes';
 import {
   canonicalFlightCode,
   type OfficialDisplayRow,
@@ -75,7 +75,7 @@ function rowsOfDay(flights: readonly ScheduleRow[], day: string): Map<string, Sc
   const rows = new Map<string, ScheduleRow[]>();
   for (const row of flights) {
     if (!row.code || serviceDate(row) !== day) continue;
-    const code = comparableCode(row.code);
+    const code = flightCodeKey(row.code);
     const same = rows.get(code);
     if (same) same.push(row);
     else rows.set(code, [row]);
@@ -107,7 +107,7 @@ export function matchScheduleRows<Observation extends ObservedIdentity>(
 ): Observation {
   const wanted = observation.flight_code || observation.candidate_code || observation.callsign;
   const today = rowsOfDay(schedule?.flights ?? NO_ROWS, taipeiDateFormat.format(nowSeconds * 1000));
-  const rows = (wanted && today.get(comparableCode(wanted))) || [];
+  const rows = (wanted && today.get(flightCodeKey(wanted))) || [];
   observation.matchedRows = [...rows];
   observation.matchedService = undefined;
   observation.codeshares = [];

@@ -17,7 +17,7 @@ import { type Choose, markedAs, type SceneThing, type ThingSource } from '../sce
 import type { SearchItem } from '../scene/selection/search-dialog';
 import { drawBarUnseen } from './feed/listening';
 import { dropOutdatedPositions } from './feed/outdated-positions';
-import { startPositionFeed } from './feed/position-feed';
+import { pollTraffic } from './feed/position-feed';
 import { isClockOnlySchedule, startSceneSchedule } from './feed/scene-schedule';
 import { createAircraftFleet } from './fleet/aircraft-fleet';
 import { createFlightLabels } from './fleet/flight-labels';
@@ -110,6 +110,7 @@ export function createTrafficLayer({
   const continuation = observedOnly ? null : groundContinuation;
   const clock = createPageClock(deviceNow);
   const { now } = clock;
+  const selectFlight = (id: string) => choose('flight', id);
 
   const { choose } = callbacks;
 
@@ -144,7 +145,7 @@ export function createTrafficLayer({
     labels: document.getElementById('labels'),
     now,
     isShown: shown.isShown,
-    onSelect: (id) => choose('flight', id),
+    onSelect: selectFlight,
     onRemove: forget,
     build: buildModel,
     pause,
@@ -160,7 +161,7 @@ export function createTrafficLayer({
   const options = { icao, fetcher };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
-      ? startPositionFeed({
+      ? pollTraffic({
           ...options,
           clock,
           async merge(snapshot, isReturn) {
@@ -231,7 +232,7 @@ export function createTrafficLayer({
     data,
     scheduleReady: capabilities.schedule,
     announcementsReady: capabilities.announcements,
-    onFlight: (id) => choose('flight', id),
+    onFlight: selectFlight,
     onSchedule: panel.selectScheduleService,
     onBoarding: panel.selectBoarding,
     simulation: observedOnly ? null : operationsSimulation,

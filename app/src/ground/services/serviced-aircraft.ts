@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
-import { comparableCode } from '../../flights/flight-codes';
+import { flightCodeKey } from '../../flights/flight-codes';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { OwnerTags } from './actors';
@@ -42,7 +42,7 @@ function identitiesOf(row: ScheduleRow | null | undefined): readonly string[] {
 }
 
 const listIdentities = ({ airport = 'RCTP', date, kind, code, aliases = [] }: ScheduleRow): string[] =>
-  [code, ...aliases].flatMap((text) => (text ? [[airport, date, kind, comparableCode(text)].join('|')] : []));
+  [code, ...aliases].flatMap((text) => (text ? [[airport, date, kind, flightCodeKey(text)].join('|')] : []));
 
 export function isSameServiceFlight(a: ScheduleRow | null | undefined, b: ScheduleRow | null | undefined): boolean {
   const others = identitiesOf(b);

@@ -478,7 +478,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       get viewM() {
         return entry.bus?.visible ? SEEN_FROM_M.bus : SEEN_FROM_M.lounge;
       },
-      name: () => `${lounge.ref} 接駁車`,
+      followName: () => `${lounge.ref} 接駁車`,
       position: () => (entry.bus?.visible ? entry.bus.position : gate),
       isGone: () => entries.get(id) !== entry,
       card: () =>

@@ -68,6 +68,7 @@ export function bindRunwaysPage(
 
   const positions = startFeed({
     url: () => `/api/flights?airport=${encodeURIComponent(airport)}`,
+    refusal: 'FLIGHT_FEED_UNAVAILABLE',
     everyMs: POLL_MS,
     isWanted: () => isSeen() && (isSummaryShown() || !view.hidden),
     read: (answer) => readPositions(answer, airport),

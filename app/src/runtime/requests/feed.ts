@@ -8,6 +8,8 @@ const RETRY_MS = { first: 2000, longest: 60_000 };
 
 export type FeedOptions<Answer> = {
   url: string | (() => string);
+  /** What the log says of an answer that is not OK. */
+  refusal?: string;
   everyMs: number;
   /** What it throws is a failed answer: the last good one stays. */
   read(payload: unknown): Answer;
@@ -51,6 +53,7 @@ type Request = { control: AbortController; isDropped: boolean; ended: Promise<vo
  */
 export function startFeed<Answer>({
   url,
+  refusal = 'Feed unavailable',
   everyMs,
   read,
   serverTime,
@@ -94,7 +97,7 @@ export function startFeed<Answer>({
     const limit = setTimeout(() => own.control.abort(), limitMs);
     try {
       const response = await fetcher(address, { cache: 'no-store', signal: own.control.signal });
-      if (!response.ok) throw new Error(`${address} answered ${response.status}`);
+      if (!response.ok) throw new Error(refusal, { cause: response.status });
       const payload: unknown = await response.json();
       if (own.isDropped) return;
       const next = read(payload);

@@ -39,7 +39,7 @@ export function createFollowStatus(context: FollowedScene): () => void {
       return;
     }
     const mode = layers.flightCarousel?.owns(target) ? '輪播中' : '跟隨中';
-    const name = `${mode} · ${target.name()}`;
+    const name = `${mode} · ${target.followName()}`;
     show(target.position() ? name : `${name} · 暫無畫面位置`);
   };
 }

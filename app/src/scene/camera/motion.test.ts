@@ -87,7 +87,7 @@ beforeEach(() => {
             kind: 'flight',
             id,
             viewM: 500,
-            name: () => 'CI100',
+            followName: () => 'CI100',
             position: () => flights.get(id)?.object.position ?? null,
             isGone: () => !flights.has(id),
             aircraft: () => aircraft,

@@ -73,6 +73,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     const line = document.getElementById('view-name');
     if (line) line.textContent = name;
   }
+  const followTargetPosition = () => follow.target?.position() ?? null;
   const nameAirportView = (name: string) => nameView(`${data.meta.name} · ${name}`);
 
   /** Ends everything that moves the camera by itself, except following. */
@@ -105,7 +106,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     session.cameraTween = null;
     if (thing) {
       follow.start(thing);
-      nameView(thing.name()); // or it would go on naming what was seen before
+      nameView(thing.followName()); // or it would go on naming what was seen before
     }
     session.towerPlayer?.refresh();
   }
@@ -126,7 +127,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
   ) => {
     takeCamera({ keepLocationFollow });
     const point = new Vector3(x, y, z);
-    const followed = follow.target?.position() ?? null;
+    const followed = followTargetPosition();
     const isAtTarget = followed !== null && followed.distanceTo(point) <= AT_TARGET_M;
     if (follow.target && !keepFollow && !isAtTarget) stopFollow();
 
@@ -204,7 +205,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
 
   /** Turns the camera round the followed aircraft to the angle that the user has chosen. */
   function applyAircraftView(): void {
-    const place = follow.target?.position();
+    const place = followTargetPosition();
     if (!place) return;
     const before = session.cameraTween;
     moveCamera(place.toArray(), AIRCRAFT_DISTANCE_M, true);
@@ -249,9 +250,9 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     ];
   }
 
-  function selectCandidate({ kind, id, view }: FollowCandidate): boolean {
+  function selectFollowCandidate({ kind, id, view }: FollowCandidate): boolean {
     if (kind === 'airport-overview') {
-      choosing().chosen.leave();
+      choosing().chosen.clearSelection();
       showAirportOverview(view === 'top' ? 'top' : 'perspective');
       return true;
     }
@@ -261,7 +262,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     const position = camera.position.clone();
     const target = controls.target.clone();
     beginFollow(thing);
-    choosing().chosen.leave();
+    choosing().chosen.clearSelection();
     closeDetail();
     camera.position.copy(position); // following has brought it to the aircraft, but it is to travel there
     controls.target.copy(target);
@@ -294,7 +295,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     restoreFollowView,
     updateFollowStatus,
     listFollowCandidates,
-    selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectCandidate(candidate)),
+    selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectFollowCandidate(candidate)),
     asRuntimeChange,
   };
 }

@@ -50,7 +50,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     camera,
     profile,
     isFocused,
-    followingAircraft: () => followedAircraft(context) !== null,
+    followingAircraft: () => followTargetAircraft(context) !== null,
     viewportHeight: height,
     terrainHeight: terrainOf(model),
   });
@@ -70,7 +70,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
     profile,
     height,
     isFocused: (object) =>
-      object === followedAircraft(context) ||
+      object === followTargetAircraft(context) ||
       (object.userData['taichungSimulation'] && context.session.selection?.kind === 'taichung-simulation') ||
       FOCUS_KEYS.some((key) => isInFocus(context, object.userData[key])),
   });
@@ -85,4 +85,4 @@ const FOCUS_KEYS = ['flightId', 'boardingKey', 'taichungObservationId', 'feature
 const isInFocus = ({ session, follow }: SceneContext, id: unknown): boolean =>
   typeof id === 'string' && (session.selection?.id === id || follow.target?.id === id);
 
-export const followedAircraft = ({ follow }: SceneContext): Object3D | null => follow.target?.aircraft?.() ?? null;
+export const followTargetAircraft = ({ follow }: SceneContext): Object3D | null => follow.target?.aircraft?.() ?? null;

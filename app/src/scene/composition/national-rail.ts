@@ -97,7 +97,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
     id,
     title: name,
     code: system,
-    keywords: '鐵路 車站',
+    keywords: `鐵路 車站 ${name}`,
     type: 'feature',
   });
   const place = new Vector3(x, height + LABEL_ABOVE_M, z);
@@ -114,7 +114,8 @@ function createTrainLabel({ mapLabels, chosen }: SceneContext, train: NationalTr
   element.className = `map-label metro-train ${type}`;
   element.setAttribute('data-national-rail-train', '');
   element.hidden = true;
-  element.addEventListener('click', () => chosen.choose('nationalTrain', train.serviceKey));
+  const selectNationalTrain = () => chosen.choose('nationalTrain', train.serviceKey);
+  element.addEventListener('click', selectNationalTrain);
   document.getElementById('labels')?.append(element);
   mapLabels.push({
     get id() {

@@ -10,7 +10,7 @@ import { bindLayerSettings } from '../panels/layer-settings';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { terrainOf } from './attachments';
-import { followedAircraft } from './detail-levels';
+import { followTargetAircraft } from './detail-levels';
 
 const AIRPORT_VIEW_MS = 1200;
 
@@ -43,7 +43,7 @@ export function addDeviceLocation(context: SceneContext, taoyuanSurroundings: un
     onOpen: selection.closeDetail,
     onFocus(point, distance) {
       motion.stopFollow();
-      context.chosen.leave();
+      context.chosen.clearSelection();
       selection.closeDetail();
       motion.moveCamera(point, distance, false, true);
       const name = document.getElementById('view-name');
@@ -96,7 +96,7 @@ export function addAircraftTour(context: SceneContext): void {
     airportCentre: [0, 0, 0],
     viewport: () => viewport,
     getTarget: () => follow.target,
-    getAircraft: () => followedAircraft(context),
+    getAircraft: () => followTargetAircraft(context),
     apply: motion.applyAircraftView,
     applyAirport({ position, target }) {
       session.topView = false;

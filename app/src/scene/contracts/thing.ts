@@ -36,7 +36,7 @@ export type ThingCard = {
 /** What can be chosen and followed. It may be gone one day; then it still answers. */
 export type SceneThing = FollowTarget & {
   /** In the bar that says what the camera follows. */
-  name(): string;
+  followName(): string;
   /** In the page's top bar, if it is called otherwise there. */
   title?(): string;
   /** Valid until the next question; null while it is not drawn. */

@@ -149,6 +149,7 @@ export function createEnvironmentController({
   function startReports() {
     return startFeed({
       url: `/api/environment?airport=${encodeURIComponent(icao)}`,
+      refusal: 'weather unavailable',
       everyMs: REFRESH_MS,
       read: readReport,
       serverTime: ({ server_time }) => Date.parse(server_time) / 1000,

@@ -23,6 +23,6 @@ export function openTestChoice(sources: readonly ThingSource[]) {
   return Object.assign(createChosen({ sources, motion, card: createDetailCard(), session, onClose }), {
     session,
     /** What the bar names. */
-    followedName: () => followed?.name(),
+    followedName: () => followed?.followName(),
   });
 }

@@ -24,7 +24,7 @@ export type ChosenMotion = {
 export type Chosen = {
   choose(kind: FollowTarget['kind'], id: string): void;
   /** Nothing is chosen any more. Card and camera stay as they are. */
-  leave(): void;
+  clearSelection(): void;
   /** Every frame; milliseconds. */
   update(now: number): void;
 };
@@ -58,7 +58,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     goTo(thing);
   }
 
-  function leave(): void {
+  function clearSelection(): void {
     const left = chosen;
     chosen = null;
     session.selection = null;
@@ -66,7 +66,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
   }
 
   function take(thing: SceneThing): void {
-    leave();
+    clearSelection();
     chosen = thing;
     session.selection = { kind: thing.kind, id: thing.id };
     thing.onChosen?.(true);
@@ -79,11 +79,11 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
   function write(content: ThingCard): void {
     actions = content.actions ?? {};
     card.write(content);
-    syncButtons();
+    syncFollow();
   }
 
-  function syncButtons(): void {
-    if (chosen) card.syncButtons(isFollowed(), chosen.position() !== null);
+  function syncFollow(): void {
+    if (chosen) card.syncFollow(isFollowed(), chosen.position() !== null);
   }
 
   function press({ id, dataset }: HTMLElement): void {
@@ -93,7 +93,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     else if (dataset['follow'] === undefined) actions[id]?.();
     else if (isFollowed()) motion.stopFollow();
     else begin(chosen);
-    syncButtons();
+    syncFollow();
   }
 
   function choose(kind: FollowTarget['kind'], id: string): void {
@@ -103,38 +103,38 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     const isAgain = isSameThing(chosen, thing) && card.isKept;
     if (isAgain) card.show();
     if (!isAgain || !chosen?.goesOn?.()) take(thing);
-    if (thing.position()) motion.nameView(thing.title?.() ?? thing.name()); // or the camera stays with what it shows
+    if (thing.position()) motion.nameView(thing.title?.() ?? thing.followName()); // or the camera stays with what it shows
     goTo(thing);
-    syncButtons();
+    syncFollow();
   }
 
   /** What it showed is gone, and has no more to tell. */
-  function endCard({ successor }: SceneThing): void {
+  function onUnavailable({ successor }: SceneThing): void {
     const next = successor && findThing(sources, successor);
     if (next) return void take(next);
-    leave();
+    clearSelection();
     onClose();
     motion.nameView();
   }
 
   function refresh(thing: SceneThing): void {
     if (!card.isOpen) {
-      if (thing.isGone()) leave();
+      if (thing.isGone()) clearSelection();
       return;
     }
     const content = thing.card();
     if (content) write(content);
-    else endCard(thing);
+    else onUnavailable(thing);
   }
 
   return {
     choose,
-    leave,
+    clearSelection,
     update(now) {
       if (motion.followed?.isGone()) motion.stopFollow();
       if (!chosen) return;
       if (Math.abs(now - refreshedAt) < REFRESH_MS) {
-        if (card.isOpen) syncButtons();
+        if (card.isOpen) syncFollow();
         return;
       }
       refreshedAt = now;

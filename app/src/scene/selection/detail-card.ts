@@ -154,7 +154,7 @@ export function createDetailCard() {
       refresh?.(detail);
     },
     /** Called every frame, it touches the page only when something has changed. */
-    syncButtons(isFollowed: boolean, isSeen: boolean): void {
+    syncFollow(isFollowed: boolean, isSeen: boolean): void {
       if (!detail || (shown.isWritten && shown.isFollowed === isFollowed && shown.isSeen === isSeen)) return;
       shown = { isFollowed, isSeen, isWritten: true };
       for (const button of detail.querySelectorAll<HTMLButtonElement>('[data-locate]')) button.disabled = !isSeen;

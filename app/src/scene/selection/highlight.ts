@@ -12,10 +12,10 @@ const IN_FRONT = /* glsl */ `
 
 export type SelectionHighlight = {
   /** Tints what is visible of the object now; nothing clears the tint. */
-  show(object: Object3D | undefined): void;
-  clear(): void;
+  highlightSelection(object: Object3D | undefined): void;
+  clearSelectionHighlight(): void;
   /** Looks again at what is visible: near by other parts are drawn than from afar, and layers and plans are switched. */
-  refresh(): void;
+  refreshSelectionHighlight(): void;
 };
 
 /** Lays a light colour over the model that is selected, without touching the model's own materials. */
@@ -47,7 +47,7 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
     return parts;
   }
 
-  function refresh(): void {
+  function refreshSelectionHighlight(): void {
     const parts = visibleParts();
     const isTinted = (part: Mesh, index: number) =>
       part === tintedParts[index] && part.geometry === (group.children[index] as Mesh).geometry;
@@ -76,14 +76,14 @@ export function createSelectionHighlight(scene: Scene): SelectionHighlight {
   }
 
   return {
-    show(object) {
+    highlightSelection(object) {
       source = object;
-      refresh();
+      refreshSelectionHighlight();
     },
-    clear() {
+    clearSelectionHighlight() {
       source = undefined;
-      refresh();
+      refreshSelectionHighlight();
     },
-    refresh,
+    refreshSelectionHighlight,
   };
 }

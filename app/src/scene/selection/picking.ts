@@ -16,7 +16,7 @@ export function bindScenePicking(context: SceneContext): void {
     raycaster.setFromCamera(point, camera);
     const hit = findHit(context, raycaster);
     if (!hit) selection.closeDetail();
-    else selectOwner(context, hit);
+    else selectHit(context, hit);
   }
 
   renderer.domElement.addEventListener('click', pickSceneObject);
@@ -49,7 +49,7 @@ function hitsOf(objects: readonly Object3D[], raycaster: Raycaster): Intersectio
   return hits.sort((a, b) => a.distance - b.distance);
 }
 
-function selectOwner(context: SceneContext, hit: Intersection): void {
+function selectHit(context: SceneContext, hit: Intersection): void {
   for (let object: Object3D | null = hit.object; object; object = object.parent) {
     for (const { kind, idOf } of context.things) {
       const id = idOf?.(object, hit);

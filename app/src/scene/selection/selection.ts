@@ -84,8 +84,8 @@ export function createSelection(
     });
 
   function mark(id: string, isChosen: boolean): void {
-    if (isChosen) highlight.show(model.features.get(id));
-    else highlight.clear();
+    if (isChosen) highlight.highlightSelection(model.features.get(id));
+    else highlight.clearSelectionHighlight();
     for (const label of context.mapLabels) label.element.classList.toggle('selected', isChosen && label.id === id);
   }
 
@@ -106,7 +106,7 @@ export function createSelection(
     return {
       kind: 'feature',
       id,
-      name: () => featureDisplayName(model, feature),
+      followName: () => featureDisplayName(model, feature),
       position: () => place,
       isGone: () => false,
       viewM: focusDistance(feature, camera.aspect),
@@ -121,7 +121,7 @@ export function createSelection(
         session.towerPlayer?.activate();
         return session.towerPlayer !== null;
       },
-      refresh: highlight.refresh,
+      refresh: highlight.refreshSelectionHighlight,
       onChosen(isChosen) {
         mark(id, isChosen);
         if (isChosen) return void guide?.open(id);
@@ -159,9 +159,9 @@ export function createSelection(
     focusFeature,
     closeDetail,
     closeNationalRailBoard,
-    refreshSelectionHighlight: highlight.refresh,
+    refreshSelectionHighlight: highlight.refreshSelectionHighlight,
     addMapLabel,
-    setScenario: createScenarioSwitch(context, { closeDetail, refreshHighlight: highlight.refresh }),
+    setScenario: createScenarioSwitch(context, { closeDetail, refreshHighlight: highlight.refreshSelectionHighlight }),
   };
 }
 

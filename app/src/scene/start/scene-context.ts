@@ -88,10 +88,13 @@ export type SceneLayers = {
   drawPools?: DrawPools;
 };
 
+/** What the user has chosen, whether the camera follows it or not. */
+export type SceneSelection = FollowTarget | null;
+
 /** What the user does with the scene at the moment. Nothing of it outlives the page. */
 export type SceneSession = {
   scenario: ScenarioName;
-  selection: FollowTarget | null;
+  selection: SceneSelection;
   cameraTween: CameraTween | null;
   /** Straight down; mirrored by the button "top-view". */
   topView: boolean;

@@ -61,6 +61,6 @@ function placedThings(
   return [...keys.values()].flatMap(({ kind, id }) => {
     const thing = findThing(things, { kind, id });
     const place = thing?.position()?.toArray();
-    return thing && place ? { kind, id, name: thing.name(), place } : [];
+    return thing && place ? { kind, id, name: thing.followName(), place } : [];
   });
 }

@@ -247,7 +247,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
       kind: 'observation',
       id,
       ...VIEW,
-      name: () => displayName(latest().row),
+      followName: () => displayName(latest().row),
       position: () => followPosition(id),
       isGone: () => !entries.has(id),
       aircraft: () => airframes.models.get(id) ?? null,

@@ -94,7 +94,7 @@ export function timetableFlights(
 ): TimetableFlight[] {
   if (!isUsable(board, now, replay)) return [];
   const { service_date = '', fetched_at = '' } = board;
-  const isHeard = representedBy(observed);
+  const seenInObservations = representedBy(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
     if (!isRowOf(service_date, row)) continue;
@@ -112,7 +112,7 @@ export function timetableFlights(
       source_fetched_at: fetched_at,
     };
     if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
-    if ((replay || isComing(flight, now)) && !isHeard(flight)) flights.set(key, flight);
+    if ((replay || isComing(flight, now)) && !seenInObservations(flight)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
     (a, b) => inTextOrder(a.scheduled_clock, b.scheduled_clock) || inTextOrder(a.key, b.key),

@@ -108,14 +108,16 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     }
     const performance = () => displayOf(latest());
     const isGone = () => !performance() && (hasCome || !plans.find(key));
+    const renderDetail = () =>
+      isGone() ? null : { markup: cardMarkup(latest(), performance()), className: 'flight-detail' };
     return {
       ...SIMULATED,
       ...VIEW,
-      name: () => `${codeOf(latest())} · 模擬`,
+      followName: () => `${codeOf(latest())} · 模擬`,
       position: () => (performance() ? followPosition() : null),
       isGone,
       aircraft: () => performance()?.model ?? null,
-      card: () => (isGone() ? null : { markup: cardMarkup(latest(), performance()), className: 'flight-detail' }),
+      card: renderDetail,
     };
   }
 

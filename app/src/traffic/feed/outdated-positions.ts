@@ -1,6 +1,6 @@
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
-import { comparableCode } from '../../flights/flight-codes';
+import { flightCodeKey } from '../../flights/flight-codes';
 import { flightFootprint } from '../fleet/ground-traffic';
 import type { ShownAircraft } from '../fleet/shown-aircraft';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -23,7 +23,7 @@ export function dropOutdatedPositions(
     ...onGround.filter(({ visibility }) => !visibility.lost).map(flightFootprint),
     ...parked.map(({ object, model }) => aircraftFootprintOf(object, model)),
   ];
-  const standing = new Set(parked.map(({ flight }) => comparableCode(flight.code ?? '')));
+  const standing = new Set(parked.map(({ flight }) => flightCodeKey(flight.code ?? '')));
   for (const aircraft of lost) {
     const footprint = flightFootprint(aircraft);
     const isOutdated =

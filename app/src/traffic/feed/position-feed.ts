@@ -16,13 +16,7 @@ type PositionFeedOptions = {
 };
 
 /** A failure marks the last snapshot as delayed, and everything else stays as it is. */
-export function startPositionFeed({
-  icao,
-  clock,
-  merge,
-  onFailure,
-  fetcher,
-}: PositionFeedOptions): Feed<TrafficSnapshot> {
+export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: PositionFeedOptions): Feed<TrafficSnapshot> {
   let merging = Promise.resolve();
   return startFeed({
     url: `/api/flights?airport=${encodeURIComponent(icao)}`,

@@ -4,7 +4,7 @@ import type { ObservedAircraft } from '../../aircraft/motion/track/observed-airc
 import type { AircraftObservation } from '../../aircraft/motion/track/position-snapshot';
 import type { Relocated } from '../../aircraft/motion/track/relocation';
 import { aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
-import { comparableCode } from '../../flights/flight-codes';
+import { flightCodeKey } from '../../flights/flight-codes';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { TrafficVisibility } from './visibility';
 
@@ -37,7 +37,7 @@ export const isOnGround = ({ renderState, on_ground }: Pick<TrafficAircraft, 're
 /** Every flight code under which it may be known, ready to be compared. */
 export const reportedCodes = ({ flight_code, candidate_code, callsign, matchedRows = [] }: TrafficAircraft): string[] =>
   [flight_code, candidate_code, callsign, ...matchedRows.map(({ code }) => code)].flatMap((code) =>
-    code ? [comparableCode(code)] : [],
+    code ? [flightCodeKey(code)] : [],
   );
 
 /** km/h */

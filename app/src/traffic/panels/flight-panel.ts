@@ -46,7 +46,7 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
       kind: 'flight',
       id,
       viewM: CAMERA_M,
-      name: () => flightLabel(latest()),
+      followName: () => flightLabel(latest()),
       position: () => followPosition(traffic, id),
       isGone: () => !flights.has(id),
       aircraft: () => flights.get(id)?.object ?? null,
@@ -69,7 +69,7 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
       kind: 'service',
       id,
       viewM: CAMERA_M,
-      name: () => first.code ?? '航班',
+      followName: () => first.code ?? '航班',
       position: () => null,
       isGone: () => false,
       card() {

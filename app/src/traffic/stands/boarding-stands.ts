@@ -13,7 +13,7 @@ import { aircraftFamilyOf } from '../../aircraft/types/families';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { pointInPolygon } from '../../core/plan';
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { comparableCode } from '../../flights/flight-codes';
+import { flightCodeKey } from '../../flights/flight-codes';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { pushbackRoom } from '../../ground/services/pushback-room';
 import { plannedTimeOf, type ServicePlan } from '../../ground/services/turnaround';
@@ -261,7 +261,7 @@ export function createBoardingStands({
       const owner = ownerOf({ flight: entry });
       const others = occupancy ? occupancy.blockers(owner, now) : placed;
       const blockers = [...reported, ...others, ...serviceObstacles(owner)];
-      const codes = entry.aliases.map(comparableCode);
+      const codes = entry.aliases.map(flightCodeKey);
       const observed = seen.find((one) => one.codes.some((code) => codes.includes(code)))?.aircraft;
       const outcome = plan(entry, observed, round, blockers);
       if (outcome === 'kept') kept.add(entry.key);
@@ -483,7 +483,7 @@ export function createBoardingStands({
         return Math.max(145, 2.6 * length, (span / (0.7 * aspect)) * 1.1);
       },
       locateM: CARD_FOCUS_M,
-      name: () => `${latest().flight.code} · 推估模型`,
+      followName: () => `${latest().flight.code} · 推估模型`,
       position: () => (parked.has(id) && root.visible && group.visible ? latest().object.position : null),
       isGone: () => !parked.has(id),
       aircraft: () => parked.get(id)?.object ?? null,

@@ -156,7 +156,7 @@ export function createScheduleApronEstimates({
       kind: 'scheduled-apron',
       id,
       ...VIEW,
-      name: () => latest().row.code || '航機',
+      followName: () => latest().row.code || '航機',
       position: () => (aircraft.has(id) && isSeen(latest()) ? latest().object.position : null),
       isGone: () => !aircraft.has(id),
       aircraft: () => aircraft.get(id)?.object ?? null,

@@ -117,7 +117,7 @@ export function createCoachLayer({
       kind: 'bus',
       id,
       viewM: VIEW.distanceM,
-      name: () => latest().route || '公路客運',
+      followName: () => latest().route || '公路客運',
       position: () => followPosition(id),
       isGone: () => !feed.isCatchingUp && !poseOf(id),
       card: () => ({ markup: coachCard(latest(), poseOf(id)) }),

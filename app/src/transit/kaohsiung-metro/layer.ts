@@ -143,7 +143,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       placeThing(exit.position, {
         kind: 'metroEntrance',
         id: exit.id,
-        name: () => exitTitle(exit),
+        followName: () => exitTitle(exit),
         title: () => `${exitTitle(exit)} · ${exit.destination}`,
         viewM: VIEW_M.exit,
         locateM: VIEW_M.exitFocus,

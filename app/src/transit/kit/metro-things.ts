@@ -18,7 +18,7 @@ export function trainThing<Train extends MetroTrain>(
   return {
     kind: 'metro',
     id,
-    name: () => latest().label?.textContent || '列車',
+    followName: () => latest().label?.textContent || '列車',
     position: () => (trains.has(id) && latest().visible ? latest().position : null),
     isGone: () => !trains.has(id),
     ...tell(latest),
@@ -26,10 +26,13 @@ export function trainThing<Train extends MetroTrain>(
 }
 
 /** A station or an exit. One below ground is looked at from above. */
-export function placeThing([x, y, z]: TrackPoint, told: Told & Pick<SceneThing, 'kind' | 'id' | 'name'>): SceneThing {
+export function placeThing(
+  [x, y, z]: TrackPoint,
+  told: Told & Pick<SceneThing, 'kind' | 'id' | 'followName'>,
+): SceneThing {
   const place = new Vector3(x, Math.max(0, y), z);
   return { position: () => place, isGone: () => false, ...told };
 }
 
 export const stationThing = ({ id, name }: { id: string; name: string }, point: TrackPoint, told: Told): SceneThing =>
-  placeThing(point, { kind: 'metroStation', id, name: () => stationTitle(name), ...told });
+  placeThing(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...told });

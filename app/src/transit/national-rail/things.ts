@@ -7,7 +7,7 @@ import type { NationalTrain } from './trains/train-pool';
 
 const VIEW_M = 200;
 
-function nameOf({ serviceKey, serviceRow }: NationalTrain): string {
+function nationalTrainName({ serviceKey, serviceRow }: NationalTrain): string {
   const railway = serviceKey.startsWith('THSR/') ? '高鐵' : '臺鐵';
   return serviceRow ? `${railway} ${serviceRow.train} 次 · 往 ${serviceRow.destination}` : '列車';
 }
@@ -25,17 +25,17 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
   function find(id: string): SceneThing | undefined {
     const train = trainOf(id);
     if (!train) return undefined;
-    let name = nameOf(train);
+    let name = nationalTrainName(train);
     function latestName(): string {
       const now = trainOf(id);
-      if (now) name = nameOf(now);
+      if (now) name = nationalTrainName(now);
       return name;
     }
     return {
       kind: 'nationalTrain',
       id,
       viewM: VIEW_M,
-      name: latestName,
+      followName: latestName,
       position: () => trainOf(id)?.labelPosition ?? null,
       isGone: () => !isAwaited && !trainOf(id),
       card: () => (isAwaited || trainOf(id) ? { markup: cardMarkup(latestName()) } : null),
@@ -43,7 +43,13 @@ export function createNationalTrainThings(root: Object3D, running: ReadonlyMap<s
   }
 
   function searchItem([id, train]: [string, NationalTrain]): SearchItem {
-    return { id, type: 'nationalTrain', title: nameOf(train), code: id.split('/', 1)[0], keywords: '鐵路 列車' };
+    return {
+      id,
+      type: 'nationalTrain',
+      title: nationalTrainName(train),
+      code: id.split('/', 1)[0],
+      keywords: '鐵路 列車',
+    };
   }
 
   return {

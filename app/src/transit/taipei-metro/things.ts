@@ -66,7 +66,7 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
       placeThing(exit.position, {
         kind: 'metroEntrance',
         id: exit.id,
-        name: () => exitTitle(exit),
+        followName: () => exitTitle(exit),
         viewM: VIEW_M.exit,
         card: () => ({ markup: exitCard(exit) }),
         onChosen: mark(exit.id),
@@ -108,8 +108,9 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
     );
   }
 
+  const openA1Report = (id: string) => choose(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
   const detail = document.getElementById('detail');
-  onRowPressed(detail, 'data-a1-report', (id) => choose(trains.get(id)?.visible ? 'metro' : 'metroStation', id));
+  onRowPressed(detail, 'data-a1-report', openA1Report);
   onRowPressed(detail, 'data-wenhu-exit', (id) => choose('metroEntrance', id));
 
   return {

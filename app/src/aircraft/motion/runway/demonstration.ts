@@ -1,6 +1,6 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
-import { type ObservedCodes, seenInObservations } from '../../../flights/boards';
+import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MS } from '../motion-units';
@@ -34,7 +34,7 @@ export function pickLiveDemoService(
     if (row.airport !== 'RCKH' || row.date !== today || row.kind !== kind || !isStillToFly(row)) continue;
     const due = parseTaipeiTime(row.estimated || row.scheduled) - now;
     if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= least) continue;
-    if (seenInObservations(row, observations)) continue;
+    if (flightSeenInObservations(row, observations)) continue;
     nearest = row;
     least = Math.abs(due);
   }

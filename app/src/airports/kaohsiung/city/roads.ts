@@ -1,4 +1,4 @@
-import { DoubleSide, type Group, type Object3D } from 'three';
+import { type BufferGeometry, DoubleSide, type Group, type Material, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
@@ -62,11 +62,13 @@ export function* buildCityRoadSteps(
     drivingGroup: parent,
     look: LOOK,
     pave(surfaces, dashes, tile) {
-      addSurface(group, `City road tile ${tile}`, mergeAndRelease(surfaces), asphalt);
-      if (dashes.length === 0) return;
-      const markings = addSurface(group, `City dashed road markings ${tile}`, mergeAndRelease(dashes), paint);
-      Object.assign(markings.userData, { seenWithin: MARKINGS_SEEN_M } satisfies DistanceFlags);
+      addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
+      const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
+      if (markings) Object.assign(markings.userData, { seenWithin: MARKINGS_SEEN_M } satisfies DistanceFlags);
     },
   });
   return group;
 }
+
+const addMergedCityMesh = (group: Object3D, parts: BufferGeometry[], material: Material, name: string) =>
+  parts.length > 0 ? addSurface(group, name, mergeAndRelease(parts), material) : undefined;

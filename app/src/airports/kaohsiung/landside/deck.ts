@@ -15,11 +15,11 @@ const RAMP_FOOT = { length: 15, width: 7 };
 
 export function deckOf({ points, elevations_m: heights, width, source }: ElevatedRoadPath): Deck {
   const deck = { points, heights, widths: points.map(() => width), stations: distancesAlong(points) };
-  return source?.way === DEPARTURE_RAMP_WAY ? shapeDepartureRamp(deck) : deck;
+  return source?.way === DEPARTURE_RAMP_WAY ? buildDepartureRampRibbon(deck) : deck;
 }
 
 /** It widens towards the kerb before the hall, and begins and ends as wide as the roads on the ground. */
-function shapeDepartureRamp(plain: Deck): Deck {
+function buildDepartureRampRibbon(plain: Deck): Deck {
   const length = plain.stations.at(-1)!;
   const stations = [...plain.stations, RAMP_FOOT.length, length - RAMP_FOOT.length].sort((a, b) => a - b);
   const places = stations.map((along) => placeOnDeck(plain, along));

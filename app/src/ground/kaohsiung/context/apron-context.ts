@@ -92,7 +92,7 @@ function runApronContext(scene: ApronScene): RunningContext {
       kind: 'context-aircraft',
       id: GROUND_CYCLE,
       viewM: CYCLE_CAMERA_M,
-      name: () => CYCLE_NAME,
+      followName: () => CYCLE_NAME,
       position: () => (shownCycle()?.object.visible && group.visible ? cycle.object.position : null),
       isGone: () => !cycle.enabled,
       aircraft: () => cycle.object,

@@ -55,7 +55,7 @@ export function createContextAircraft(scene: ApronScene, root: Object3D) {
       kind: 'context-aircraft',
       id,
       viewM: Math.max(CAMERA.nearestM, CAMERA.ofLength * profile.length),
-      name: () => `${entryName(latest())} · 推估模型`,
+      followName: () => `${entryName(latest())} · 推估模型`,
       position: () =>
         entries.has(id) && latest().object.visible && scene.group.visible ? latest().object.position : null,
       isGone: () => !entries.has(id),

@@ -11,7 +11,7 @@ import {
 } from '../../../aircraft/motion/runway/demonstration';
 import { runwaysOf } from '../../../aircraft/motion/runway/runways';
 import { resolveAircraftType } from '../../../aircraft/types/families';
-import { seenInObservations } from '../../../flights/boards';
+import { flightSeenInObservations } from '../../../flights/boards';
 import type { ScheduleRow } from '../../../flights/schedule-payload';
 import { setText } from '../../../runtime/page/page-utilities';
 import type { FollowCandidate } from '../../../scene/contracts/follow-candidate';
@@ -102,7 +102,7 @@ export function createRunwayDemo(
   function step(dt: number): void {
     if (!demo) return;
     const { object, kind, model, row } = demo;
-    if (row && seenInObservations(row, getObserved())) return void start(kind, { focus: false });
+    if (row && flightSeenInObservations(row, getObserved())) return void start(kind, { focus: false });
     const pose = demoRunwayMovement(runway, kind, demo.elapsed);
     const { position, yaw, height, speed, ground, phase, finished } = pose;
     demo.pose = pose;
@@ -132,7 +132,7 @@ export function createRunwayDemo(
       kind: 'runway-demo',
       id: RUNWAY_DEMO,
       viewM: CAMERA_M,
-      name: () => `${nameOf(latest())} · 起降模擬`,
+      followName: () => `${nameOf(latest())} · 起降模擬`,
       position: () => (demo?.object.visible && scene.group.visible ? demo.object.position : null),
       isGone: () => !demo && !isNextComing(),
       aircraft: () => demo?.object ?? null,

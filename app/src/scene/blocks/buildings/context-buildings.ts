@@ -108,7 +108,7 @@ export function* buildContextBuildingSteps(
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
-  const hasFacade = (building: ContextBuilding) =>
+  const facadeSelected = (building: ContextBuilding) =>
     facadeArea !== null && insideFacadeBounds(building, facadeArea.bounds);
 
   const tiles = new Map<string, Tile>();
@@ -143,7 +143,7 @@ export function* buildContextBuildingSteps(
     landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
   function addBlock({ geometry, add }: Blocks, { building, base, top, opacity, windowUse }: FarBuilding): void {
     const { first, end } = add(building.points, base, top);
-    if (facadeArea) applyFacadeAttributes(geometry, building, hasFacade(building), first);
+    if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
     if (isLit) bytesOf(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
     if (!softEdges) return;
     const colours = bytesOf(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
@@ -163,7 +163,7 @@ export function* buildContextBuildingSteps(
       opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
     };
-    if (hasFacade(building)) faces.push(entry);
+    if (facadeSelected(building)) faces.push(entry);
     tile.entries.push(entry);
     if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
@@ -181,8 +181,8 @@ export function* buildContextBuildingSteps(
   for (const tile of tiles.values()) {
     const tileMesh = buildTileMesh(tile, plain, far, {
       addBlock,
-      hasFacade,
-      paletteOf: (building) => (hasFacade(building) ? pickFacadePalette(building) : WHITE),
+      facadeSelected,
+      paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
     parentFor(tile, group).add(tileMesh.mesh);
@@ -311,7 +311,7 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
 
 type TileLook = {
   addBlock(blocks: Blocks, entry: FarBuilding): void;
-  hasFacade(building: ContextBuilding): boolean;
+  facadeSelected(building: ContextBuilding): boolean;
   paletteOf: Parameters<typeof farBuildingSteps>[1];
   enabled(): boolean;
 };
@@ -342,7 +342,7 @@ function buildTileMesh(
   tile: Tile,
   plain: Material,
   farMaterial: Material,
-  { addBlock, hasFacade, paletteOf, enabled }: TileLook,
+  { addBlock, facadeSelected, paletteOf, enabled }: TileLook,
 ): TileMesh {
   const { key, selectionId, entries, blocks } = tile;
   const isLandmark = ({ building }: FarBuilding) => Boolean(building.landmarkReview);
@@ -358,7 +358,7 @@ function buildTileMesh(
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
   mesh.userData['buildingCount'] = entries.length;
-  mesh.userData['contextFacadeSelected'] = entries.some(({ building }) => hasFacade(building));
+  mesh.userData['contextFacadeSelected'] = entries.some(({ building }) => facadeSelected(building));
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
 

@@ -28,7 +28,7 @@ export const groundUnderRoad = (heightAt: GroundHeight, x: number, z: number, wi
 };
 
 /** Points at most `sampleM` apart, and one wherever a ridge of the terrain would else come through the road. */
-export function layCourse(
+export function cityRoadProfile(
   line: Polyline,
   lifts: readonly number[],
   width: number,

@@ -6,7 +6,7 @@ import { reportSteps } from '../geometry/build-steps';
 import { slabUnderRibbon } from '../geometry/slab';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
-import { type DashStyle, jointDisc, keepWidest, layCourse, paintCentreLine, type RoadEnd } from './courses';
+import { cityRoadProfile, type DashStyle, jointDisc, keepWidest, paintCentreLine, type RoadEnd } from './courses';
 import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
 import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
@@ -67,7 +67,7 @@ export function* buildMappedRoadSteps(
     if (i % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
     const { width = USUAL_ROAD_WIDTH_M } = road;
-    const course = layCourse(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
+    const course = cityRoadProfile(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
     const { points, heights } = course;
     lines.push({ road, points, heights, width });
     const tile = tileAt(tiles, points, look.tileM);
