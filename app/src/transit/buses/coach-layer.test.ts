@@ -198,6 +198,21 @@ test('who looks away while a coach follows another finds it behind that one stil
   expect(placeOf('1').x - followedAt).toBeLessThan(5);
 });
 
+test.each([
+  ['first', 20, 100],
+  ['second', 1500, 900], // where the route ends
+])(
+  'on a road that its route uses twice, a new coach is on the %s round if its stop expects a bus in %i s',
+  async (_, estimated_seconds, metres) => {
+    const points = [-900, 900, -900, 900].map((place) => [east(place).longitude, 25]);
+    const vehicles = [{ ...coach, ...east(-100), heading: 90, speed_kmh: 36 }];
+    const services = [{ ...line, stop_name: 'here', observed_at: ISO, estimated_seconds }];
+    const { placeOf, passTo } = await open(payload({ paths: [{ ...line, points }], vehicles, services }));
+    passTo(200);
+    expect(placeOf('one').x / 100).toBeCloseTo(metres / 100, 0);
+  },
+);
+
 test('a coach that is heard of again after minutes may be on its second round', async () => {
   const points = [-450, 450, -450, 450].map((metres) => [east(metres).longitude, 25]);
   const paths = [{ ...line, points }];

@@ -14,6 +14,7 @@ import {
   type RoutePiece,
 } from './coaches';
 import type { BusNetwork, BusRoutePath } from './network';
+import type { DueBus } from './passages';
 import { joinPieces } from './roads/joined-pieces';
 import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
@@ -51,13 +52,17 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
   }
 
   function prepareCoaches(on: CoachRoads): PreparedCoach[] {
-    const { vehicles = [], services = [] } = network.realtime ?? {};
+    const { vehicles = [], services = [], calculated_at = Number.NaN } = network.realtime ?? {};
+    const due = services.map((report): DueBus => {
+      const stop = network.stops.find(({ live_stop_names }) => live_stop_names.includes(report.stop_name));
+      return { ...report, stop: stop && project(stop.coordinate), dueAt: calculated_at + report.estimated_seconds };
+    });
     const known = new Map(traffic.coaches.map((coach) => [coach.id, coach]));
     const prepared = new Map<string, PreparedCoach>();
     for (const vehicle of vehicles.slice(0, MOST_COACHES)) {
       const former = known.get(vehicle.id);
       const stays = former?.motionGeneration === on.motionGeneration && former.observed_at >= vehicle.observed_at;
-      const coach = stays ? former : prepareCoachVehicle(vehicle, services, on, former);
+      const coach = stays ? former : prepareCoachVehicle(vehicle, due, on, former);
       if (coach?.id) prepared.set(coach.id, coach);
     }
     return [...prepared.values()];

@@ -1,6 +1,6 @@
 import { MathUtils, Vector3 } from 'three';
 import type { GeoPoint } from '../../core/geo-frame';
-import { distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../core/plan';
+import type { PlanPoint, Polyline } from '../../core/plan';
 import {
   type GuidedMotionState,
   type GuidedMotionTarget,
@@ -9,7 +9,8 @@ import {
 } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
-import { createRoadPose, distancesOf, poseAt, type RoadPose } from './roads/road-pose';
+import { type DueBus, expectDue, expectSeen, likeliestPassage } from './passages';
+import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 
 export type RoutePiece = MatchedRoutePath<RouteIdentity> & { key: string; length: number };
@@ -55,47 +56,19 @@ export type CoachRoads = {
 /** A coach drives on for so long after a report, then brakes. */
 export const RECKONED_S = 180;
 const ZONE_M = 1000;
-const ON_ROUTE_M = 35;
 const OTHER_BRANCH_M = 15;
-/** What speaks against a passage, as metres of distance from it. */
-const PASSAGE = { againstM: 12, shareOfLeap: 0.01, mostForLeapM: 8 };
 /**
  * A coach that is reckoned on for half a minute may be 450 m off and catches up. Whoever is farther off was drawn on the
  * wrong passage, and goes on from the right one.
  */
 const OTHER_PASSAGE_M = 600;
-/** A coach's way between two reports, stops included; an estimate. */
-const USUAL_MS = 6;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
 const ABOVE_ROAD_M = 0.025;
 
-/**
- * A route may use a road twice, there and back or in a loop. Then the passage counts that agrees with the coach's
- * direction, and after that the one nearer to where it should be by now. Of whom nothing was heard yet, he has just come.
- */
-function likeliestPassage(points: Polyline, [x, z]: PlanPoint, facing: PlanPoint | undefined, expectedAt: number) {
-  const distances = distancesOf(points);
-  const likeliest = { cost: Infinity, along: 0 };
-  for (let i = 1; i < points.length; i++) {
-    const [from, to] = [points[i - 1], points[i]];
-    const distance = distanceToSegment(from, to, x, z);
-    if (distance >= ON_ROUTE_M) continue;
-    const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
-    const isAgainst = facing !== undefined && facing[0] * (to[0] - from[0]) + facing[1] * (to[1] - from[1]) < 0;
-    const leap = Math.abs(along - expectedAt);
-    const cost =
-      distance + (isAgainst ? PASSAGE.againstM : 0) + Math.min(PASSAGE.mostForLeapM, leap * PASSAGE.shareOfLeap);
-    if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
-  }
-  return likeliest;
-}
-
 /** What the vehicle's report lacks comes from the arrival reports of its route, if those agree. */
-function completeTexts(vehicle: BusVehicle, services: readonly BusArrivalReport[]): BusVehicle {
-  const key = vehicle.subroute_uid ? 'subroute_uid' : 'route_uid';
-  const reports = services.filter((report) => report.direction === vehicle.direction && report[key] === vehicle[key]);
+function completeTexts(vehicle: BusVehicle, reports: readonly BusArrivalReport[]): BusVehicle {
   const names = ['operator', 'origin', 'destination'] as const;
   if (new Set(reports.map((report) => JSON.stringify(names.map((name) => report[name])))).size !== 1) return vehicle;
   return { ...vehicle, ...Object.fromEntries(names.map((name) => [name, vehicle[name] || reports[0][name]])) };
@@ -118,13 +91,15 @@ function directionOf(
 /** None for a vehicle without a place in the scene. After its `former` report, it corrects itself bit by bit. */
 export function prepareCoachVehicle(
   vehicle: BusVehicle,
-  services: readonly BusArrivalReport[],
+  services: readonly DueBus[],
   roads: CoachRoads,
   former?: PreparedCoach,
 ): PreparedCoach | undefined {
   const point = roads.project(vehicle);
   if (!point) return undefined;
-  const { direction, route_uid, subroute_uid } = vehicle;
+  const { direction, route_uid, subroute_uid, observed_at } = vehicle;
+  const key = subroute_uid ? 'subroute_uid' : 'route_uid';
+  const reports = services.filter((report) => report.direction === direction && report[key] === vehicle[key]);
   const facing = directionOf(vehicle, point, roads);
   const isOwn = (piece: RoutePiece) =>
     piece.direction === direction &&
@@ -138,7 +113,9 @@ export function prepareCoachVehicle(
         path.points,
         point,
         facing,
-        former?.path?.key === path.key ? former.offset + USUAL_MS * (vehicle.observed_at - former.observed_at) : 0,
+        former?.path?.key === path.key && !isOutdated(observed_at - former.observed_at)
+          ? [expectSeen(former.offset, observed_at - former.observed_at)]
+          : expectDue(path.points, reports, observed_at),
       ),
     }))
     .filter(({ cost }) => cost < Infinity)
@@ -148,7 +125,7 @@ export function prepareCoachVehicle(
     }))
     .sort((a, b) => a.rank - b.rank);
   return {
-    ...completeTexts(vehicle, services),
+    ...completeTexts(vehicle, reports),
     point,
     path: best?.path,
     offset: best?.along ?? 0,
