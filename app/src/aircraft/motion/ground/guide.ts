@@ -48,8 +48,7 @@ const TRY_AGAIN_S = 1;
 const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.12;
-/** The nose turns with the wheels; what is left of a turn at the end goes by unseen. Radians. */
-const TURN = { perM: 0.12, standing: 0.01 };
+const TURN_PER_M = 0.12; // rad: the nose turns with the wheels, and not at all while they stand
 
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
@@ -136,7 +135,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = next;
     }
     state.time = time;
-    return Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before)) + TURN.standing * seconds;
+    return Math.min(TURN_PER_S * seconds, TURN_PER_M * (state.distance - before));
   }
 
   function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
