@@ -79,6 +79,7 @@ export function createPlacementTest({
   const outline = newBox();
   const units = newTrainBoxes();
   const here = newPose();
+  const middle = newPose();
   const stance = newBox();
   const standing = newTrainBoxes();
   const bare = newBox();
@@ -98,6 +99,7 @@ export function createPlacementTest({
     unit: number,
     strict = false,
   ): boolean {
+    const isCart = unit > 0; // goes where the tractor does
     for (const aircraft of asked.aircraft) {
       const { object } = aircraft;
       const ahead = strict ? 0 : comingM(aircraft);
@@ -112,18 +114,21 @@ export function createPlacementTest({
         // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
         clearance.moving = false;
-        const isCart = unit > 0; // goes where the tractor does
         const getsOut =
           isCart ||
           exposureAt(box.center, object, ahead) <= exposureAt(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
-      // best he can, but touches it only where he does already.
+      // best he can. If he touches it, that is away from its middle.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
       clearance.moving = false;
       narrowed(box, margin, bare);
-      if (!serviceClearOfAircraft(bare, kind, object, clearance) && !standsIn(actor, kind, object, 0)) return false;
+      if (serviceClearOfAircraft(bare, kind, object, clearance)) continue;
+      if (!standsIn(actor, kind, object, 0)) return false;
+      const { point } = poseOf(object, middle);
+      if (!isCart && distance(box.center, point) < distance(boxOf(actor, kind, margin, unit).center, point))
+        return false;
     }
     return true;
   }
