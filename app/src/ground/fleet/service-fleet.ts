@@ -134,20 +134,15 @@ export function createServiceFleet({
     unit.profile = job.profile;
     if (unit.state === 'arrived' && !asked.dueInS) handOver(unit, job);
     // Somebody has come to where it was sent.
-    else if (findsNoWay(source) && !isAt(unit.target, job.target)) journeys.send(unit, job.target, 'inbound');
+    else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
+      journeys.send(unit, job.target, 'inbound');
     return unit.state === 'working';
   }
 
-  /** Whether the unit on its way to a job has looked for one in vain. */
-  function findsNoWay(source: Object3D): boolean {
+  /** The unit that is on its way to a job. */
+  function comingTo(source: Object3D): FleetUnit | null {
     const unit = jobs.get(source)?.unit;
-    return unit?.state === 'inbound' && Boolean(unit.failures);
-  }
-
-  /** The way that is still before the unit on its way to a job. */
-  function wayTo(source: Object3D): readonly GroundPose[] | undefined {
-    const unit = jobs.get(source)?.unit;
-    return unit?.state === 'inbound' ? unit.route?.slice(unit.routeIndex) : undefined;
+    return unit?.state === 'inbound' ? unit : null;
   }
 
   function handOver(unit: FleetUnit, { source, target }: FleetJob): void {
@@ -320,8 +315,7 @@ export function createServiceFleet({
       for (const job of jobs.values()) job.requested = false;
     },
     request,
-    findsNoWay,
-    wayTo,
+    comingTo,
     release,
     ready: (source: Object3D): boolean => jobs.get(source)?.unit?.state === 'working',
     clearFor,

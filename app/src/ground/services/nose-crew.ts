@@ -73,9 +73,11 @@ export function serveTug(apron: Apron, entry: AircraftServiceEntry, dueInS: numb
     return false;
   }
   const { fleet } = apron;
+  const failures = fleet?.comingTo(tug)?.failures ?? 0;
   // The crew comes when the tug is on its way already, and may stand where it was to drive up.
-  if (fleet && (fleet.jobs.has(tug) ? fleet.findsNoWay(tug) : !entry.tugPose))
+  if (fleet && (fleet.jobs.has(tug) ? failures > entry.tugFailures : !entry.tugPose))
     entry.tugPose = findCoupling(apron, entry, tug);
+  entry.tugFailures = failures;
   const pose = towPoseAt(entry, entry.ownerPose, entry.tugPose ?? undefined);
   entry.tugPose = pose;
   const appears = !apron.fleet && !tug.visible;

@@ -61,6 +61,8 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
     lastTime: number | undefined;
     servedAt: number;
     tugPose: TowPose | null;
+    /** How often the tug had looked for a way in vain when its place was last chosen. */
+    tugFailures: number;
     /** A number for the aircraft's place, size and needs; the spots beside it are looked for again when it changes. */
     placementKey: number | undefined;
     placementAt: number;
@@ -110,6 +112,7 @@ export function createServiceEntry(key: string, aircraft: Object3D, owner: Owner
     marshal: { ...slot('marshal'), spot: 0 },
     wing: { ...slot('wing'), spot: 0 },
     tugPose: null,
+    tugFailures: 0,
     placementKey: undefined,
     placementAt: -Infinity,
     dispatchRouting: null,

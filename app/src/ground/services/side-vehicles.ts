@@ -83,9 +83,10 @@ export function isOnWayOut(
   kind: ServiceVehicleKind,
   place: GroundPose,
 ): boolean {
+  const comingTug = tug.object && apron.fleet?.comingTo(tug.object);
   return (
     isWanted(apron, kind, place) ||
-    (tug.object !== null && passesStance(apron.fleet?.wayTo(tug.object), 'tug')) ||
+    passesStance(comingTug?.route, 'tug', comingTug?.routeIndex) ||
     (fuel.motion !== null && passesStance(fuel.exit?.search.path, 'fuel')) ||
     (baggage.motion !== null && passesStance(baggage.exit?.search.path, 'baggage'))
   );
