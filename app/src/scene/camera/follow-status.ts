@@ -12,7 +12,7 @@ export function createFollowStatus(context: FollowedScene): () => void {
   let shownText: string | undefined;
 
   function write(attribute: string, value = ''): void {
-    if (bar && bar.dataset[attribute] !== value) bar.dataset[attribute] = value;
+    if (bar && bar.getAttribute(attribute) !== value) bar.setAttribute(attribute, value);
   }
 
   function show(text: string): void {
@@ -26,11 +26,11 @@ export function createFollowStatus(context: FollowedScene): () => void {
     const overview = layers.flightCarousel?.overviewTarget ?? null;
     const shown = target ?? overview;
     const presentation = shown && layers.traffic?.presentationForTarget(shown);
-    write('followActive', String(shown !== null));
-    write('followKind', shown?.kind);
-    write('followId', shown?.id);
-    write('presentationKind', presentation?.kind);
-    write('presentationPhase', presentation?.phase);
+    write('data-follow-active', String(shown !== null));
+    write('data-follow-kind', shown?.kind);
+    write('data-follow-id', shown?.id);
+    write('data-presentation-kind', presentation?.kind);
+    write('data-presentation-phase', presentation?.phase);
 
     if (bar && bar.hidden !== !shown) bar.hidden = !shown;
     if (stop && stop.hidden !== !shown) stop.hidden = !shown;

@@ -60,7 +60,7 @@ const featureDetailHeader = (feature: SceneFeature, name: string): string =>
   <h2 class="detail-heading">${escapeHtml(name)} <span class="tag">${textFor(TAGS, feature)}</span></h2>`;
 
 const paragraph = (text: string | undefined) => (text ? `<p>${escapeHtml(text)}</p>` : '');
-const focusButton = (text: string) => locateButton('focus-feature', `${text} ↗`, { className: 'primary' });
+const focusButton = (text: string) => locateButton('focus-feature', text, { className: 'primary' });
 
 export function placeCard(feature: SceneFeature, name: string): string {
   const source = safeAppLink(feature.source_url);
@@ -69,7 +69,7 @@ export function placeCard(feature: SceneFeature, name: string): string {
 }
 
 export const busStopCard = (feature: SceneFeature, name: string, stopMarkup: string): string =>
-  `${featureDetailHeader(feature, name)}${stopMarkup}<div class="actions">${focusButton('移至候車區')}</div>`;
+  `${featureDetailHeader(feature, name)}${stopMarkup}<div class="actions">${focusButton('移至候車區 ↗')}</div>`;
 
 export type FeatureCard = {
   feature: SceneFeature;
@@ -87,7 +87,7 @@ export function featureCard({ feature, name, visual, facts, towerMarkup }: Featu
   ${paragraph(visual?.architecture ?? feature.architecture)}
   ${accuracy ? `<details class="explanation"><summary>模型說明</summary>${paragraph(accuracy)}</details>` : ''}
   ${feature.id === 'T3' ? paragraph('現況模式以結構線框呈現施工主體，規劃模式顯示完成後外觀。') : ''}
-  <div class="actions">${focusButton('移至此處')}
+  <div class="actions">${focusButton('移至此處 ↗')}
   <button type="button" id="detail-source" class="button">資料來源</button></div>`;
 }
 

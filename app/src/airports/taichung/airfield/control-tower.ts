@@ -4,9 +4,15 @@ import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { isSameFrame } from '../frame';
 import { addSelectable, type TaichungSite, tagFeature } from '../site';
 import { buildTaichungTowerAppearance, mergeByColour, towerFootprint } from './tower-appearance';
-import { taichungTowerPlacement } from './tower-records';
+import { type TowerPlacementRecord, taichungTowerPlacement } from './tower-records';
 
-export type TaichungTower = ReturnType<typeof placeTaichungTower>;
+export type TaichungTower = {
+  root: Group;
+  feature: SceneFeature;
+  placement: TowerPlacementRecord;
+  /** The terrain's heights below its corners and its middle. */
+  ground_samples: readonly number[];
+};
 
 const ID = 'RCMQ-TOWER';
 const FOCUS = { heightM: 26, distanceM: 90 };
@@ -16,7 +22,7 @@ export function placeTaichungTower(
   site: Pick<TaichungSite, 'groups' | 'features' | 'selectables'>,
   { meta }: AirportSceneData,
   surroundings: { terrainHeight: GroundHeight; features: SceneFeature[] },
-) {
+): TaichungTower {
   const placement = taichungTowerPlacement;
   if (!isSameFrame(meta, placement)) throw new Error('塔台約略落位契約不符');
   const { root: tower, glazing, fittings, profile } = buildTaichungTowerAppearance();

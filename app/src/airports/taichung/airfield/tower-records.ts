@@ -23,6 +23,8 @@ const limitation =
   'Broad visual runway-end check in low-resolution annotated map; not surveyed or an accuracy certificate';
 
 /** Where the tower stands, to about 200 m, and how that place was found. */
+export type TowerPlacementRecord = typeof taichungTowerPlacement;
+
 export const taichungTowerPlacement = {
   airport: 'RCMQ',
   status: 'owner-corrected-plan-approximate-placement-v1',
