@@ -116,22 +116,8 @@ export function layoutToolPanels(): void {
     if (open.length > 0) {
       write('--app-tool-status-top', Math.max(...open.map((panel) => panel.getBoundingClientRect().bottom)) + GAP_PX);
     }
-    markButtons();
+    markButtons(tools!, panels.keys());
     changes.takeRecords(); // what was written here is no reason to measure again
-  }
-
-  /** The button of an open panel looks pressed. */
-  function markButtons(): void {
-    for (const panel of panels.keys()) {
-      const button = tools!.querySelector(`[aria-controls="${panel.id}"]`);
-      const expanded = String(panel.isConnected && !panel.hidden);
-      if (button && button.getAttribute('aria-expanded') !== expanded) button.setAttribute('aria-expanded', expanded);
-    }
-  }
-
-  function write(name: string, pixels: number): void {
-    const value = `${pixels}px`;
-    if (root.style.getPropertyValue(name) !== value) root.style.setProperty(name, value);
   }
 
   const fullscreen = document.getElementById('fullscreen') as HTMLButtonElement | null;
@@ -180,4 +166,20 @@ function concerns(nodes: NodeList): boolean {
     if (node.matches(WATCHED) || node.querySelector(WATCHED)) return true;
   }
   return false;
+}
+
+/** The button of an open panel looks pressed. */
+function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
+  for (const panel of panels) {
+    const button = tools.querySelector(`[aria-controls="${panel.id}"]`);
+    const expanded = String(panel.isConnected && !panel.hidden);
+    if (button && button.getAttribute('aria-expanded') !== expanded) button.setAttribute('aria-expanded', expanded);
+  }
+}
+
+/** A measure for the style sheets. */
+function write(name: string, pixels: number): void {
+  const { style } = document.documentElement;
+  const value = `${pixels}px`;
+  if (style.getPropertyValue(name) !== value) style.setProperty(name, value);
 }

@@ -53,11 +53,6 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     if (place) motion.moveCamera(place.toArray(), distance, false, false, thing.seenFrom);
   }
 
-  function begin(thing: SceneThing): void {
-    motion.beginFollow(thing);
-    goTo(thing);
-  }
-
   function clearSelection(): void {
     const left = chosen;
     chosen = null;
@@ -92,7 +87,10 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     else if (dataset['locate'] !== undefined) goTo(chosen, chosen.locateM);
     else if (dataset['follow'] === undefined) actions[id]?.();
     else if (isFollowed()) motion.stopFollow();
-    else begin(chosen);
+    else {
+      motion.beginFollow(chosen);
+      goTo(chosen);
+    }
     syncFollow();
   }
 

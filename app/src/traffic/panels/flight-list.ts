@@ -33,7 +33,7 @@ const byId = (id: string) => document.getElementById(id);
 
 /** The panel of flights: a tab for positions, one for the ground and the stands, one for the schedule. */
 export function createFlightList({ traffic, panel, choose, pollSchedule }: FlightListOptions): FlightList {
-  const { capabilities, data, flights, getSchedule, getSnapshot } = traffic;
+  const { capabilities, flights, getSchedule } = traffic;
   const frame = byId('flight-list');
   const content = byId('flights-content');
   const coverage = byId('traffic-coverage');
@@ -74,24 +74,10 @@ export function createFlightList({ traffic, panel, choose, pollSchedule }: Fligh
 
   // ── Source ──
 
-  const scheduleSource = () => scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
-
-  function sourceOfTab(): { text: string; url: string } {
-    const isOfSchedule = tab === 'schedule' && capabilities.schedule;
-    if (isOfSchedule || (tab === 'stands' && capabilities.ground)) {
-      const { label, url } = scheduleSource();
-      return { text: `${isOfSchedule ? '班表' : '停靠推定依據'}：${label} ↗`, url };
-    }
-    const snapshot = getSnapshot();
-    const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositions || capabilities.observedOnly;
-    const own = isLinked ? snapshot?.source_url : undefined;
-    return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
-  }
-
   function showSource(): void {
     const link = byId('traffic-source') as HTMLAnchorElement | null;
     if (!link) return;
-    const { text, url } = sourceOfTab();
+    const { text, url } = sourceOf(tab, traffic);
     setText(link, text);
     if (url && link.getAttribute('href') !== url) link.href = url;
     if (link.hidden !== !url) link.hidden = !url;
@@ -147,4 +133,20 @@ function standsNote({ capabilities, hasContinuation }: TrafficView): string {
   if (capabilities.landingSimulation) return '地面觀測與落地模型模擬分列；模型路徑不是實際位置，未推定實際停靠。';
   if (capabilities.observedOnly) return 'ADS-B 真實地面觀測；沒有座標就不顯示，不推定停靠。';
   return 'ADS-B 地面位置觀測；地面動畫尚未接入，未推定停機位。';
+}
+
+/** Where the rows of a tab come from. */
+function sourceOf(
+  tab: TrafficTab,
+  { capabilities, data, getSchedule, getSnapshot }: FlightListOptions['traffic'],
+): { text: string; url: string } {
+  const isOfSchedule = tab === 'schedule' && capabilities.schedule;
+  if (isOfSchedule || (tab === 'stands' && capabilities.ground)) {
+    const { label, url } = scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
+    return { text: `${isOfSchedule ? '班表' : '停靠推定依據'}：${label} ↗`, url };
+  }
+  const snapshot = getSnapshot();
+  const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositions || capabilities.observedOnly;
+  const own = isLinked ? snapshot?.source_url : undefined;
+  return { text: positionSourceLine(snapshot), url: own || POSITION_SOURCES.aggregator.url };
 }

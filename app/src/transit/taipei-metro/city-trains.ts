@@ -24,20 +24,7 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
   let demonstrationClock = 0;
   let listed = new Set<string>();
 
-  const demonstrations = DEMONSTRATIONS.flatMap(({ direction, destination, aheadS }) => {
-    const path = network.paths.get(direction);
-    if (!path) return [];
-    const report = { line: WENHU, vehicle_no: identityOf(WENHU, destination).title };
-    const train: DemonstrationTrain = {
-      ...entries.create(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
-      kind: 'demonstration',
-      report,
-      destination,
-    };
-    train.label.textContent = serviceHeadline(destination);
-    trains.set(train.id, train);
-    return [{ train, path, aheadS, headAt: createWenhuDemoLoop(path, direction) }];
-  });
+  const demonstrations = createDemonstrations(network, entries);
 
   function take(entry: TaipeiArrivalEstimate): void {
     const { line = WENHU, direction, destination } = entry;
@@ -125,3 +112,20 @@ export function createCityTrains(network: TaipeiNetwork, entries: TrainEntries) 
 }
 
 export type CityTrains = ReturnType<typeof createCityTrains>;
+
+function createDemonstrations(network: TaipeiNetwork, entries: TrainEntries) {
+  return DEMONSTRATIONS.flatMap(({ direction, destination, aheadS }) => {
+    const path = network.paths.get(direction);
+    if (!path) return [];
+    const report = { line: WENHU, vehicle_no: identityOf(WENHU, destination).title };
+    const train: DemonstrationTrain = {
+      ...entries.create(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
+      kind: 'demonstration',
+      report,
+      destination,
+    };
+    train.label.textContent = serviceHeadline(destination);
+    entries.trains.set(train.id, train);
+    return [{ train, path, aheadS, headAt: createWenhuDemoLoop(path, direction) }];
+  });
+}

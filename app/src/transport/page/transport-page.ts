@@ -90,7 +90,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   const view = createPageView(context);
   const choices = createPageChoices(context, view);
   const { onClick, openExternal, openRoadCard } = createPageActions(context, view, choices);
-  const { page, body } = elements;
+  const { page } = elements;
   const onRender = () => view.rebuild();
   /** A guidance redraws at every few positions, which is nothing to a page that shows something else. */
   const onGuidance = () => session.guidanceShown && view.rebuild();
@@ -147,22 +147,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   parts.map =
     (nativePlatform() === 'android' && options.createNativeTransportMap?.(page, { onBack, getTitle: view.title })) ||
     createTransportRouteMap(parts.layout.map, { tiles: options.streetMapTiles });
-  const mapFor = createPreviewTurns(parts.map);
-  parts.busCard = options.createBusRoutePreview?.({
-    map: mapFor(() => parts.busCard?.deselect()),
-    fetcher: appFetch,
-    airport: () => session.state?.airport ?? '',
-  });
-  parts.roadCard = options.createRoadRoutePreview?.({
-    map: mapFor(() => parts.roadCard?.deselect()),
-    fetcher: appFetch,
-    onExternal: openExternal,
-    onShow(element) {
-      body.prepend(element);
-      parts.layout.showMap();
-      element.scrollIntoView({ block: 'nearest' });
-    },
-  });
+  createRouteCards(context, options, openExternal);
 
   const listeners = new AbortController();
   const { signal } = listeners;
@@ -181,4 +166,28 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
       part?.dispose();
   }
   window.addEventListener('pagehide', release, { once: true });
+}
+
+/** The cards of a road's and of a bus's route. Only one of them has the map. */
+function createRouteCards(
+  { elements, session, parts }: PageContext,
+  options: TransportPageOptions,
+  openExternal: (url: string) => void,
+): void {
+  const mapFor = createPreviewTurns(parts.map);
+  parts.busCard = options.createBusRoutePreview?.({
+    map: mapFor(() => parts.busCard?.deselect()),
+    fetcher: appFetch,
+    airport: () => session.state?.airport ?? '',
+  });
+  parts.roadCard = options.createRoadRoutePreview?.({
+    map: mapFor(() => parts.roadCard?.deselect()),
+    fetcher: appFetch,
+    onExternal: openExternal,
+    onShow(element) {
+      elements.body.prepend(element);
+      parts.layout.showMap();
+      element.scrollIntoView({ block: 'nearest' });
+    },
+  });
 }

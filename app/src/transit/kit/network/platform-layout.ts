@@ -48,12 +48,7 @@ export function layoutStationPlatforms(
     auxiliary_tracks: sidings = [],
   } = station;
   const half = station.track_half_width ?? TRACK_HALF_WIDTH_M;
-  const cos = Math.cos(heading);
-  const sin = Math.sin(heading);
-  const toFrame = (x: number, z: number): FramePoint => [
-    (x - position[0]) * cos - (z - position[2]) * sin,
-    (x - position[0]) * sin + (z - position[2]) * cos,
-  ];
+  const toFrame = frameAt(position, heading);
   const lateralOf = (points: TrackPoint[]) =>
     toFrame(...nearestPointOnPolyline(planOf(points), [position[0], position[2]]).point)[1];
   const mainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
@@ -76,9 +71,6 @@ export function layoutStationPlatforms(
     const line = points.map(([x, , z]) => toFrame(x, z));
     return alongs.map((x) => [x, lateralAt(line, x, nominal) + track.z - nominal]);
   }
-
-  const shifted = (course: FramePoint[], by: number) => course.map(([x, z]): FramePoint => [x, z + by]);
-  const outline = (lower: FramePoint[], upper: FramePoint[]) => [...lower, ...upper.toReversed()];
 
   function edgeOf(track: StationTrack, side: number): { edge: PlatformEdge; line: FramePoint[] } {
     const line = shifted(courseOf(track), side * half);
@@ -155,3 +147,13 @@ function lateralAt(line: readonly FramePoint[], x: number, nominal: number): num
   }
   return Number.isFinite(nearest) ? nearest : nominal;
 }
+
+/** Along and beside a station's tracks, metres from its middle. */
+function frameAt([originX, , originZ]: TrackPoint, heading: number): (x: number, z: number) => FramePoint {
+  const cos = Math.cos(heading);
+  const sin = Math.sin(heading);
+  return (x, z) => [(x - originX) * cos - (z - originZ) * sin, (x - originX) * sin + (z - originZ) * cos];
+}
+
+const shifted = (course: readonly FramePoint[], by: number) => course.map(([x, z]): FramePoint => [x, z + by]);
+const outline = (lower: readonly FramePoint[], upper: readonly FramePoint[]) => [...lower, ...upper.toReversed()];
