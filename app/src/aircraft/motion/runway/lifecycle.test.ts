@@ -227,6 +227,25 @@ test('lined up, a departure waits as long as its reports do, and rolls when they
   expect(rolls.at(-1)!.position[0]).toBeGreaterThan(1500);
 });
 
+test('whoever falls silent while it lines up in a wide bend still takes off', () => {
+  const { play } = open({ surface: ([, z]) => z > -30 }, { isGuided: false });
+  const bends = [
+    [47, 100],
+    [21, 115],
+    [-10, 133],
+    [-27, 143],
+  ].map(([z, x], index) => at(index * 5, { x, z, ms: 6, heading: 30, track: 30 }));
+  const aircraft = observed(bends.slice(0, 2));
+  const linesUp = play(aircraft, 5, 6);
+  hear(aircraft, ...bends.slice(2));
+  linesUp.push(...play(aircraft, 6, 40));
+  expect(phasesOf(linesUp)).toEqual(['entry']);
+  expect(linesUp.at(-1)!.runwayControlled).toBeFalsy();
+
+  hear(aircraft, ...[0, 5, 10, 15, 20, 25, 30].map((since) => at(40 + since, { x: 180 + since ** 2, ms: 2 * since })));
+  expect(phasesOf(play(aircraft, 40, 65))).toContain('roll');
+});
+
 test('a take-off that slows down twice is broken off', () => {
   const aircraft = observed(rolling());
   const { play } = open();

@@ -204,6 +204,7 @@ export function createRunwayLifecycle({
     seedMotionOutput(aircraft, pose, time, lastStamp - JUST_BEFORE_S);
     aircraft.motionVelocity = velocity;
     endLifecycle(aircraft, time, false);
+    if (pose.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
     return Object.assign(copyPose(pose), NOT_MODELLED, {
       time,
       waiting: false,
@@ -435,11 +436,8 @@ export function createRunwayLifecycle({
       const verdict = updateLifecycleEvidence(state, evidence, time, pose, observationRules);
       const gaveWay = verdict === 'ground-recovery' || (reported && state.pose.ground && isAstray(state, reported));
       if (gaveWay && pose) return recoverGroundObservation(aircraft, state, pose, time);
-      if (verdict === 'hand-back' || (reported && isOver(state, reported, time))) {
-        const last = handBackToObservation(aircraft, state, step, reported);
-        if (last.ground && !state.runwayClear) endings.delete(state.key); // its take-off is still to come
-        return last;
-      }
+      if (verdict === 'hand-back' || (reported && isOver(state, reported, time)))
+        return handBackToObservation(aircraft, state, step, reported);
       if (!followGoAround(aircraft, state, evidence, time)) return abandonLifecycle(aircraft, state, time);
 
       advance(state, step, reported);
