@@ -30,8 +30,10 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(10), canBe(4.5)]).toEqual([true, false]);
   tug.position.z = 4.5; // its front is within a hand's breadth of the fuselage
   expect([canBe(4.6), canBe(5), canBe(3)]).toEqual([true, true, false]);
-  tug.position.z = 3; // the fuselage is over it
-  expect([canBe(3.1), canBe(2.9)]).toEqual([true, false]);
+  tug.position.z = 4; // now it touches
+  expect([canBe(4.1), canBe(3.8), canBe(0)]).toEqual([true, false, false]);
+  tug.position.z = 1; // the fuselage is over it
+  expect([canBe(4), canBe(-4)]).toEqual([true, true]);
 });
 
 test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it at the near side', () => {

@@ -58,6 +58,8 @@ const PLAIN: PlacementOptions = {};
 /** Searches look at a way every half metre, so they keep a little more room than whoever drives it. */
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
 const MOVING_KMH = 0.1;
+/** Whom an aircraft reaches over by less than the last goes no deeper. Whom it has rolled over gets out as he can. */
+const DEPTHS_M = [0, 0.3];
 const NEIGHBOUR_M = 40;
 /** A neighbourhood serves for places that are no farther from its middle. */
 const NEIGHBOURHOOD_M = 20;
@@ -79,7 +81,6 @@ export function createPlacementTest({
   const outline = newBox();
   const units = newTrainBoxes();
   const here = newPose();
-  const middle = newPose();
   const stance = newBox();
   const standing = newTrainBoxes();
   const bare = newBox();
@@ -99,7 +100,6 @@ export function createPlacementTest({
     unit: number,
     strict = false,
   ): boolean {
-    const isCart = unit > 0; // goes where the tractor does
     for (const aircraft of asked.aircraft) {
       const { object } = aircraft;
       const ahead = strict ? 0 : comingM(aircraft);
@@ -114,21 +114,20 @@ export function createPlacementTest({
         // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
         clearance.moving = false;
+        const isCart = unit > 0; // goes where the tractor does
         const getsOut =
           isCart ||
           exposureAt(box.center, object, ahead) <= exposureAt(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
-      // best he can. If he touches it, that is away from its middle.
+      // best he can, but goes no deeper under it than he is.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
       clearance.moving = false;
-      narrowed(box, margin, bare);
-      if (serviceClearOfAircraft(bare, kind, object, clearance)) continue;
-      if (!standsIn(actor, kind, object, 0)) return false;
-      const { point } = poseOf(object, middle);
-      if (!isCart && distance(box.center, point) < distance(boxOf(actor, kind, margin, unit).center, point))
-        return false;
+      for (const depth of DEPTHS_M) {
+        if (serviceClearOfAircraft(narrowed(box, margin + depth, bare), kind, object, clearance)) break;
+        if (!standsIn(actor, kind, object, -depth)) return false;
+      }
     }
     return true;
   }
