@@ -117,6 +117,17 @@ test.each<[string, PositionReport[]]>([
   expect(entries.map(({ rejected }) => rejected)).toEqual([false, false, false, true]);
 });
 
+test('a wrong place within reach does not outvote the good one after it, also where two reports have no course', () => {
+  const silent = { heading: null, track: null } as Partial<PositionReport>;
+  const reports = [
+    ...[0, 9].map((time) => report(time)),
+    report(18, silent),
+    report(35, { ...silent, position: [2000, 500, 1100] }),
+    report(41, { position: [3690, 500, 30] }),
+  ];
+  expect(verdicts(observed(reports))).toEqual(['accepted', 'accepted', 'accepted', 'position-innovation', 'accepted']);
+});
+
 test('the first report after the start of a take-off is believed, also without a course', () => {
   const rolling = { position: [750, 5.2, 0], speed_kmh: 140, heading: null, track: null } as Partial<PositionReport>;
   const aircraft = observed([groundReport(0, 0, 0), groundReport(10, 0, 0), report(40, rolling)]);

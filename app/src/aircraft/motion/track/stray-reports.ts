@@ -9,17 +9,20 @@ import { courseOf, MAX_GAP_S, speedOf } from './reports';
 /** What a leap costs, in reports: half of those before it. Else the newest place would always win. */
 const LEAP = { least: 2, share: 1 / 2, most: 5 };
 
+/** `course`: where it was last said to go. */
+type Way = { worth: number; before?: Way; last: ObservationSample; course: number | null };
+
 /** The reports that lie beside the way of the others. The newest count until later ones tell otherwise. */
 export function strayReports(history: readonly ObservationSample[], bearing: number): ReadonlySet<ObservationSample> {
-  type Way = { worth: number; before?: Way; last: ObservationSample };
   const ways: Way[] = [];
   let best: Way | undefined;
   for (const last of history) {
-    let way: Way = { worth: 1, last };
+    const course = courseOf(last);
+    let way: Way = { worth: 1, last, course };
     for (const before of ways) {
       const leap = Math.min(LEAP.most, Math.max(LEAP.least, before.worth * LEAP.share));
-      const worth = before.worth + 1 - Math.min(leap, strain(before.last, last, bearing) ** 2);
-      if (worth > 1 && worth >= way.worth) way = { worth, before, last };
+      const worth = before.worth + 1 - Math.min(leap, strain(before, last, bearing) ** 2);
+      if (worth > 1 && worth >= way.worth) way = { worth, before, last, course: course ?? before.course };
     }
     ways.push(way);
     if (!best || (way.worth > 1 && way.worth >= best.worth)) best = way;
@@ -35,28 +38,28 @@ const IN_LINE = 0.9; // cosine
 const LANDS = 0.5; // of the way at its reported speeds
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
 
-/** How badly two reports fit the speeds that they tell: from 1 on an aircraft can hardly have come from one to the other. */
-function strain(from: ObservationSample, to: ObservationSample, bearing: number): number {
+/** How badly a report fits the way before it and the speeds told: from 1 on an aircraft can hardly have come there. */
+function strain({ last: from, course }: Way, to: ObservationSample, bearing: number): number {
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const distance = planDistance(from.position, to.position);
   const pair = [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
-  const courses = pair.filter((sample) => courseOf(sample) !== null);
-  const [first, last = first] = courses.map((sample) => yawOfCourse(courseOf(sample)!, bearing));
+  const told = pair.map(courseOf).filter((value) => value !== null);
+  const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfCourse(value, bearing));
+  const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
   const mostMs = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MS.straight : GROUND_MS.most;
   const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, mostMs)];
   const fastest = Math.max(...speeds);
   const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
 
-  if (!courses.length || (!isAirborne && fastest < GROUND_MS.straight))
+  if (!yaws.length || (!isAirborne && fastest < GROUND_MS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
-  const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / courses.length);
+  const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
   let [x, z] = [0, 0];
-  for (const sample of courses) {
-    const yaw = yawOfCourse(courseOf(sample)!, bearing);
+  for (const yaw of yaws) {
     x += way * Math.cos(yaw);
     z -= way * Math.sin(yaw);
   }
