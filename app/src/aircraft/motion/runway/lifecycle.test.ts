@@ -306,6 +306,20 @@ test('reports that go on after the touchdown set the pace of the model without a
   expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
 });
 
+test('a landing whose touchdown is heard of at the last moment comes down gently', () => {
+  const { play } = open();
+  const sinking = [0, 10, 20, 30, 40, 49].map((time) =>
+    at(time, { x: -3000 + 70 * time, y: 200 - 3.9 * time, ms: 70, vertical_rate: -790 }),
+  );
+  const aircraft = observed(sinking);
+  const poses = play(aircraft, 10, 48);
+  hear(aircraft, at(64, { x: 1180, ms: 37 }));
+  poses.push(...play(aircraft, 48, 55));
+  expect(phasesOf(poses)).toContain('touchdown');
+  const rates = poses.slice(1).map(({ position }, index) => (position[1] - poses[index].position[1]) / FRAME_S);
+  expect(Math.min(...rates)).toBeGreaterThan(-7);
+});
+
 test('a landing whose reports end right beside the runway keeps its nose where it was', () => {
   const standLayout: StandPlacer = { clear: () => true, place: () => null };
   const routing = createGroundPlanner({ data: AIRPORT, standLayout, modelFor: () => 'A321' });

@@ -44,7 +44,7 @@ const IN_LINE = { asideM: 12, leastKmh: 40 };
 const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMs: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
 const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMs2: 5 };
 const HEIGHT = { settlesS: 3, correctsMs: 5, changesMs2: 3, steepestMs: 22 }; // nobody is seen to climb faster to catch up
-const STEEPEST = Math.tan(MathUtils.degToRad(6));
+const STEEPEST = Math.tan(MathUtils.degToRad(4));
 /** Of a landing that the page learns of too late for more. */
 const LAST_MOMENT = { leastM: 10, slope: 0.4 };
 /** Before the threshold no reported height brings it below this slope, up to this height. */
