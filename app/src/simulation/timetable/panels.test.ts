@@ -15,6 +15,7 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
     flight_display: 'AE761',
     scheduled_clock: '12:00',
     status_display: '準時',
+    reported_completed: false,
   };
   const plan = { flight, equipment: { model: 'AT76', basis: '國內線' } } as unknown as FlightPlan;
   const root = new Group();
@@ -39,13 +40,17 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
     undefined,
   ]);
 
-  shown = { plan, model: new Group(), phase: '落地減速' } as unknown as Performance;
+  flight.reported_completed = true; // while another flight is played
   chosen.update(1000);
+  expect(part('[data-sim-phase]').textContent).toBe('已抵達');
+
+  shown = { plan, model: new Group(), phase: '落地減速' } as unknown as Performance;
+  chosen.update(2000);
   expect(part('[data-sim-phase]').textContent).toBe('落地減速');
   part('#sim-follow').click();
   expect([part('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
 
   shown = null; // its plan stays listed for a while
-  chosen.update(2000);
+  chosen.update(3000);
   expect([part('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
 });

@@ -39,6 +39,10 @@ const LABEL_LIFT_M = 20;
 const NOT_YET = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
 
+/** One flight is played at a time: another may land meanwhile, and is awaited no more. */
+const phaseOf = ({ flight }: FlightPlan, onDisplay: Performance | null): string =>
+  onDisplay?.phase ?? (flight.reported_completed ? '已抵達' : NOT_YET[flight.direction]);
+
 const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.flight_display).code;
 
 function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
@@ -47,7 +51,7 @@ function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
   return `<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
   <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
   <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
-  <p data-sim-phase>${escapeHtml(onDisplay?.phase ?? NOT_YET[direction])}</p>
+  <p data-sim-phase>${escapeHtml(phaseOf(plan, onDisplay))}</p>
   <p>${escapeHtml(`${routeText(plan.flight)} · ${times}`)}</p>
   <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
   ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
@@ -63,7 +67,7 @@ function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): Opera
     code: identity.code,
     row: { ...flight, ...identity },
     model: equipment.model,
-    state: onDisplay?.phase ?? NOT_YET[flight.direction],
+    state: phaseOf(plan, onDisplay),
     location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
     route: routeText(flight, '臺中'),
     cancelled: flight.cancelled,
