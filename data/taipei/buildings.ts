@@ -39,6 +39,14 @@ const UNDERGROUND = /地下|^誠品站前店$/;
 const SKYLINE_SITES = ['taipei-101', 'shinkong', 'taipei-station', 'twins-c1', 'twins-d1', 'nanshan-plaza'];
 /** The plots of the two office towers opposite the airport, which are newer than the map. */
 export const BACKDROP_PLOTS = [boundsRing([-150, -70, 922, 982]), boundsRing([-180, -92, 982, 1050])];
+/** That of the two which stands across an alley of the map. */
+export const ALLEY_TOWER: { points: Polyline; width: number } = {
+  points: [
+    [-164, 1004],
+    [-108, 1027],
+  ],
+  width: 42,
+};
 /** Houses that stood where 信義路六段 has its southern carriageway now. */
 const CLEARED_IDS = ['588113391', '588109980', '588110312', '588109825'];
 const LEFT_OUT = new Set([...PLAZA_ROOF_IDS, ...CLEARED_IDS]);

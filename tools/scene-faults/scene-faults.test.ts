@@ -12,7 +12,7 @@ const AIRPORTS: readonly AirportCode[] = ['RCTP', 'RCSS', 'RCKH', 'RCMQ'];
  */
 const LEFT: Record<string, readonly number[]> = {
   // Streets give way to houses, but keep half their width: a house that takes more is wrong on the map.
-  'building in a lane': [4, 19, 4, 3],
+  'building in a lane': [4, 17, 4, 3],
   'building in the air': [0, 0, 0, 1],
   'lamp in a lane': [0, 1, 0, 0],
   'lamp in the air': [0, 1, 0, 0],

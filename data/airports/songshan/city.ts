@@ -12,7 +12,7 @@ import { createGroundHeights } from '../../lib/terrain';
 import { readLand } from '../../surroundings/land-use';
 import { bendStreets } from '../../surroundings/street-courses';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
-import { BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
+import { ALLEY_TOWER, BACKDROP_PLOTS, CITY_CONTEXT_NOTE, taipeiBuildings } from '../../taipei/buildings';
 import { lowerUnderFlyovers } from '../../taipei/flyovers';
 import { metroBodies, metroFeet } from '../../taipei/metro-feet';
 import { CITY_BOUNDS } from '../../taipei/outlines';
@@ -35,7 +35,10 @@ export function amidTaipei(airport: AirportSceneData): SongshanData {
   const runways = features.flatMap(({ kind, points = [], width = 0 }) =>
     kind === 'runway' ? [{ points, width }] : [],
   );
-  const notForCars: PolygonSet = grow([...ribbons([...taxiways, ...runways]), ...forecourtSurfaces()], ROAD_MARGIN_M);
+  const notForCars: PolygonSet = grow(
+    [...ribbons([...taxiways, ...runways, ALLEY_TOWER]), ...forecourtSurfaces()],
+    ROAD_MARGIN_M,
+  );
   const citySources = sourceLinks(
     ...['buildings.pack', 'surveyed-buildings.pack'].map((layer) => cityRecord('RCSS', layer)),
   );
