@@ -14,6 +14,7 @@ import {
 import { MOST_ENTRIES, type ObservationEntry } from './entry';
 
 const TAP_PX = 12; // a finger's reach on the screen, however far the point is
+const AIRCRAFT_M = 10; // its height
 const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
 
 /** A point for every observed aircraft that has a place, all in one draw. */
@@ -52,7 +53,9 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
       const apart = ray.distanceToPoint(point) / distance;
       if (distance <= 0 || apart > least) continue;
       least = apart;
-      nearest = { distance, point, index, object: points };
+      // A tap that falls short of it would first meet the runway that it stands on.
+      const low = (point.y + AIRCRAFT_M - ray.origin.y) / ray.direction.y;
+      nearest = { distance: low > 0 ? Math.min(low, distance) : distance, point, index, object: points };
     }
     if (nearest) hits.push(nearest);
   }

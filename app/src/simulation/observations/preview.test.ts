@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { Group, PerspectiveCamera, Raycaster, Vector2 } from 'three';
+import { Group, PerspectiveCamera, Raycaster, Vector2, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createPose, type ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
@@ -360,6 +360,13 @@ test('an aircraft far away is tapped at its point, also a little beside it', asy
     return hits.map((hit) => preview.things[0].idOf(preview.points, hit));
   };
   expect([-11, 11, 30, 60].map(tapped)).toEqual([['899000'], ['899000'], ['899001'], []]);
+
+  camera.position.y += 3000;
+  camera.lookAt(0, 900, 5050); // a little before it, where the runway would lie
+  camera.updateMatrixWorld();
+  raycaster.setFromCamera(new Vector2(), camera);
+  const [{ distance }] = raycaster.intersectObject(preview.points);
+  expect(distance).toBeLessThan(camera.position.distanceTo(new Vector3(0, 900, 5050)));
 });
 
 test('an open card keeps the focus while reports come, and closes with its aircraft, which the camera lets go', async () => {
