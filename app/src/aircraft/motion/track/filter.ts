@@ -74,7 +74,8 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  let told: ObservationSample | undefined;
+  const tellsVelocity = (sample: ObservationSample) => isNumber(sample.speed_kmh) && courseOf(sample) !== null;
+  let told = history[0]?.on_ground ? undefined : history.find(tellsVelocity);
   const strays = strayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));
 
@@ -96,7 +97,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
     const index = plausible.indexOf(reported);
     const neighbours = { before: previous, told, after: plausible[index + 1], bearing };
     const sample = isStray ? reported : repaired(reported, neighbours);
-    if (!isStray && isNumber(reported.speed_kmh) && courseOf(reported) !== null) told = reported;
+    if (!isStray && tellsVelocity(reported)) told = reported;
     const { position } = sample;
     const velocity = measuredVelocity(sample, bearing);
     const fresh = () => position.map((value, axis) => freshAxis(value, velocity[axis]));

@@ -128,6 +128,13 @@ test('a wrong place within reach does not outvote the good one after it, also wh
   expect(verdicts(observed(reports))).toEqual(['accepted', 'accepted', 'accepted', 'position-innovation', 'accepted']);
 });
 
+test('whoever tells no course in the only report with a good place flies as the others say', () => {
+  const aside = (time: number, z: number) => report(time, { position: [90 * time, 500, z] });
+  const first = report(0, { heading: null, track: null } as Partial<PositionReport>);
+  const aircraft = observed([first, aside(9, 1700), aside(18, -1700)]);
+  expect(smoothedPose(aircraft, 10, BEARING)).toMatchObject({ position: [expect.closeTo(900), 500, 0], yaw: 0 });
+});
+
 test('the first report after the start of a take-off is believed, also without a course', () => {
   const rolling = { position: [750, 5.2, 0], speed_kmh: 140, heading: null, track: null } as Partial<PositionReport>;
   const aircraft = observed([groundReport(0, 0, 0), groundReport(10, 0, 0), report(40, rolling)]);

@@ -8,7 +8,7 @@ import { courseOf, isConnected, speedOf } from './reports';
 type Neighbours = {
   /** The last good report before it, repaired. */
   before?: ObservationSample;
-  /** The last one before it with speed and course, as it came. */
+  /** The last one before it with speed and course, as it came; in the air the first of all until there is one. */
   told?: ObservationSample;
   /** The one right after it, as it came. */
   after?: ObservationSample;
@@ -63,7 +63,7 @@ const FASTEST_MS = { air: 350, ground: 110 };
 const HAS_COURSE_M = 4; // a shorter way between two reports may be the receiver's error
 
 /** A report without speed or course doesn't say that the aircraft stands: its neighbours tell what it leaves out. */
-function fillInVelocity(sample: ObservationSample, { before, after, bearing }: Neighbours): ObservationSample {
+function fillInVelocity(sample: ObservationSample, { before, told, after, bearing }: Neighbours): ObservationSample {
   const course = courseOf(sample);
   if (course !== null && isNumber(sample.speed_kmh)) return sample;
   const fits = (from: ObservationSample, to: ObservationSample) => {
@@ -74,7 +74,10 @@ function fillInVelocity(sample: ObservationSample, { before, after, bearing }: N
   };
   const from = before && fits(before, sample) ? before : sample;
   const to = after && fits(sample, after) ? after : sample;
-  if (from === to) return sample;
+  if (from === to) {
+    if (!told || sample.on_ground) return sample;
+    return { ...sample, speed_kmh: sample.speed_kmh ?? told.speed_kmh, track: course ?? courseOf(told) };
+  }
 
   // The nearer neighbour counts for more.
   const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
