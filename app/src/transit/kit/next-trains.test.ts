@@ -26,8 +26,8 @@ test.each([
   ['BR12', 1041, []],
   ['BR13', 1039, ['2 分鐘後到']],
   ['BR13', 1040, ['1 分鐘後到']],
-  ['BR13', 1101, ['1 分鐘後到']],
-  ['BR13', 1151, []],
+  ['BR13', 1101, ['停站中']],
+  ['BR13', 1200, []],
 ])('the transfer station with the code %s at %i lists %j', (code, now, countdowns) => {
   const fresh = { ...arrivals, observed_at: now };
   const markup = formatNextTrains(listNextTrains(fresh, { id: 'X', transfer_codes: [code] }, now), now);

@@ -76,7 +76,8 @@ function timesAt(estimate: TaipeiArrivalEstimate, codes: readonly string[], now:
   if (!(seen <= now && now < estimate.expires_at)) return undefined;
   const departure = seen + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: seen, departure };
-  const isComing = codes.includes(estimate.next_station) && Number.isFinite(due) && due >= now;
+  // Once due it stands there, as in the scene, until the next answer tells.
+  const isComing = codes.includes(estimate.next_station) && Number.isFinite(due);
   return isComing ? { arrival: due, departure: due } : undefined;
 }
 
