@@ -15,7 +15,7 @@ import { type KnownWay, moveToKnownNodes, nameKnownWays } from './known-ways';
 import { type MappedBuilding, readBuildings } from './mapped-buildings';
 import { readRoads, thinRoads } from './mapped-roads';
 import { buildingFeatures, type KnownBuilding } from './named-buildings';
-import { findGaps, withoutHoles } from './pavements';
+import { findGaps, hangarsOf, withoutHoles } from './pavements';
 import { liftBridges } from './road-levels';
 import { MAP_SOURCES } from './sources';
 import { type GateRow, placeStands, type StandRow } from './stand-rows';
@@ -70,7 +70,9 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const stands = placeStands(plan.stands(inUse), plan.gates, inUse);
   const runways = runwayFeatures(icao, plan.runways);
   const mapped = [...readAprons(icao), ...estimatedAprons('ADDED', plan.aprons ?? [])];
+  const buildings = buildingFeatures(onGrounds, plan.buildings);
   const gaps = findGaps({
+    hangars: hangarsOf(buildings),
     aprons: mapped.map(({ points }) => [points]),
     lines: [...inUse, ...runways.map(({ points, width }) => ({ points: points!, width: width! }))],
     leadIns: stands.stands,
@@ -79,7 +81,7 @@ export function buildAirport(plan: AirportPlan): BuiltAirport {
   const roads = liftBridges(thinRoads(readRoads(icao, bounds).filter((road) => !road.tunnel)));
   const features = [
     ...runways,
-    ...buildingFeatures(onGrounds, plan.buildings).map((building) => plan.detail?.(building) ?? building),
+    ...buildings.map((building) => plan.detail?.(building) ?? building),
     ...(plan.sights?.({ buildings: all, roads }) ?? []),
     ...stands.features,
   ];

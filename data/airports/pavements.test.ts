@@ -25,8 +25,11 @@ const taxiway = {
   ] as PlanPoint[],
 };
 
-test('slivers of grass beside an apron are paved, meadows stay', () => {
-  const { aprons } = findGaps({ aprons: [[apron]], lines: [taxiway], leadIns: [], parked: [] });
+test('slivers of grass beside an apron are paved, also before a hangar; meadows stay', () => {
+  const hangars = [[box(100, -48, 100, 40)]];
+  const { aprons } = findGaps({ aprons: [[apron]], hangars, lines: [taxiway], leadIns: [], parked: [] });
+  expect(covers(aprons, [150, -4])).toBe(true);
+  expect(covers(aprons, [150, -20])).toBe(false);
   expect(covers(aprons, [80, 104])).toBe(true);
   expect(covers(aprons, [350, 200])).toBe(false);
   expect(covers(aprons, [80, 50])).toBe(false); // paved already

@@ -1,6 +1,6 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { mean, type PolygonSet, type Polyline, signedArea } from '../../app/src/core/plan';
-import type { StandLine } from '../../app/src/scene/contracts/scene-data';
+import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { common, grow, merge, ribbons, without } from '../lib/offset';
 import type { ParkedGate } from './gate-check';
 import { besideStop } from './gate-geometry';
@@ -9,6 +9,8 @@ type Line = { points: Polyline; width: number };
 
 export type PavedGround = {
   aprons: PolygonSet;
+  /** Paved inside, and up to their doors. */
+  hangars?: PolygonSet;
   /** Taxiways and runways. */
   lines: readonly Line[];
   leadIns: readonly StandLine[];
@@ -29,14 +31,14 @@ const OVERLAP_M = 0.3; // so that no line of grass shines through between a gap 
  * slivers between aprons, lead-in lines and taxiways, and islands too small to be turf. The gaps among taxiways are
  * given apart, as those have a darker surface.
  */
-export function findGaps({ aprons, lines, leadIns, parked }: PavedGround): Gaps {
+export function findGaps({ aprons, hangars = [], lines, leadIns, parked }: PavedGround): Gaps {
   const taxi = ribbons(lines);
   const apron = merge(
     aprons,
     parked.map((gate) => [groundBelow(gate)]),
   );
   const ways = ribbons(leadIns.map(({ points }) => ({ points, width: LEAD_IN_M })));
-  const paved = merge(apron, ways, taxi);
+  const paved = merge(apron, ways, taxi, hangars);
   const closed = grow(grow(paved, NARROWEST_TURF_M / 2), -NARROWEST_TURF_M / 2);
   const isBeside = (surface: PolygonSet) => (shape: PolygonSet) =>
     common(grow(shape, OVERLAP_M * 2), surface).length > 0;
@@ -44,7 +46,7 @@ export function findGaps({ aprons, lines, leadIns, parked }: PavedGround): Gaps 
   const amongTaxiways = islandsOf(paved, SMALLEST_TURF_M2.amongTaxiways).filter((island) => !isBeside(apron)(island));
   const besideApron = islandsOf(closed, SMALLEST_TURF_M2.besideApron).filter(isBeside(apron));
   const standing = merge(apron, ways);
-  const gaps = without(merge(closed, ...besideApron), aprons, taxi, ...amongTaxiways);
+  const gaps = without(merge(closed, ...besideApron), aprons, hangars, taxi, ...amongTaxiways);
   return {
     aprons: tidy(gaps).filter((gap) => isBeside(standing)([gap])),
     taxiways: tidy(merge(...amongTaxiways)),
@@ -73,6 +75,9 @@ function groundBelow({ stop, heading, largest }: ParkedGate): Polyline {
     besideStop(pose, behind, -span / 2),
   ];
 }
+
+export const hangarsOf = (features: readonly SceneFeature[]): PolygonSet =>
+  features.flatMap(({ kind, points }) => (kind === 'hangar' && points ? [[points]] : []));
 
 /** Polygons with holes as ones without, for lists that hold plain outlines. */
 export function withoutHoles(polygons: PolygonSet): Polyline[] {

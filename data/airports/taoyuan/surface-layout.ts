@@ -53,8 +53,12 @@ type Ground = {
 };
 
 /** What the map leaves green between the aprons, those of Terminal 3 included, and the taxiways. */
-export function taoyuanGaps({ aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>): Gaps {
+export function taoyuanGaps(
+  { aprons, taxiways, gates }: Pick<Ground, 'aprons' | 'taxiways' | 'gates'>,
+  hangars: PolygonSet,
+): Gaps {
   return findGaps({
+    hangars,
     aprons: [...aprons.map(({ points }) => [points]), ...PLANNED_APRONS.map((points) => [points])],
     lines: taxiways,
     leadIns: gates.stands,

@@ -14,7 +14,7 @@ import { readGrounds } from '../grounds';
 import { readBuildings } from '../mapped-buildings';
 import { endAtWalls } from '../mapped-roads';
 import { buildingFeatures } from '../named-buildings';
-import { withoutHoles } from '../pavements';
+import { hangarsOf, withoutHoles } from '../pavements';
 import { MAP_SOURCES, MAP_STATE, TERRAIN_SOURCE } from '../sources';
 import { placeStands } from '../stand-rows';
 import { splitAtTurns } from '../taxi-network';
@@ -53,7 +53,7 @@ export function buildTaoyuanData(): BuiltAirport {
   const roads = [...endAtWalls(leaveRoomForHouses(taoyuanRoads(), context), walled), ...taoyuanApronRoads(parked)];
   const stands = [...gates.stands, ...remote.stands];
   const ground = { grounds, aprons, taxiways, roads, parking, gates: { stands, parked } };
-  const gaps = taoyuanGaps(ground);
+  const gaps = taoyuanGaps(ground, hangarsOf(buildings));
   const features = [
     ...runwayFeatures(ICAO, RUNWAYS),
     ...taoyuanStructures(mapped),
