@@ -20,6 +20,7 @@ const FLIGHT = {
   code: 'BR198',
   service_id: 's1',
   scheduled: iso(120),
+  terminal: 'T1',
   gate: 'B7',
 } satisfies ScheduleRow;
 const board = (minutes: number, row: ScheduleRow, more = {}) => ({
@@ -163,8 +164,8 @@ describe('schedules', () => {
     expect(await gateAfter(board(1, {}, { services: [null, { ...FLIGHT, gate: 5 }] }))).toEqual([undefined, true, 0]);
     expect(await gateAfter(board(1, { gate: 'A1' }, { status: 'stale' }))).toEqual(['A1', false, 0]);
     expect(await gateAfter(board(1, { gate: 'A2', estimated: iso(124) }))).toEqual(['A2', true, 1]);
-    const { events } = await page.call('ingest', board(1, { gate: 'A2', estimated: iso(150) }));
-    expect(events.map(({ body }) => body)).toEqual(['登機門改為 A2', '出發時間改為 14:30']);
+    const { events } = await page.call('ingest', board(1, { gate: 'A2', terminal: 'T2', estimated: iso(150) }));
+    expect(events.map(({ body }) => body)).toEqual(['登機門改為 A2', '出發時間改為 14:30 · 航廈改為 第2航廈']);
     vi.setSystemTime(NOON + 20 * MINUTE);
     expect((await page.call('state')).tracks[0]!.fresh).toBe(false);
   });

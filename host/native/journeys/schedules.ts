@@ -5,6 +5,7 @@ import { flightsOfBoard } from '../../../app/src/flights/boards';
 import { isCargoFlight } from '../../../app/src/flights/flight-status-text';
 import type { SchedulePayload } from '../../../app/src/flights/schedule-payload';
 import { readSchedulePayload } from '../../../app/src/flights/schedule-reader';
+import { terminalDisplayName } from '../../../app/src/flights/terminal-facts';
 import type { MapUpdateRow } from '../../../app/src/home/packages/manager';
 import { flightEventTime, matchFlightIndex } from '../../../app/src/journeys/flight-keys';
 import { type JourneyFlight, MAP_UPDATE_PREFIX } from '../../../app/src/journeys/journey-state';
@@ -14,8 +15,8 @@ import { type Change, flightName, instantOf, isArrival, type KeptTrack, raise, r
 const TOLD_SHIFT_MS = 10 * 60_000;
 
 const PLACES = [
-  { field: 'terminal', label: '航廈' },
-  { field: 'gate', label: '登機門' },
+  { field: 'terminal', label: '航廈', nameOf: terminalDisplayName },
+  { field: 'gate', label: '登機門', nameOf: ({ gate }: JourneyFlight) => cleanPlaceholder(gate) },
 ] as const;
 
 /** What a traveller has to know of the change from one row to the next. */
@@ -30,7 +31,7 @@ function describeChange(before: JourneyFlight, after: JourneyFlight, toldTime: n
   });
   return [
     ...(isShifted ? [`${isArrival(after) ? '抵達' : '出發'}時間改為 ${taipeiTimeFormat.format(time)}`] : []),
-    ...moved.map(({ field, label }) => `${label}改為 ${cleanPlaceholder(after[field])}`),
+    ...moved.map(({ label, nameOf }) => `${label}改為 ${nameOf(after)}`),
   ];
 }
 
