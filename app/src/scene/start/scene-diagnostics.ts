@@ -24,20 +24,22 @@ declare global {
 
 /** For measurements from outside, on any device. */
 export function publishSceneDiagnostics(context: Pick<SceneContext, 'renderer' | 'layers' | 'scene' | 'things'>): void {
-  const { layers } = context;
-  const { info } = context.renderer;
+  const { layers, renderer } = context;
   globalThis.airportSceneThings = (kinds, known) => placedThings(context, kinds, known);
-  globalThis.airportSceneDiagnostics = () => ({
-    calls: info.render.calls,
-    triangles: info.render.triangles,
-    programs: info.programs?.length ?? 0,
-    geometries: info.memory.geometries,
-    textures: info.memory.textures,
-    savedCalls: {
-      batches: layers.distantBatches?.stats.savedCalls ?? 0,
-      blocks: layers.distantBlocks?.stats.savedDraws ?? 0,
-    },
-  });
+  globalThis.airportSceneDiagnostics = () => {
+    const { render, programs, memory } = renderer.info; // another one after a lost graphics context
+    return {
+      calls: render.calls,
+      triangles: render.triangles,
+      programs: programs?.length ?? 0,
+      geometries: memory.geometries,
+      textures: memory.textures,
+      savedCalls: {
+        batches: layers.distantBatches?.stats.savedCalls ?? 0,
+        blocks: layers.distantBlocks?.stats.savedDraws ?? 0,
+      },
+    };
+  };
 }
 
 /** Each thing of these kinds that a tap could hit somewhere in the scene, and each known one that is drawn. */
