@@ -66,6 +66,8 @@ export function createFleetJourneys({
     if (unit.state === 'standby' && fromBay(unit) <= AT_BAY_M.leaving) {
       unit.history = [];
       recordHistory(unit);
+    } else if (unit.state === 'returning' && state === 'inbound') {
+      unit.history = unit.route?.slice(unit.routeIndex).reverse(); // from the next aircraft it drives home as it would now
     }
     unit.target = copyPose(target);
     unit.state = state;

@@ -192,6 +192,23 @@ test('a truck drives to its job, hands over for three minutes, drives home, and 
   expect(poseOf(fleet.units[0].object).point).toEqual([0, 0]);
 });
 
+test('a truck takes its next job on its way home, once it has left its last aircraft behind', () => {
+  const { fleet, source, play } = openFleet();
+  const [truck, other] = fleet.units;
+  play(226, true);
+  play(0.1, false);
+  play(1, true);
+  expect([truck.state, other.state]).toEqual(['returning', 'inbound']);
+  play(20, false);
+  const { point } = poseOf(truck.object);
+  play(1, true);
+  expect([truck.state, distance(point, [0, 0]) > 20]).toEqual(['inbound', true]);
+  play(90, true);
+  expect([fleet.ready(source), truck.used]).toEqual([true, 2]);
+  play(150, false);
+  expect([truck.state, poseOf(truck.object).point]).toEqual(['standby', [0, 0]]);
+});
+
 test('a job to which no truck finds a way is not lost: it is tried again when the others have had their turn', () => {
   let isShut = true;
   const { fleet, source, play } = openFleet(undefined, () => !isShut);

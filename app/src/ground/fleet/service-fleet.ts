@@ -12,7 +12,7 @@ import { copyPose, newPose, placeAt, poseOf, stepsIn } from '../vehicles/motion'
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
-import type { FleetBay, FleetSites, WorkingKind } from './sites';
+import type { FleetBay, FleetKind, FleetSites, WorkingKind } from './sites';
 
 export type FleetRequest = {
   /** Of the aircraft's service entry. */
@@ -54,6 +54,11 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
+/**
+ * How far from its last aircraft a unit on its way home takes the next job: a pushback waits for its tug to be gone. A
+ * train finds few ways from elsewhere than its bay.
+ */
+const LEFT_M: Partial<Record<FleetKind, number>> = { tug: 103, fuel: 20 };
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
 
@@ -195,12 +200,20 @@ export function createServiceFleet({
     }
   }
 
+  /** Whoever has left his last aircraft behind need not drive home first. */
+  function isFree(unit: FleetUnit): boolean {
+    const { state, reference, profile, object } = unit;
+    if (state === 'stored') return isOccluded(unit, unit.portal!);
+    const leftM = LEFT_M[unit.kind];
+    if (state !== 'returning' || !leftM || unit.givesWay) return state === 'standby';
+    return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > leftM;
+  }
+
   function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
     let least = Infinity;
     for (const unit of units) {
-      if (unit.kind !== kind || unit.home.zone !== zone) continue;
-      if (unit.state !== 'standby' && !(unit.state === 'stored' && isOccluded(unit, unit.portal!))) continue;
+      if (unit.kind !== kind || unit.home.zone !== zone || !isFree(unit)) continue;
       const away = distance(poseOf(unit.object, pose).point, target.point);
       if (away >= least) continue;
       nearest = unit;
