@@ -238,13 +238,18 @@ export function createServiceFleet({
     return first;
   }
 
-  function assignJobs(): void {
+  /** A tug that is wanted after a pause has come meanwhile: the aircraft leaves before one could drive up. */
+  function assignJobs(isAfterPause: boolean): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
       const { source, reference, profile } = job;
       job.unit = Object.assign(unit, { source, reference, profile, portal: undefined, portalRetryAt: undefined });
       source.userData.serviceFleetId = unit.id;
       journeys.send(unit, job.target, 'inbound');
+      if (!isAfterPause || job.kind !== 'tug' || !tests.canMove(job.target.point, job.target.yaw, unit, true)) continue;
+      placeAt(unit.object, job.target);
+      unit.state = 'arrived';
+      unit.history = undefined;
     }
   }
 
@@ -258,7 +263,10 @@ export function createServiceFleet({
   }
 
   /** Returns the iterations that it gave to a search. */
-  function update(dt: number, options?: { now?: number; routingBudget?: number; lighting?: boolean }): number {
+  function update(
+    dt: number,
+    options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
+  ): number {
     now = options?.now ?? now;
     endJobs();
     for (const unit of units) {
@@ -267,7 +275,7 @@ export function createServiceFleet({
         unit.object.visible = true;
       }
     }
-    assignJobs();
+    assignJobs(options?.isAfterPause ?? false);
     for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
     const spent = journeys.advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
     const seconds = clampStep(dt, 1);

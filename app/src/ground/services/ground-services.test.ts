@@ -129,6 +129,15 @@ test('a tug sets out early enough to couple two minutes before the departure, at
   expect([playUntil([reported], isCoupled, 419), playUntil([reported], isCoupled, 3)]).toEqual([false, true]);
 });
 
+test('an aircraft whose departure has come while the user looked away has its tug when he looks again', () => {
+  const { services, playUntil } = open();
+  const parked = { object: parkAt(featureOf('D10')), flight: { ...rowOf({}), key: 'K' } };
+  const isCoupled = () => [...services.entries.values()][0]?.tow.visible;
+  playUntil([{ ...parked, groundPlan: { phase: '', baggage: true } }], () => true);
+  services.resume(600);
+  expect(playUntil([{ ...parked, groundPlan: { phase: '', tug: true, marshal: true } }], isCoupled, 2)).toBe(true);
+});
+
 test('whoever was leaving an aircraft when the user looked away, or is not wanted since, is gone when he looks again', () => {
   const { services, playUntil } = open();
   const parked = { object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' } };

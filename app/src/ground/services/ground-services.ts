@@ -186,7 +186,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
-  const forFleet = { now: 0, routingBudget: 0, lighting: true };
+  const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: false };
   let lastTime: number | undefined;
   let settlesFor = 0;
   let disposed = false;
@@ -229,6 +229,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     for (const { tug, root } of entries.values())
       if (root.visible && tug.object?.visible) flashServiceBeacons(tug.object, time, forRetirement);
     among.center = null; // some have moved meanwhile
+    forFleet.isAfterPause &&= settlesFor > 0;
     fleet?.update(dt, forFleet);
     if (settlesFor <= 0) return;
     settlesFor -= dt;
@@ -254,7 +255,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     update,
     /** Somebody looks again after so many seconds. */
     resume(awayS: number): void {
-      if (awayS > DRIVES_ON_S) fleet?.resume();
+      forFleet.isAfterPause = awayS > DRIVES_ON_S;
+      if (forFleet.isAfterPause) fleet?.resume();
       lastTime = undefined;
       settlesFor = SETTLES_S;
       finishLeaving();
