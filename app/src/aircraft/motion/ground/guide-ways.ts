@@ -30,6 +30,7 @@ const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
 const CURVE_PARTS = 8;
 const ROLLS_MS = 2;
 const SWERVE_MS = 8; // by which no rolling aircraft changes its velocity at once
+const AT_START_M = 1; // whoever has yet to come to the start of a way can turn there
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
@@ -120,7 +121,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       const detour = detourFrom(start, { route, covered, ends, radius, rolls });
       if (detour) Object.assign(state, detour);
       else if (nearest.away > ASIDE_M) return null;
-    } else if (rolls) {
+    } else if (rolls && !(nearest.distance < AT_START_M && isAhead(start, route.stations[0].point))) {
       const turn = yawAt(route, nearest.distance, start.yaw) - start.yaw;
       if (2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
     }
@@ -267,6 +268,9 @@ const rollsAhead = (
   pose: AircraftPose,
   { from, to }: Between,
 ): boolean => !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || pose.speed >= STANDING_KMH);
+
+const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
+  (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;
 
 /** One of the reports has it moving tail first. */
 const isPushed = (...reports: ObservationSample[]): boolean =>

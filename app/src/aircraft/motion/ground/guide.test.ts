@@ -74,6 +74,15 @@ test('an aircraft turns off where two taxiways meet, keeps to their lines, and n
   expect(last(drawn).yaw).toBeCloseTo(-Math.PI / 2, 1);
 });
 
+test('an aircraft with a report right at the corner of two taxiways turns there without a hop', () => {
+  const aircraft = observed([
+    onGround(0, [100, 300], 24),
+    onGround(15, [200, 300], 24, { heading: 135, track: 135 }),
+    onGround(27, [200, 380], 24, { heading: 180, track: 180 }),
+  ]);
+  expect(topSpeed(play(aircraft, 0, 27))).toBeLessThan(13);
+});
+
 test('after the newest report it goes on for 16 s', () => {
   const drawn = play(observed([onGround(0, [100, 300], 36), onGround(10, [200, 300], 36)]), 0, 60);
   expect(last(drawn).position[0]).toBeCloseTo(360, 0);
