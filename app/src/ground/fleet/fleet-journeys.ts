@@ -73,7 +73,7 @@ export function createFleetJourneys({
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
-    unit.stuckAt = unit.savedRoute = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
+    unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
     unit.givesWay = unit.gaveWay = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
@@ -122,7 +122,7 @@ export function createFleetJourneys({
     const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay;
     if (isStopped && isInTheWay(poseOf(unit.object), unit) && meetings.clearTheWay(unit)) return;
     if (meetings.waits(unit)) return;
-    const saved = unit.route ? undefined : unit.savedRoute;
+    const saved = unit.route ? undefined : unit.savedReturn;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
       Object.assign(unit, {
         route: saved.route,
@@ -130,7 +130,7 @@ export function createFleetJourneys({
         resumedAt: saved.index,
         cachedReturn: saved.cachedReturn,
         search: null,
-        savedRoute: undefined,
+        savedReturn: undefined,
       });
     }
     if (!unit.route && !unit.search && now() >= unit.retryAt) startSearch(unit);
@@ -145,7 +145,7 @@ export function createFleetJourneys({
       if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
       if (unit.resumedAt !== unit.routeIndex)
-        unit.savedRoute = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
+        unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = undefined;
       unit.blocked = 0;
@@ -203,7 +203,7 @@ export function createFleetJourneys({
       unit.route = shapeRouteSpeeds(unit.search.path);
       unit.routeIndex = 1;
       unit.search = null;
-      unit.savedRoute = unit.resumedAt = undefined; // it leaves the place from which that went on
+      unit.savedReturn = unit.resumedAt = undefined; // it leaves the place from which that went on
     }
     return budget;
   }

@@ -61,7 +61,7 @@ export type FleetUnit = {
   /** It drives home along that way. */
   cachedReturn?: boolean;
   /** The route on which it was stopped, to be taken up again once the next place on it is free. */
-  savedRoute?: SavedRoute;
+  savedReturn?: SavedRoute;
   /** It draws back from another's way, or stands aside. */
   givesWay?: GivingWay;
   /** It has done so for another vehicle on this journey. */

@@ -61,8 +61,8 @@ export function createMeetings({
   }
 
   function drawBack(unit: FleetUnit, mostM: number): boolean {
-    const { route, routeIndex, cachedReturn, savedRoute } = unit;
-    const way = route ? { route, index: routeIndex, cachedReturn } : savedRoute;
+    const { route, routeIndex, cachedReturn, savedReturn } = unit;
+    const way = route ? { route, index: routeIndex, cachedReturn } : savedReturn;
     if (unit.givesWay || !way) return false;
     const back: RecordedPose[] = [poseOf(unit.object)];
     let { index } = way;
@@ -79,7 +79,7 @@ export function createMeetings({
     unit.routeIndex = 1;
     unit.cachedReturn = !way.cachedReturn;
     unit.search = null;
-    unit.savedRoute = undefined;
+    unit.savedReturn = undefined;
     unit.blocked = 0;
     return true;
   }

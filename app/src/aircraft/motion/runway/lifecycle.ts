@@ -9,7 +9,7 @@ import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import { movementKey } from '../track/observation-deduper';
 import type { ObservedAircraft } from '../track/observed-aircraft';
-import { seedMotionOutput } from '../track/observed-track';
+import { resetMotion, seedMotionOutput } from '../track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { buildRunwayEntry } from './entry';
 import { type RunwayEvidence, runwayEvidence, runwayProjection } from './evidence';
@@ -467,7 +467,7 @@ export function createRunwayLifecycle({
           endings.delete(state.key);
         }
         attempts.delete(aircraft);
-        aircraft.motionTime = undefined; // the way begins anew where its reports are
+        resetMotion(aircraft);
         aircraft.groundGuide = undefined;
         aircraft.visualAttitude = undefined;
         aircraft.goAround = undefined;

@@ -483,6 +483,11 @@ function applyJoin(track: ObservationTrack, join: MotionJoin, pose: AircraftPose
   if (elapsed >= Math.max(join.duration, join.settles)) track.motionJoin = undefined;
 }
 
+/** The way begins anew where the reports are. */
+export function resetMotion(track: ObservationTrack): void {
+  track.motionTime = undefined;
+}
+
 /** Makes a modelled pose the start of the way back to the observed track. `stamp`: the newest report it knows. */
 export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, time: number, stamp: number): void {
   const speed = Math.max(0, pose.speed / KMH_PER_MS);
