@@ -202,6 +202,14 @@ test('an aircraft that was drawn past a turn-off that is not mapped turns nose f
   expect(last(drawn).position[2]).toBeGreaterThan(480);
 });
 
+test('an aircraft that has stopped keeps its heading, though its reports have it a little askew', () => {
+  const askew = { heading: 96, track: 96 };
+  const aircraft = observed([onGround(0, [480, 300], 20), onGround(10, [500, 300], 0, askew)]);
+  const standing = play(aircraft, 0.1, 40).slice(-200);
+  expect(last(standing).speed).toBe(0);
+  expect(new Set(standing.map(({ yaw }) => yaw)).size).toBe(1);
+});
+
 test('an aircraft that stood where the guide held it does not hop when its next report is from the air', () => {
   const aircraft = observed([onGround(0, [480, 8], 20), onGround(10, [500, 8], 0)]);
   const guide = createGroundGuide(DATA);
