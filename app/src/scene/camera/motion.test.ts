@@ -77,7 +77,7 @@ beforeEach(() => {
     flights,
     parked: new Map(),
     followCandidates: () => [{ kind: 'flight', id: 'A', label: 'CI100', available: true }],
-    presentationForTarget: () => ({ kind: 'taxi' }),
+    presentationForTarget: () => ({ kind: 'taxi', phase: '滑行' }),
   } as never;
   context.things.push({
     kind: 'flight',
@@ -160,6 +160,7 @@ test('a selected aircraft is carried to half of the view, also while it moves on
     followActive: 'true',
     followKind: 'flight',
     presentationKind: 'taxi',
+    presentationPhase: '滑行',
   });
 
   const view = offset();

@@ -211,7 +211,9 @@ export function createFrameLoop({
   /** A step that may fail: it pauses by itself, the rest of the frame goes on. */
   function guarded(name: string, step: () => void): () => void {
     const change = () => asRuntimeChange(step);
-    return () => guard.run(name, change);
+    return function runSceneTask() {
+      guard.run(name, change);
+    };
   }
 
   /** A guarded step that moves things. What it leaves out in one frame it makes up for in the next. */
