@@ -3,6 +3,7 @@ import { serviceActorFootprint } from '../../aircraft/motion/ground/pushback-cre
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { createPavementMap } from '../routing/pavement-map';
 import { standIn } from '../taoyuan-apron.node';
+import { resetBaggageTrain } from '../vehicles/baggage-train';
 import { poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
@@ -34,6 +35,17 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(4.1), canBe(3.8), canBe(0)]).toEqual([true, false, false]);
   tug.position.z = 1; // the fuselage is over it
   expect([canBe(4), canBe(-4)]).toEqual([true, true]);
+});
+
+test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {
+  const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
+  const canPlace = testBeside(aircraft);
+  const train = createServiceModel('行李拖車');
+  const canBe = (x: number) => canPlace([x, -4], Math.PI, 'baggage', train, null);
+  train.rotation.y = Math.PI;
+  train.position.set(-15, 0, -4);
+  resetBaggageTrain(train);
+  expect([canBe(-14.6), canBe(-13.5)]).toEqual([true, false]);
 });
 
 test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it at the near side', () => {

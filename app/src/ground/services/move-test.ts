@@ -85,7 +85,7 @@ export function createPlacementTest({
   const standing = newTrainBoxes();
   const bare = newBox();
   const bareOther = newBox();
-  const clearance = { own: false, moving: false, ahead: 0 };
+  const clearance = { own: false, moving: false, ahead: 0, touching: false };
 
   /**
    * `margin` is how much wider the box is than the actor. Searches do not mind who comes by: he has passed before the way
@@ -109,6 +109,7 @@ export function createPlacementTest({
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
       clearance.ahead = ahead;
+      clearance.touching = false;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       if (ahead !== 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         // Its wings are over him already, perhaps: now only what he would touch counts.
@@ -124,6 +125,7 @@ export function createPlacementTest({
       // best he can, but goes no deeper under it than he is.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
       clearance.moving = false;
+      clearance.touching = true;
       for (const depth of DEPTHS_M) {
         if (serviceClearOfAircraft(narrowed(box, margin + depth, bare), kind, object, clearance)) break;
         if (!standsIn(actor, kind, object, -depth)) return false;
