@@ -100,10 +100,9 @@ function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart
 
 /**
  * `own`: the actor serves this aircraft. `moving`: the aircraft taxies, and then counts as one rectangle, which reaches
- * `ahead` metres before its nose, or behind its tail when that is negative. `touching`: only what he would touch counts, and
- * no room above or beside him.
+ * `ahead` metres before its nose, or behind its tail when that is negative.
  */
-type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number; touching?: boolean };
+type ClearanceOptions = { own?: boolean; moving?: boolean; ahead?: number };
 
 /** Whether an actor's box keeps clear of a placed aircraft; it may pass under what is high enough. */
 export function serviceClearOfAircraft(
@@ -142,14 +141,13 @@ export function serviceClearOfAircraft(
     if (orientedBoxesOverlap(box, part)) return false;
   }
 
-  const top = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + (options?.touching ? 0 : HEADROOM_M);
+  const top = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
   const { parts } = aircraftFootprintOf(aircraft, family);
   for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
     const { minY, bounds, polygon } = parts[index];
     if (minY <= top && boxMeets(bounds, x, z, radius) && boxOverlapsPolygon(box, polygon)) return false;
   }
 
-  if (options?.touching) return true;
   let low = lowParts.get(profile);
   if (!low) lowParts.set(profile, (low = listLowParts(profile, family)));
   const along = (x - point[0]) * Math.cos(yaw) - (z - point[1]) * Math.sin(yaw);

@@ -1,8 +1,17 @@
 import type { Object3D } from 'three';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
+import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
-import { newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
+import {
+  newBox,
+  type OrientedBox,
+  orientedBoxesOverlap,
+  serviceFootprint,
+  serviceObstacleFootprint,
+  USUAL_MARGIN_M,
+} from '../routing/boxes';
 import type { PavementMap } from '../routing/pavement-map';
 import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -83,9 +92,10 @@ export function createPlacementTest({
   const here = newPose();
   const stance = newBox();
   const standing = newTrainBoxes();
+  const alone = [newBox()];
   const bare = newBox();
   const bareOther = newBox();
-  const clearance = { own: false, moving: false, ahead: 0, touching: false };
+  const clearance = { own: false, moving: false, ahead: 0 };
 
   /**
    * `margin` is how much wider the box is than the actor. Searches do not mind who comes by: he has passed before the way
@@ -109,7 +119,6 @@ export function createPlacementTest({
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
       clearance.moving = !clearance.own && (coarse || moves);
       clearance.ahead = ahead;
-      clearance.touching = false;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
       if (ahead !== 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         // Its wings are over him already, perhaps: now only what he would touch counts.
@@ -124,11 +133,10 @@ export function createPlacementTest({
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
       // best he can, but goes no deeper under it than he is.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
-      clearance.moving = false;
-      clearance.touching = true;
       for (const depth of DEPTHS_M) {
-        if (serviceClearOfAircraft(narrowed(box, margin + depth, bare), kind, object, clearance)) break;
-        if (!standsIn(actor, kind, object, -depth)) return false;
+        if (!touches(narrowed(box, margin + depth, bare), kind, object)) break;
+        const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? standing : alone);
+        if (!units.some((own) => touches(own, kind, object))) return false;
       }
     }
     return true;
@@ -270,3 +278,7 @@ const apart = (one: OrientedBox, other: OrientedBox): number => distance(one.cen
 
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;
+
+/** Exactly, and so only for the few who are beside or below an aircraft: other tests keep room around it, and fill in its bends. */
+const touches = (box: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D): boolean =>
+  footprintsTouch(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));
