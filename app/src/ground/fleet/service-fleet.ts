@@ -13,6 +13,7 @@ import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
 import type { FleetBay, FleetKind, FleetSites, WorkingKind } from './sites';
+import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
   /** Of the aircraft's service entry. */
@@ -55,10 +56,10 @@ const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /**
- * How far from its last aircraft a unit on its way home takes the next job: a pushback waits for its tug to be gone. A
- * train finds few ways from elsewhere than its bay.
+ * How far from its last aircraft a unit on its way home takes the next job: a pushback waits for its tug to be gone, the
+ * whole of it. A train finds few ways from elsewhere than its bay.
  */
-const LEFT_M: Partial<Record<FleetKind, number>> = { tug: 103, fuel: 20 };
+const LEFT_M: Partial<Record<FleetKind, number>> = { tug: WITHDRAWN_M + 3, fuel: 20 };
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
 

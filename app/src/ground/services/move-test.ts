@@ -279,6 +279,9 @@ const apart = (one: OrientedBox, other: OrientedBox): number => distance(one.cen
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;
 
-/** Exactly, and so only for the few who are beside or below an aircraft: other tests keep room around it, and fill in its bends. */
+/**
+ * Exactly, and so only asked of the few who are beside or below an aircraft: the other tests keep room around it, and
+ * fill in the bends of its wings.
+ */
 const touches = (box: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D): boolean =>
   footprintsTouch(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));

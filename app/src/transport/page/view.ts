@@ -25,7 +25,7 @@ import { draftKey, PAGE_NAME, type PageContext } from './session';
 import { awaitsFlight, type OpeningOptions, openingState, scrollOf, type TransportState } from './state';
 
 const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot name="bus"></slot></div>';
-const PLANNER_SLOT = '<slot name="planner" data-rail-planner-slot></slot>';
+const PLANNER_SLOT = '<slot name="planner"></slot>';
 const ROAD_SLOT = '<slot name="road"></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
