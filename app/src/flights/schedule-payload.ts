@@ -54,6 +54,8 @@ export type ScheduleRow = {
   scheduled_clock?: string;
   estimated_clock?: string;
   source_actual?: string;
+  /** When the source last wrote this row, if it says so. */
+  updated_at?: string;
 
   // State
   remark?: string;

@@ -14,5 +14,5 @@ export const statusMarkup = (row: ScheduleRow, schedule: SchedulePayload | undef
   currentRuntime()?.flightStatusMarkup?.(row, { payload: schedule }) ?? flightStatusPill(row);
 
 /** The button that adds the flight to the user's trips; empty where the page has no trips. */
-export const journeyButton = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>
-  currentRuntime()?.journeySceneButton?.(row, schedule ?? {}) ?? '';
+export const journeyButton = (row: ScheduleRow, schedule: Partial<SchedulePayload> = {}): string =>
+  currentRuntime()?.journeySceneButton?.(row, schedule) ?? '';

@@ -204,15 +204,17 @@ test('the card tells what is estimated, escapes what the source sends, and keeps
   expect([card.hidden, stands.chosen.followedName()]).toEqual([true, undefined]);
 });
 
-test('a flight that is followed from the card takes the time of its data along', () => {
+test.each([
+  [undefined, new Date((NOON + 1) * 1000).toISOString()], // the board's
+  ['2026-10-24T11:58:00+08:00', '2026-10-24T11:58:00+08:00'],
+])('a flight that is followed from the card takes the time of its data along', (updated_at, fetched_at) => {
   const journeySceneButton = vi.fn(() => '');
   globalThis.airportAppRuntime = { journeySceneButton } as never;
   const stands = openStands();
-  stands.play(1, [departure(1200)]);
+  stands.play(1, [{ ...departure(1200), ...(updated_at && { updated_at }) }]);
   [...stands.parked.values()][0]!.label.click();
   globalThis.airportAppRuntime = undefined;
-  const board = { fetched_at: new Date((NOON + 1) * 1000).toISOString() };
-  expect(journeySceneButton).toHaveBeenCalledWith(expect.anything(), expect.objectContaining(board));
+  expect(journeySceneButton).toHaveBeenCalledWith(expect.anything(), expect.objectContaining({ fetched_at }));
 });
 
 test('the switch hides aircraft and labels, which stay planned', () => {

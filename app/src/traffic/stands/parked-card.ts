@@ -56,7 +56,7 @@ export function parkedCardMarkup(
     ${locateButton('focus-parked', '定位航機', { className: 'primary' })}
     <button type="button" id="parked-gate" class="button">${gateButton}</button>
   </div>
-  ${journeyButton(flight, schedule)}`;
+  ${journeyButton(flight, { ...schedule, fetched_at: flight.updated_at ?? schedule?.fetched_at })}`;
 }
 
 /** The phase is given as it stands on the label. */
