@@ -13,7 +13,7 @@ const KEY_ATTRIBUTES = [
 type Patch = { markup: string; content: ContentWatch };
 const lastPatches = new WeakMap<Element, Patch>();
 
-/** Elements that draw themselves, by the name of the `<slot>` that holds their place in the markup. */
+/** Elements that draw themselves, by the attribute of the `<slot>` that holds their place in the markup. */
 export type Guests = Readonly<Record<string, Element | undefined>>;
 const NO_GUESTS: Guests = {};
 
@@ -60,7 +60,7 @@ function watchContent(element: Element) {
 }
 
 const slotted = (node: Node, guests: Guests): Element | undefined =>
-  node.nodeName === 'SLOT' ? guests[(node as Element).getAttribute('name')!] : undefined;
+  node.nodeName === 'SLOT' ? guests[(node as Element).getAttributeNames()[0]!] : undefined;
 
 const isGuest = (node: Node | null, guests: Guests): boolean =>
   guests !== NO_GUESTS && Object.values(guests).includes(node as Element);

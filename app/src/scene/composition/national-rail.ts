@@ -40,15 +40,21 @@ export async function addNationalRail(context: SceneContext, inputs: NationalRai
     cameraChange.invalidate,
     { audibleStation: () => nearbyHighSpeedStation(rail, controls.target, camera.position) },
   );
-  layers.trainLabels = { ...labels, tick: watchServices(context, rail, labels.tick) };
+  const syncNationalRailSelection = watchServices(context, rail);
+  layers.trainLabels = {
+    ...labels,
+    tick(now) {
+      labels.tick(now);
+      syncNationalRailSelection();
+    },
+  };
 }
 
 /** An open search, and all labels, follow the trains that come and go. */
-function watchServices({ layers, cameraChange }: SceneContext, rail: NationalRailModel, tick: (now: number) => void) {
+function watchServices({ layers, cameraChange }: SceneContext, rail: NationalRailModel): () => void {
   let revision = -1;
   let wasShown = false;
-  return (now: number) => {
-    tick(now);
+  return () => {
     if (rail.serviceRevision === revision && rail.root.visible === wasShown) return;
     revision = rail.serviceRevision;
     wasShown = rail.root.visible;

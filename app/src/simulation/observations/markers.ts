@@ -63,7 +63,8 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
 
   return {
     points,
-    idAt: (index: number): string | undefined => (index < geometry.drawRange.count ? order[index] : undefined),
+    /** Whom a tap on the point of this index means. */
+    selectIndex: (index: number): string | undefined => (index < geometry.drawRange.count ? order[index] : undefined),
     write(entries: ReadonlyMap<string, ObservationEntry>): void {
       let count = 0;
       for (const { visible, position, motion, row } of entries.values()) {

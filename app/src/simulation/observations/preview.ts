@@ -312,7 +312,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
         kind: 'observation',
         find,
         idOf: ({ userData }, { index = -1 }) =>
-          userData['taichungObservedPoints'] ? markers.idAt(index) : userData['taichungObservationId'],
+          userData['taichungObservedPoints'] ? markers.selectIndex(index) : userData['taichungObservationId'],
       },
     ] satisfies ThingSource[],
     name(id: string): string {

@@ -24,9 +24,9 @@ import { drawSelects, terminalSummaryOf } from './selects';
 import { draftKey, PAGE_NAME, type PageContext } from './session';
 import { awaitsFlight, type OpeningOptions, openingState, scrollOf, type TransportState } from './state';
 
-const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot name="bus"></slot></div>';
-const PLANNER_SLOT = '<slot name="planner"></slot>';
-const ROAD_SLOT = '<slot name="road"></slot>';
+const BUS_GUIDE = '<div class="app-transport-bus-guide"><slot data-bus-card-slot></slot></div>';
+const PLANNER_SLOT = '<slot data-rail-planner-slot></slot>';
+const ROAD_SLOT = '<slot data-road-card-slot></slot>';
 const DETAIL_BUTTON = '#app-flight-detail-content [data-j-action="transport"]';
 
 function planningContextOf(state: TransportState): RailPlannerContext {
@@ -132,7 +132,11 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
     session.bodyKey = key;
     const slots = (session.roadCardShown ? ROAD_SLOT : '') + (showsPlanner(state) ? PLANNER_SLOT : '');
     // These are not moved: one may hold the focus, a word being typed or a tap under way.
-    const guests = { planner: planner.element, bus: busCard?.element, road: roadCard?.element };
+    const guests = {
+      'data-rail-planner-slot': planner.element,
+      'data-bus-card-slot': busCard?.element,
+      'data-road-card-slot': roadCard?.element,
+    };
     morphHTML(body, slots + bodyMarkup(state), guests);
   }
 
