@@ -47,10 +47,7 @@ test('markup and scripts in what the sources send stay text, in cards, lists and
   const nothing = () => {};
   const choose: Choose = (kind, id) => chosen.choose(kind, id);
   const panel = createFlightPanel({ traffic, choose, onGate: nothing });
-  const chosen = openTestChoice([
-    { kind: 'flight', find: panel.findFlight },
-    { kind: 'service', find: panel.findService },
-  ]);
+  const chosen = openTestChoice([{ kind: 'flight', find: panel.find }]);
   const list = createFlightList({ traffic, panel, choose, pollSchedule: async () => {} });
   const bar = createOperationsBar({ data: traffic.data, onFlight: nothing, onSchedule: nothing, onBoarding: nothing });
   const look = () => {

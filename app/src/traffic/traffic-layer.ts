@@ -242,7 +242,7 @@ export function createTrafficLayer({
   /** Whoever stood there by the schedule may have been heard meanwhile. */
   function findAtStand(key: string): SceneThing | undefined {
     const { flightId } = parking.states.get(key) ?? {};
-    return flightId ? panel.findFlight(flightId) : parking.find(key);
+    return flightId ? panel.find(flightId) : parking.find(key);
   }
 
   // ── Frames ──
@@ -329,8 +329,7 @@ export function createTrafficLayer({
     getSchedule: schedule.current,
     things: [
       { kind: 'parked', find: findAtStand, idOf: markedAs('boardingKey') },
-      { kind: 'flight', find: panel.findFlight, idOf: markedAs('flightId') },
-      { kind: 'service', find: panel.findService },
+      { kind: 'flight', find: panel.find, idOf: markedAs('flightId') },
       ...(partners.groundServices?.things ?? []),
     ],
     search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),

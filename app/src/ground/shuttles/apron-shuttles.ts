@@ -65,6 +65,8 @@ import {
 
 const VEHICLES = ['bus', 'stairs'] as const;
 
+const thingIdOf = ({ key }: ApronShuttleEntry) => `APRON-SHUTTLE-${key}`;
+
 /** The bus of one lounge, and the stairs at the aircraft that it serves. */
 export type ApronShuttleEntry = ShuttleLap &
   Record<(typeof VEHICLES)[number], Object3D | null> & {
@@ -259,7 +261,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       key,
       root: new Group().add(line),
       line,
-      label: createShuttleLabel(lounge.ref!, () => choose('shuttle', key)),
+      label: createShuttleLabel(lounge.ref!, () => choose('flight', thingIdOf(entry))),
       lounge,
       flight,
       flightKey: serviceKeyOf(flight),
@@ -467,12 +469,12 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   }
 
   function find(id: string): SceneThing | undefined {
-    const entry = entries.get(id);
+    const entry = [...entries.values()].find((one) => thingIdOf(one) === id);
     if (!entry) return undefined;
-    const { lounge } = entry;
+    const { lounge, key } = entry;
     const gate = new Vector3(lounge.center[0], 0, lounge.center[1]);
     return {
-      kind: 'shuttle',
+      kind: 'flight',
       id,
       isFollowed: false,
       get viewM() {
@@ -480,9 +482,9 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       },
       followName: () => `${lounge.ref} 接駁車`,
       position: () => (entry.bus?.visible ? entry.bus.position : gate),
-      isGone: () => entries.get(id) !== entry,
+      isGone: () => entries.get(key) !== entry,
       card: () =>
-        entries.get(id) === entry
+        entries.get(key) === entry
           ? {
               markup: shuttleCard(entry),
               actions: {
@@ -493,7 +495,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
             }
           : null,
       onChosen(isChosen) {
-        chosen = isChosen ? id : null;
+        chosen = isChosen ? key : null;
       },
     };
   }
@@ -530,7 +532,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
         else labels.hide(label);
       }
     },
-    things: [{ kind: 'shuttle', find }] satisfies ThingSource[],
+    things: [{ kind: 'flight', find }] satisfies ThingSource[],
     dispose(): void {
       if (disposed) return;
       disposed = true;

@@ -1,7 +1,7 @@
 import type { Intersection, Object3D, Vector3 } from 'three';
 
 export type ThingKind =
-  | 'flight'
+  | 'flight' // an aircraft, its row in the schedule, or the bus that takes its passengers to it
   | 'parked'
   | 'scheduled-apron'
   | 'observation'
@@ -15,9 +15,7 @@ export type ThingKind =
   | 'apmStation'
   | 'apm'
   | 'metro'
-  | 'nationalTrain'
-  | 'shuttle'
-  | 'service';
+  | 'nationalTrain';
 
 export type FollowTarget = { readonly kind: ThingKind; readonly id: string };
 /** Opens a thing's card, and takes the camera there. */

@@ -143,7 +143,7 @@ function sourceOf(
   const isOfSchedule = tab === 'schedule' && capabilities.schedule;
   if (isOfSchedule || (tab === 'stands' && capabilities.ground)) {
     const { label, url } = scheduleSourceLink(getSchedule(), { label: `${capabilities.airportName}官方班表` });
-    return { text: `${isOfSchedule ? '班表' : '停靠推定依據'}：${label} ↗`, url };
+    return { text: `${isOfSchedule ? '班表：' : '停靠推定依據：'}${label} ↗`, url };
   }
   const snapshot = getSnapshot();
   const isLinked = AIRPORT_FACTS[data.meta.icao].traffic.linksToPositions || capabilities.observedOnly;

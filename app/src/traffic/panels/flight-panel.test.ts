@@ -9,10 +9,7 @@ type Page = Parameters<typeof openFlightPage>[0];
 function open(page: Page) {
   const traffic = openFlightPage(page);
   const panel = createFlightPanel({ traffic, choose: (kind, id) => chosen.choose(kind, id), onGate() {} });
-  const chosen = openTestChoice([
-    { kind: 'flight', find: panel.findFlight },
-    { kind: 'service', find: panel.findService },
-  ]);
+  const chosen = openTestChoice([{ kind: 'flight', find: panel.find }]);
   let now = 0;
   const refresh = () => chosen.update((now += 1000));
   return { traffic, panel, chosen, refresh };
@@ -55,7 +52,7 @@ test('a service opens the one aircraft that flies it; of two it cannot choose', 
   const second = testAircraft({ id: '899002', matchedRows: [row] });
   const page = open({ aircraft: [first, second], schedule: testSchedule([row]) });
   page.panel.selectScheduleService('S1');
-  expect(page.chosen.session.selection).toEqual({ kind: 'service', id: 'S1' });
+  expect(page.chosen.session.selection).toEqual({ kind: 'flight', id: 'SCHEDULE-S1' });
   expect([page.chosen.followedName(), card().querySelector('#selected-code')!.textContent]).toEqual([
     undefined,
     'CI100',

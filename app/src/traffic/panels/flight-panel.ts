@@ -14,10 +14,8 @@ import { scheduleCardMarkup } from './schedule-card';
 import { feedStatusLine } from './schedule-texts';
 
 export type FlightPanel = {
-  /** An aircraft that is shown. */
-  findFlight(id: string): SceneThing | undefined;
-  /** A flight of which only the schedule knows. */
-  findService(serviceId: string): SceneThing | undefined;
+  /** An aircraft that is shown, or "SCHEDULE-" and the id of a service. */
+  find(id: string): SceneThing | undefined;
   /** Chooses the aircraft that flies it, or else the service itself. */
   selectScheduleService(serviceId: string): void;
   /** What a boarding notice or a boarding stand points to. */
@@ -57,8 +55,9 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
 
   // ── Services of the schedule ──
 
+  const thingIdOf = (serviceId: string) => `SCHEDULE-${serviceId}`;
   const serviceOf = (id: string): ScheduleRow | undefined =>
-    getSchedule()?.services?.find((row) => serviceIdOf(row) === id);
+    getSchedule()?.services?.find((row) => thingIdOf(serviceIdOf(row)) === id);
 
   /** A new schedule may have another gate or time; a service that it no longer holds keeps its last card. */
   function findService(id: string): SceneThing | undefined {
@@ -66,7 +65,7 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
     if (!first) return undefined;
     let markup = '';
     return {
-      kind: 'service',
+      kind: 'flight',
       id,
       viewM: CAMERA_M,
       followName: () => first.code ?? '航班',
@@ -91,14 +90,15 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
 
   function selectScheduleService(serviceId: string): void {
     const isThis = (row: ScheduleRow | undefined) => row !== undefined && serviceIdOf(row) === serviceId;
-    if (!serviceOf(serviceId)) return;
+    const id = thingIdOf(serviceId);
+    if (!serviceOf(id)) return;
     const flying = [...flights.values()].filter(
       (aircraft) => (isThis(aircraft.matchedService) || aircraft.matchedRows?.some(isThis)) && isShown(aircraft),
     );
     const standing = [...parking.parked].find(([, { flight }]) => isThis(flight));
     if (flying.length === 1) choose('flight', flying[0].id);
     else if (standing) choose('parked', standing[0]);
-    else choose('service', serviceId);
+    else choose('flight', id);
   }
 
   // ── Boarding ──
@@ -121,5 +121,5 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
     }
   }
 
-  return { findFlight, findService, selectScheduleService, selectBoarding };
+  return { find: (id) => findFlight(id) ?? findService(id), selectScheduleService, selectBoarding };
 }

@@ -219,9 +219,8 @@ export function placementNote(
   byStand: boolean,
 ): string {
   const shape = isTypeKnown ? '' : `${defaultShape(model)} 備援外觀；`;
-  const lounge = '接駁候機室 → 遠端機位模型示意，未提供實際配位；接駁車依班表模擬，不在候機室前補畫飛機';
   const place = boardingLounge
-    ? `${boardingLounge.ref} ${lounge}`
+    ? `${boardingLounge.ref} 接駁候機室 → 遠端機位模型示意，未提供實際配位；接駁車依班表模擬，不在候機室前補畫飛機`
     : byStand
       ? '依航線及機型推定相容停機位；實際停機配位未提供'
       : isGateExact
