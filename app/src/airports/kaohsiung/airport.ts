@@ -1,6 +1,6 @@
 import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-layout';
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
-import { append, countBuildings } from '../../scene/panels/count-in-text';
+import { countBuildings } from '../../scene/panels/count-in-text';
 
 const LABELLED_KINDS = ['terminal', 'concourse', 'tower'];
 
@@ -48,10 +48,8 @@ export const airport: Airport<KaohsiungInputs> = {
     note: '國內與國際航廈、封閉聯通橋及支撐依照片與公開輪廓重建；尺寸、立面細節及地下深度仍為估計。東側立體停車場為施工示意，非即時施工進度或已完工外觀。實際登機門與停機位配對未確認。',
     tellSurroundings({ statistics, introduction }, { model: { surroundings, city }, kaohsiung }) {
       countBuildings(statistics, (surroundings?.buildingCount ?? 0) + (city?.buildingCount ?? 0));
-      for (const note of [kaohsiung.kaohsiungSurroundingNote, city && kaohsiung.kaohsiungCityNote]) {
-        append(statistics, note);
-        append(introduction, note);
-      }
+      const notes = ` ${kaohsiung.kaohsiungSurroundingNote}${city ? ` ${kaohsiung.kaohsiungCityNote}` : ''}`;
+      for (const paragraph of [statistics, introduction]) paragraph.append(notes);
     },
   },
 };

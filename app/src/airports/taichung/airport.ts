@@ -1,7 +1,7 @@
 import { escapeHtml } from '../../core/text';
 import type { Airport } from '../../scene/contracts/airport';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { append, countBuildings, recount } from '../../scene/panels/count-in-text';
+import { countBuildings, recount } from '../../scene/panels/count-in-text';
 import type { TransportGuideData } from '../../transit/buses/taichung-guide';
 import { taichungContextFramePoints } from './context-frame';
 import type { TaichungSurroundingsData } from './surroundings/data';
@@ -56,7 +56,7 @@ export const airport: Airport<TaichungInputs> = {
       recount(statistics, '座空橋模型', () => model.passengerBridges?.count ?? 0);
       const taxiways = taichung.surroundings?.taxiways?.length ?? 0;
       recount(statistics, '段滑行道', (known) => known + taxiways, '段來源滑行道（僅外觀）');
-      append(statistics, `周邊 ${roadCount} 段道路。`);
+      statistics.append(` 周邊 ${roadCount} 段道路。`);
       note.textContent = '周邊環境依公開圖資重建。建物外觀、道路高差、塔台及燈光配置為模型估計；跑道燈種參照 AIP。';
     },
   },

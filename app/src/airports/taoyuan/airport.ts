@@ -1,6 +1,6 @@
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import type { AirportSceneData, SceneDataLoader } from '../../scene/contracts/scene-data';
-import { append, countBuildings } from '../../scene/panels/count-in-text';
+import { countBuildings } from '../../scene/panels/count-in-text';
 import type { TaoyuanSurroundingsData } from './surroundings/surroundings';
 
 const BUILDINGS = ['T1', 'T2', 'T3', 'T3N', 'T3S', 'TOWER', 'MFB'];
@@ -28,7 +28,7 @@ export const airport: Airport<TaoyuanInputs> = {
       const { note: text = '' } = (surroundings?.data ?? {}) as { note?: string };
       countBuildings(statistics, surroundings?.buildingCount ?? 0);
       note.textContent = text;
-      append(introduction, text);
+      introduction.append(` ${text}`);
     },
   },
 };

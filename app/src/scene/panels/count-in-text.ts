@@ -1,7 +1,3 @@
-export function append(paragraph: HTMLElement, sentence: string | undefined): void {
-  if (sentence) paragraph.textContent += ` ${sentence}`;
-}
-
 export const countBuildings = (statistics: HTMLElement, more: number, unit?: string) =>
   recount(statistics, '棟周邊白模', (known) => known + more, unit);
 

@@ -1,7 +1,7 @@
 import type { ModelTexts } from '../contracts/airport';
 import type { SceneContext } from '../start/scene-context';
 import type { SceneInputs } from '../start/scene-inputs';
-import { append, countBuildings } from './count-in-text';
+import { countBuildings } from './count-in-text';
 
 /** What the data alone tell. The surroundings are counted when they stand. */
 export function firstStatistics(inputs: SceneInputs): string {
@@ -26,11 +26,11 @@ export const STATISTICS_STAGES: readonly Stage[] = [
   },
   {
     stands: ({ model }) => model.parkingLighting,
-    tell: ({ statistics }) => append(statistics, '停車場及中央聯絡道路照明依既有模型示意，燈位與亮度未實測。'),
+    tell: ({ statistics }) => statistics.append(' 停車場及中央聯絡道路照明依既有模型示意，燈位與亮度未實測。'),
   },
   {
     stands: ({ model }) => model.airportLighting,
-    tell: ({ statistics }) => append(statistics, '機場夜間照明依既有跑滑道與停機位模型示意，燈位與亮度未實測。'),
+    tell: ({ statistics }) => statistics.append(' 機場夜間照明依既有跑滑道與停機位模型示意，燈位與亮度未實測。'),
   },
   {
     stands: ({ contextBuildings }) => contextBuildings,
@@ -41,7 +41,7 @@ export const STATISTICS_STAGES: readonly Stage[] = [
     stands: ({ model }) => model.highwayLighting?.lamps.length,
     tell({ statistics }, { model }) {
       const { roadCount, lamps } = model.highwayLighting!;
-      append(statistics, `國道與匝道 ${roadCount} 段來源道路，補入 ${lamps.length} 座示意路燈。`);
+      statistics.append(` 國道與匝道 ${roadCount} 段來源道路，補入 ${lamps.length} 座示意路燈。`);
     },
   },
 ];
