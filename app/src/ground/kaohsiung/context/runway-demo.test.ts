@@ -1,0 +1,85 @@
+// @vitest-environment happy-dom
+import { Group, Object3D } from 'three';
+import { expect, test } from 'vitest';
+import { openTestChoice } from '../../../scene/selection/chosen.fixture';
+import type { ApronScene } from './context-options';
+import { bindContextSection } from './context-section';
+import { createRunwayDemo } from './runway-demo';
+
+const STEP_S = 0.1;
+const RUNWAY = { kind: 'runway', points: [-1500, 1500].map((x) => [x, 0]) };
+
+function openDemo() {
+  document.body.innerHTML = '<div id="labels"></div><section id="detail" hidden></section><aside></aside>';
+  const group = new Group();
+  const observed = new Object3D();
+  observed.position.y = 9000;
+  const chosen = openTestChoice([{ kind: 'runway-demo', find: () => demo.find() }]);
+  const scene = {
+    data: { features: [RUNWAY] },
+    layout: { clear: () => true },
+    getSchedule: () => undefined,
+    getObserved: () => [{ object: observed }],
+    getOccupied: () => [],
+    choose: chosen.choose,
+    isNight: () => false,
+    isLightingEnabled: () => true,
+    now: () => 0,
+    group,
+  } as unknown as ApronScene;
+  const section = bindContextSection(document.querySelector('aside')!, () => {});
+  const demo = createRunwayDemo(scene, { root: group, section, switchOn() {} });
+  let now = 0;
+  return {
+    demo,
+    observed,
+    chosen,
+    play(seconds: number): void {
+      for (let at = 0; at < seconds; at += STEP_S) demo.update(STEP_S);
+      chosen.update((now += 1000));
+    },
+  };
+}
+
+const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
+const card = () => find('#detail');
+
+test('a landing is shown when asked for, waits unseen while somebody is near, and is over when stopped', () => {
+  const { demo, observed, chosen, play } = openDemo();
+  find('#khh-demo-arrival').click();
+  expect(card().textContent).toContain('降落進場／減速');
+  play(5);
+  const { object } = demo.demo!;
+  const place = object.position.clone();
+
+  observed.position.copy(place).y += 150;
+  play(5);
+  expect([object.visible, find('#khh-demo-status').textContent]).toEqual([
+    false,
+    '觀測航機或地面占用優先 · 起降模擬暫停',
+  ]);
+  observed.position.y += 9000;
+  play(STEP_S);
+  expect([object.visible, object.position.distanceTo(place) < 10]).toEqual([true, true]);
+
+  find('#khh-demo-departure').click();
+  expect(card().textContent).toContain('起飛滑跑／爬升');
+  expect(chosen.followedName()).toBe('A320 · 起降模擬');
+  find('#khh-demo-stop').click();
+  play(5);
+  expect([demo.demo, card().hidden, chosen.followedName()]).toEqual([null, true, undefined]);
+});
+
+test('whoever watches one sees the next one as well, three seconds later', () => {
+  const { demo, chosen, play } = openDemo();
+  find('#khh-demo-arrival').click();
+  const kind = () => demo.demo?.kind;
+  while (kind()) play(STEP_S);
+  const button = find<HTMLButtonElement>('#khh-presence-follow');
+  expect([button.textContent, button.disabled]).toEqual(['等待下一架', true]);
+  play(2.5);
+  expect(kind()).toBeUndefined();
+  play(1);
+  expect([kind(), chosen.followedName()]).toEqual(['departure', 'A320 · 起降模擬']);
+  expect(card().textContent).toContain('起飛滑跑／爬升');
+});
