@@ -18,7 +18,7 @@ import { buildParkingBaySteps } from './landside/parking-bays';
 import type { FeaturePart, KaohsiungFeature } from './scene-data';
 import type { KaohsiungSite } from './site';
 import { buildDomesticLandsideDetail } from './terminals/domestic-frontage';
-import { buildDomesticPhotoRebuild } from './terminals/domestic-rebuild';
+import { buildDomesticPhotoRebuildSteps } from './terminals/domestic-rebuild';
 import { buildInternationalDetailSteps } from './terminals/international-details';
 import { isPhotoCorrection, WALKWAY_PROFILE, withDomesticHallHeight } from './terminals/parts';
 
@@ -41,7 +41,7 @@ export function* buildVolumeSteps(group: Object3D, feature: KaohsiungFeature, si
   if (feature.domestic_detail) buildDomesticLandsideDetail(group, feature.domestic_detail, materials);
   if (isIntegrated) {
     if (feature.id === 'DOM') {
-      buildDomesticPhotoRebuild(group, feature, materials);
+      yield* buildDomesticPhotoRebuildSteps(group, feature, materials);
       describe(domesticTerminalDescription);
     }
     if (feature.kind === 'parking') yield* buildParkingBaySteps(group, feature, materials, site.metroEntrances);

@@ -4,6 +4,7 @@ import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
+import { yieldToMain } from '../contracts/load-status';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';
@@ -29,6 +30,7 @@ export async function attachToModel(scene: Attaching): Promise<void> {
 export async function addLandside(scene: Attaching): Promise<void> {
   const { traits, data, model, busStops } = scene;
   await traits.addLamps?.(model, scene);
+  await yieldToMain();
   const roads = { centers: roadCenters(busStops) };
   if (traits.hasLateSurroundings) model.roadSurface = createRoadSurfaceSampler(model, data, roads);
   else await finishInSlices(addMotorwayLightingSteps(model, data, roads));

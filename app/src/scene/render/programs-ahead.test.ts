@@ -46,14 +46,24 @@ function open(time: string) {
       compiled.push([material === stone ? 'stone' : 'steel', ...shining].join(' '));
     });
   };
+  /** The graphics card is at work until the second question. */
+  const signals = ['busy', 'done'];
+  const gl = {
+    UNSIGNALED: 'busy',
+    fenceSync: () => ({}),
+    getSyncParameter: () => signals.shift(),
+    flush() {},
+    isContextLost: () => false,
+    deleteSync() {},
+  };
   const context = {
-    renderer: { compile, shadowMap, info: { programs: [program] } },
+    renderer: { compile, shadowMap, info: { programs: [program] }, getContext: () => gl },
     scene,
     camera: new PerspectiveCamera(),
     data: { meta: { origin: { lat: 25.077, lon: 121.232 } } },
     layers: { environment: { now: () => new Date(`2026-03-20T${time}:00+08:00`) } },
   } as unknown as SceneContext;
-  return { context, compiled, program, sun, lamp, headlights, walls };
+  return { context, compiled, program, signals, sun, lamp, headlights, walls };
 }
 
 const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${light}`, `steel ${light}`]);
@@ -99,8 +109,9 @@ test('a preview is ready when the driver has made its programs', async () => {
 
 test('the first picture waits for no more than its own programs', async () => {
   vi.useRealTimers();
-  const { context, compiled, program, walls } = open('12:00');
+  const { context, compiled, program, signals, walls } = open('12:00');
   const { scene } = context;
+  program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
   await preparePrograms([{ objects: [walls[2]], scene }], context);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   expect(program.getUniforms).toHaveBeenCalled();

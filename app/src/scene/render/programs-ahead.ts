@@ -70,13 +70,28 @@ async function prepareLighting(
 export type Lit = { objects: readonly Object3D[]; scene: Scene };
 
 /** Makes the programs that these objects take in the light of this moment, in slices, and answers when all are ready. */
-export async function preparePrograms(parts: readonly Lit[], renders: Renders): Promise<void> {
+export async function preparePrograms(
+  parts: readonly Lit[],
+  renders: Renders & { renderer: Pick<WebGLRenderer, 'getContext'> },
+): Promise<void> {
   await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
   while (!areProgramsReady(renders.renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  await untilDone(renders.renderer.getContext() as WebGL2RenderingContext); // or the first question would halt the page for as long
   for (const program of programsOf(renders.renderer)) {
-    program.getUniforms(); // the first question waits for an answer from the graphics process
+    program.getUniforms();
     await yieldToMain();
   }
+}
+
+/** Answers when the graphics card has done all that it was asked for. */
+async function untilDone(gl: WebGL2RenderingContext): Promise<void> {
+  const sync = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+  if (!sync) return;
+  gl.flush();
+  while (gl.getSyncParameter(sync, gl.SYNC_STATUS) === gl.UNSIGNALED && !gl.isContextLost()) {
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  }
+  gl.deleteSync(sync);
 }
 
 /** Those of all that the first view does not show, while the page runs. */

@@ -1,5 +1,6 @@
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { AIRPORT_CODES, type AirportCode, type SceneCapabilities } from '../../core/capabilities';
+import { yieldToMain } from '../contracts/load-status';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
 
@@ -61,7 +62,9 @@ export function createSceneDataLoader({
         final = FINAL_STATUSES.includes(response.status);
         throw new Error(`場景資料暫時無法載入（HTTP ${response.status}）`);
       }
-      return response.json();
+      const value: unknown = await response.json();
+      await yieldToMain(); // reading a city takes long enough without what others do with it
+      return value;
     }
 
     try {

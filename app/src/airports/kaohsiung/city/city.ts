@@ -1,6 +1,6 @@
 import type { Group } from 'three';
 import type { ContextBuildingGroup } from '../../../scene/blocks/buildings/context-buildings';
-import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
+import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { RoadLampNetwork } from '../../../scene/blocks/lights/road-lamps';
@@ -63,7 +63,7 @@ export function* attachKaohsiungCitySteps(
   const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height, airport.roads);
   const landmarks = yield* buildKaohsiungLandmarkSteps(model, height);
   const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
-  landmarks.features.push(...buildContextLandmarks(model, places, height));
+  landmarks.features.push(...(yield* buildContextLandmarksSteps(model, places, height)));
   yield;
   const streetLights = yield* addKaohsiungCityStreetLightsSteps(
     model,

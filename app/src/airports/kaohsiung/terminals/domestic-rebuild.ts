@@ -1,5 +1,6 @@
 import { type Group, type Material, MathUtils, MeshStandardMaterial, type Object3D } from 'three';
 import { edgesOf, evenSteps, planLine, signedArea } from '../../../core/plan';
+import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import { createBeamBatch } from '../kit/instances';
@@ -34,19 +35,20 @@ const PARAPET = { belowRoof: 0.3, section: [0.3, 0.35], hallFrontEdges: [4, 5] }
 type Frontage = DomesticDetail['frontage'];
 
 /** The covered walkways of the domestic terminal, and what stands on its roof and before its front. */
-export function buildDomesticPhotoRebuild(
+export function* buildDomesticPhotoRebuildSteps(
   parent: Object3D,
   { parts = [], domestic_detail: detail }: KaohsiungFeature,
   materials: KaohsiungMaterials,
-): Group | undefined {
+): BuildSteps<Group | undefined> {
   if (!detail) return undefined;
   const group = addGroup(parent, 'domestic-photo-rebuild', {
     accuracy:
       'Photos and official floorplan; support spacing and facade dimensions are visual estimates, no gate/stand mapping',
   });
   const isWalkway = ({ render_profile }: FeaturePart) => render_profile === WALKWAY_PROFILE;
-  addWalkways(group, parts.filter(isWalkway), detail.frontage, materials);
+  yield* addWalkwaySteps(group, parts.filter(isWalkway), detail.frontage, materials);
   addFrontageFittings(group, detail.frontage, materials);
+  yield;
   addParapets(
     group,
     parts.filter((part) => !isWalkway(part)),
@@ -55,12 +57,12 @@ export function buildDomesticPhotoRebuild(
   return group;
 }
 
-function addWalkways(
+function* addWalkwaySteps(
   group: Object3D,
   parts: readonly FeaturePart[],
   frontage: Frontage,
   materials: KaohsiungMaterials,
-): void {
+): BuildSteps<void> {
   const steel = domesticBlueSteel(materials);
   const [beams, columns, footings] = [steel, steel, materials.concrete].map((material) =>
     createBeamBatch(group, material),
@@ -85,6 +87,7 @@ function addWalkways(
         footings.beam([x, FLOOR.base, z], [x, COLUMN.base, z], COLUMN.footing);
       }
     }
+    yield;
   }
   columns.finish('domestic-covered-path-columns').userData = { base_height: COLUMN.base, top_height: COLUMN.top };
   footings.finish('domestic-covered-path-footings');

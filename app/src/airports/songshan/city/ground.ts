@@ -1,5 +1,5 @@
 import type { Material } from 'three';
-import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
+import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
@@ -46,7 +46,7 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   addSurface(terrain, buildPolygonGeometry(terrainSurface, Y.ground), mats.grass, 'Mapped ground of Taipei');
   addOuterGround(terrain, mats.grass, data.meta.bounds, Y.ground);
   yield;
-  buildContextLandmarks(site, nangangStationRecords, height);
+  yield* buildContextLandmarksSteps(site, nangangStationRecords, height);
   addSurface(terrain, buildPolygonGeometry(taipeiEastRiverReach, Y.reach), mats.river, 'Keelung river east of the map');
   addSurface(
     terrain,

@@ -6,9 +6,8 @@ import {
   buildContextBuildingSteps,
   type ContextBuildingGroup,
 } from '../../../scene/blocks/buildings/context-buildings';
-import { buildContextLandmarks } from '../../../scene/blocks/buildings/context-landmarks';
-import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import type { GroundLook, GroundPicture } from '../../../scene/blocks/geometry/ground-look';
+import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/context-landmarks';
+import { atOnce, finishSteps, reportSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
@@ -65,6 +64,7 @@ const LEFT_OUT = ['1153074845', '109839411'];
 const EDGE = { opacity: 0.15, wholeFromM: 1200 };
 const CITY_LIGHTS = { range: [12_000, 22_000] as [number, number], strength: 1 };
 const SAMPLE_LAMP_NEAR: PlanPoint = [2500, 6500];
+const GROUND_BEGUN: SceneProgress = { phase: 'terrain', message: '建立土地與水面…' };
 
 /** Builds coast, hills, towns and roads around the airport in steps; the lighting follows the model's from then on. */
 function* taoyuanSurroundingSteps(
@@ -116,7 +116,7 @@ function* taoyuanSurroundingSteps(
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];
     const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
-    yield* showGroundSteps(look, pictureAroundSteps(airport, around));
+    look.showSurroundings(yield* reportSteps(pictureAroundSteps(airport, around), GROUND_BEGUN));
   }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
@@ -127,7 +127,7 @@ function* taoyuanSurroundingSteps(
 
   model.lights.add(buildings.lighting);
   if (roadLights) model.lights.add(roadLights.lighting);
-  buildContextLandmarks(model, taoyuanSportsParkFeatures, terrain.height);
+  finishSteps(buildContextLandmarksSteps(model, taoyuanSportsParkFeatures, terrain.height));
 
   const surroundings: TaoyuanSurroundings = {
     root,
@@ -171,14 +171,6 @@ export async function attachTaoyuanSurroundingsAsync(
 }
 
 const nextTurn = () => new Promise((done) => setTimeout(done, 0));
-
-function* showGroundSteps(look: GroundLook, picture: BuildSteps<GroundPicture>): Generator<SceneProgress, void, void> {
-  for (;;) {
-    const step = picture.next();
-    if (step.done) return look.showSurroundings(step.value);
-    yield { phase: 'terrain', message: '建立土地與水面…' };
-  }
-}
 
 /** The airport's builder lays grass to the horizon for the case that these surroundings never arrive. */
 function removePlainGround(terrain: Group, grass: Material): void {

@@ -2,6 +2,7 @@ import { type BufferGeometry, Group, type Material, Mesh } from 'three';
 import { between, boxCentre, distance, type Polyline, resample, scaleAbout } from '../../../core/plan';
 import type { SceneFeature } from '../../contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
+import type { BuildSteps } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -53,11 +54,11 @@ const RUNWAY = { stepM: 20, raise: 1.15, reach: 0.55 };
 const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
 
 /** Adds the landmarks to the model and returns the places that can be found and selected. */
-export function buildContextLandmarks(
+export function* buildContextLandmarksSteps(
   model: LandmarkModel,
   features: readonly ContextFeature[],
   heightAt: GroundHeight,
-): SceneFeature[] {
+): BuildSteps<SceneFeature[]> {
   const materials = createLandmarkMaterials();
   const places: SceneFeature[] = [];
 
@@ -83,6 +84,7 @@ export function buildContextLandmarks(
     for (const mesh of shapes.finish()) mesh.castShadow = false;
     model.groups[ON_THE_GROUND.has(kind) ? 'terrain' : 'buildings'].add(group);
     if (feature.place && kind !== 'mapped-runway') places.push(addPlace(model, group, feature, feature.place, ground));
+    yield;
   }
 
   const roads = features.filter(({ kind }) => kind === 'road');

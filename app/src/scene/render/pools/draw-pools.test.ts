@@ -9,6 +9,7 @@ import {
   MeshStandardMaterial,
   type Object3D,
   PerspectiveCamera,
+  PlaneGeometry,
   type Points,
   Scene,
 } from 'three';
@@ -149,6 +150,21 @@ test('instances are put in place, and pools go with their last mesh', () => {
   posts.removeFromParent();
   for (let frame = 0; frame < 130; frame++) draws();
   expect(scene.getObjectByName('Pooled meshes')).toBeUndefined();
+});
+
+test('a pool that holds much is not copied for one more mesh while the page runs', () => {
+  const large = (x: number) => {
+    const mesh = box(x);
+    mesh.geometry = new PlaneGeometry(1, 1, 150, 150);
+    return mesh;
+  };
+  const { scene, draws } = open(large(1), large(2), large(3));
+  expect(draws()).toEqual([[1, 2, 3]]);
+  scene.add(large(4), box(5));
+  expect(draws()).toEqual([
+    [1, 2, 3],
+    [4, 5],
+  ]);
 });
 
 test('the lamps of several vehicles are one draw', () => {

@@ -26,11 +26,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   const known = new WeakMap<Object3D, Member>();
   const pooled = new Set<Member>();
-  const pools = new Map<string, Pool>();
+  /** Those of one key follow one another, as each takes only so much. */
+  const pools = new Map<string, Pool[]>();
   /** The first mesh of each special material: a pool pays only from the second on. */
   const firstOf = new Map<string, number>();
   /** For each pool of the first picture: one that grows copies all that it holds. */
   let expected: Map<string, Room> | undefined;
+  let isWatched = true;
   const view = new Frustum();
   let frame = 0;
   let joinMs = 0;
@@ -48,14 +50,18 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     pooled.delete(member);
   }
 
-  function poolFor({ mesh }: Member, { poolKey, worn, ownLooks }: Share): Pool {
-    let pool = pools.get(poolKey);
-    if (pool) return pool;
-    pool = createPool(worn, ownLooks, expected?.get(poolKey));
+  function poolFor(member: Member, share: Share): Pool {
+    const { mesh } = member;
+    const { poolKey, worn, ownLooks, stretch } = share;
+    const alike = pools.get(poolKey) ?? [];
+    const [shapeKey, room] = [shapeKeyOf(member, share), roomOf(mesh, stretch)];
+    const open = alike.find((pool) => pool.takes(shapeKey, room, isWatched));
+    if (open) return open;
+    const pool = createPool(worn, ownLooks, expected?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
     if (!ownLooks) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
     pool.beginFrame(frame);
-    pools.set(poolKey, pool);
+    pools.set(poolKey, [...alike, pool]);
     root.add(pool.mesh);
     if (firstOf.has(poolKey)) reader.readAllNext();
     if (makesPrograms) {
@@ -85,7 +91,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   function hasCompany(member: Member): boolean {
     for (const { ownLooks, poolKey } of member.shares) {
-      if (pools.get(poolKey)?.isFull()) return false;
       if (ownLooks || pools.has(poolKey)) continue;
       if (!firstOf.has(poolKey)) firstOf.set(poolKey, member.mesh.id);
       if (firstOf.get(poolKey) === member.mesh.id) return false;
@@ -114,16 +119,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       const member = describeMember(mesh, 0);
       known.set(mesh, member);
       if (!isPoolable(member)) return;
-      const copies = instancesOf(mesh)?.count ?? 1;
       for (const share of member.shares) {
         const { poolKey, stretch } = share;
         const key = `${poolKey} ${shapeKeyOf(member, share)}`;
         if (counted.has(key)) continue;
         counted.add(key);
+        const { vertices, corners } = roomOf(mesh, stretch);
         const room = rooms.get(poolKey) ?? { vertices: 0, corners: 0 };
-        rooms.set(poolKey, room);
-        room.vertices += copies * (mesh.geometry.index ? mesh.geometry.attributes['position'].count : stretch.count);
-        room.corners += copies * stretch.count;
+        rooms.set(poolKey, { vertices: room.vertices + vertices, corners: room.corners + corners });
       }
     });
     return rooms;
@@ -217,10 +220,12 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       while (top.parent) top = top.parent;
       if (top !== scene) leave(member);
     }
-    for (const [key, pool] of pools) {
-      if (!pool.isEmpty()) continue;
-      pool.dispose();
-      pools.delete(key);
+    for (const [key, alike] of pools) {
+      const used = alike.filter((pool) => !pool.isEmpty());
+      if (used.length === alike.length) continue;
+      for (const pool of alike) if (pool.isEmpty()) pool.dispose();
+      if (used.length > 0) pools.set(key, used);
+      else pools.delete(key);
     }
     for (const key of firstOf.keys()) if (!pools.has(key)) firstOf.delete(key);
   }
@@ -230,7 +235,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     waiting = 0;
     if (++frame % SWEEP_FRAMES === 0) sweep();
     frustumOf(camera, view);
-    for (const pool of pools.values()) pool.beginFrame(frame);
+    for (const alike of pools.values()) for (const pool of alike) pool.beginFrame(frame);
     lights.begin();
     reader.begin(camera);
     for (const child of scene.children) if (child.visible && child !== root) reader.read(child);
@@ -269,13 +274,20 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       scene.updateMatrixWorld();
       const before = pooled.size;
       expected ??= countRoom();
-      makesPrograms = false; // they are made with all others
+      makesPrograms = isWatched = false; // they are made with all others
       gather(camera, budgetMs);
+      isWatched = true;
       const isDone = waiting === 0 && pooled.size === before;
       if (isDone) expected.clear(); // later pools are for others
       return isDone;
     },
   };
+}
+
+function roomOf(mesh: Mesh, { count }: Share['stretch']): Room {
+  const copies = instancesOf(mesh)?.count ?? 1;
+  const { index, attributes } = mesh.geometry;
+  return { vertices: copies * (index ? attributes['position'].count : count), corners: copies * count };
 }
 
 /** Pieces with the same one are drawn from one copy. */

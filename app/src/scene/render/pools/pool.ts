@@ -27,7 +27,8 @@ const FIRST_PIECES = 32;
 const GROWTH = 1.5;
 /** What was expected may never come: it may have become simpler since. */
 const MOST_AHEAD = 4;
-/** What is made larger is copied whole. */
+/** What is made larger, or loses its gaps, is copied whole: more than this would halt the running page. */
+const MOST_COPIED = 40_000; // vertices
 const LEAST_ROOM = { vertices: 2048, corners: 4096 };
 const shadowView = new Frustum();
 const toClip = new Matrix4();
@@ -109,8 +110,14 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     ownLooks,
     /** Whether its program is made. Until then it draws nothing. */
     isReady: true,
-    isFull: () => pieces.length >= MOST_PIECES,
     isEmpty: () => pieces.length === 0,
+
+    /** While nobody watches, it grows as far as it has to. */
+    takes(shapeKey: string, { vertices, corners }: Room, isWatched: boolean): boolean {
+      if (pieces.length >= MOST_PIECES) return false;
+      if (!isWatched || room.vertices <= MOST_COPIED || shapes.has(shapeKey)) return true;
+      return vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
+    },
 
     /** Pieces with one `shapeKey` share one copy of the shape. */
     add(drawn: Drawn, shapeKey: string, makeShape: () => BufferGeometry): Piece {
