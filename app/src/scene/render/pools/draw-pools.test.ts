@@ -154,9 +154,8 @@ test('instances are put in place, and pools go with their last mesh', () => {
 
 test('a pool that holds much is not copied for one more mesh while the page runs', () => {
   const large = (x: number) => {
-    const mesh = box(x);
-    mesh.geometry = new PlaneGeometry(1, 1, 150, 150);
-    return mesh;
+    const mesh = new Mesh(new PlaneGeometry(1, 1, 150, 150), new MeshStandardMaterial());
+    return mesh.translateX(x).translateZ(-50);
   };
   const { scene, draws } = open(large(1), large(2), large(3));
   expect(draws()).toEqual([[1, 2, 3]]);
