@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { updateAircraftLights } from '../aircraft/aircraft-lights';
 import { buildAircraftModel } from '../aircraft/aircraft-model';
 import { filteredTrack } from '../aircraft/motion/track/filter';
+import { aircraftFootprint } from '../aircraft/placement/footprints';
 import { SCENE_CAPABILITIES } from '../airports/facts';
 import type { AirportCode } from '../core/capabilities';
 import type { ScheduleRow } from '../flights/schedule-payload';
@@ -206,6 +207,21 @@ test('when the feed goes silent, an aircraft coasts on, stands still, fades, and
   expect(document.getElementById('labels')!.children).toHaveLength(0);
   await poll([flying(START + 303)]);
   only();
+});
+
+test('the search finds a flight at its gate before anybody has heard it, under the code on the ticket too', async () => {
+  const fit = { ...aircraftFootprint('A321', [900, 300], [0, -1]), yaw: 0, adjusted: false };
+  const { layer, answers, poll, play } = open({ standLayout: { clear: () => true, place: () => fit } });
+  const row: ScheduleRow = {
+    ...{ service_id: '1', kind: 'departure', date: '2026-03-20', scheduled: '2026-03-20T10:20:00+08:00' },
+    ...{ code: 'CI100', aliases: ['CI100', 'JL5042'], airline: '中華航空', model: 'A321', gate: 'A5' },
+  };
+  answers.schedule = { airport: 'RCTP', status: 'live', fetched_at: '2026-03-20T10:00:00+08:00', services: [row] };
+  await poll([]);
+  play(2);
+  const [item] = layer.search();
+  expect(item).toMatchObject({ title: 'CI100 · 中華航空', keywords: 'CI100 JL5042' });
+  expect(findThing(layer.things, { kind: item!.type, id: item!.id })?.followName()).toBe('CI100 · 推估模型');
 });
 
 test('an aircraft that is heard again far away fades over to its place', async () => {

@@ -330,9 +330,10 @@ export function createTrafficLayer({
     things: [
       { kind: 'parked', find: findAtStand, idOf: markedAs('boardingKey') },
       { kind: 'flight', find: panel.find, idOf: markedAs('flightId') },
+      { kind: 'flight', find: (id) => findAtStand(id.replace(/^PARKED-/, '')) }, // so the search calls them
       ...(partners.groundServices?.things ?? []),
     ],
-    search: () => flightSearchItems([...flights.values()].filter(shown.isShown)),
+    search: () => flightSearchItems(traffic),
     update,
     resume(awayS): void {
       isCatchingUp = feed !== undefined;

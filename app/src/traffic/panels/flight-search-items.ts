@@ -1,13 +1,23 @@
 import { flightLabel } from '../../flights/flight-identity';
 import { UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import type { SearchItem } from '../../scene/selection/search-dialog';
-import type { TrafficAircraft } from '../fleet/traffic-aircraft';
+import type { TrafficView } from '../traffic-view';
 
-/** The aircraft of the scene, found by flight, airline, call sign, registration and type. */
-export const flightSearchItems = (flights: readonly TrafficAircraft[]): SearchItem[] =>
-  flights.map((aircraft) => ({
+type SearchedTraffic = Pick<TrafficView, 'flights' | 'isShown' | 'parking'>;
+
+/** The aircraft of the scene, found by flight, airline and type, and by what else is known of them. */
+export const flightSearchItems = ({ flights, isShown, parking }: SearchedTraffic): SearchItem[] => [
+  ...[...flights.values()].filter(isShown).map((aircraft) => ({
     id: aircraft.id,
     title: `${flightLabel(aircraft)} · ${aircraft.airline || UNKNOWN_AIRLINE}`,
     code: [aircraft.callsign, aircraft.registration, aircraft.model].map((text) => text ?? '').join(' '),
-    type: 'flight',
-  }));
+    type: 'flight' as const,
+  })),
+  ...[...parking.parked].map(([key, { flight, model }]) => ({
+    id: `PARKED-${key}`,
+    title: `${flight.code} · ${flight.airline || UNKNOWN_AIRLINE}`,
+    code: model,
+    keywords: flight.aliases?.join(' '), // a ticket may bear a partner's code
+    type: 'flight' as const,
+  })),
+];
