@@ -44,31 +44,35 @@ function openDemo() {
 const find = <Found extends HTMLElement>(selector: string) => document.querySelector<Found>(selector)!;
 const card = () => find('#detail');
 
-test('a landing is shown when asked for, waits unseen while somebody is near, and is over when stopped', () => {
-  const { demo, observed, chosen, play } = openDemo();
-  find('#khh-demo-arrival').click();
-  expect(card().textContent).toContain('降落進場／減速');
-  play(5);
-  const { object } = demo.demo!;
-  const place = object.position.clone();
+test.each(['#khh-demo-stop', '#khh-auto-flights'])(
+  'a landing is shown when asked for, waits unseen while somebody is near, and ends with %s',
+  (control) => {
+    const { demo, observed, chosen, play } = openDemo();
+    find('#khh-demo-arrival').click();
+    expect(card().textContent).toContain('降落進場／減速');
+    play(5);
+    const { object } = demo.demo!;
+    const place = object.position.clone();
 
-  observed.position.copy(place).y += 150;
-  play(5);
-  expect([object.visible, find('#khh-demo-status').textContent]).toEqual([
-    false,
-    '觀測航機或地面占用優先 · 起降模擬暫停',
-  ]);
-  observed.position.y += 9000;
-  play(STEP_S);
-  expect([object.visible, object.position.distanceTo(place) < 10]).toEqual([true, true]);
+    observed.position.copy(place).y += 150;
+    play(5);
+    expect([object.visible, find('#khh-demo-status').textContent]).toEqual([
+      false,
+      '觀測航機或地面占用優先 · 起降模擬暫停',
+    ]);
+    observed.position.y += 9000;
+    play(STEP_S);
+    expect([object.visible, object.position.distanceTo(place) < 10]).toEqual([true, true]);
 
-  find('#khh-demo-departure').click();
-  expect(card().textContent).toContain('起飛滑跑／爬升');
-  expect(chosen.followedName()).toBe('A320 · 起降模擬');
-  find('#khh-demo-stop').click();
-  play(5);
-  expect([demo.demo, card().hidden, chosen.followedName()]).toEqual([null, true, undefined]);
-});
+    find('#khh-demo-departure').click();
+    expect(card().textContent).toContain('起飛滑跑／爬升');
+    expect(chosen.followedName()).toBe('A320 · 起降模擬');
+    find(control).click();
+    play(5);
+    expect([demo.demo, card().hidden, chosen.followedName()]).toEqual([null, true, undefined]);
+    expect(find('#khh-demo-status').textContent).toBe('自動起降模擬已暫停');
+  },
+);
 
 test('whoever watches one sees the next one as well, three seconds later', () => {
   const { demo, chosen, play } = openDemo();

@@ -142,8 +142,14 @@ export function createRunwayDemo(
 
   const startNext = () => demo ?? start(nextKind, { focus: false });
 
+  function onDemoStop(): void {
+    automatic.checked = false;
+    stop();
+    setText(status, '自動起降模擬已暫停');
+  }
+
   section.onChange('auto-flights', ({ checked }) => {
-    if (!checked) stop();
+    if (!checked) onDemoStop();
     else if (root.visible) startNext();
   });
   section.onPress('demo-locate', () => {
@@ -152,11 +158,7 @@ export function createRunwayDemo(
   });
   section.onPress('demo-arrival', () => start('arrival'));
   section.onPress('demo-departure', () => start('departure'));
-  section.onPress('demo-stop', () => {
-    automatic.checked = false;
-    stop();
-    setText(status, '自動起降模擬已暫停');
-  });
+  section.onPress('demo-stop', onDemoStop);
 
   return {
     start,
