@@ -1,3 +1,4 @@
+import { decodeBase64 } from '../../core/base64';
 import type { AppConfig } from '../app-config';
 import { convertFileSrc } from '../native/native-bridge';
 import type { MapPackagesPlugin } from './map-packages';
@@ -68,9 +69,7 @@ export async function installVehicleAssets(
 /** The tug always comes from the package, and the baggage train from a set of its own. */
 export function installCarriedSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
   const { [TUG]: _tug, ...models } = vehicles.index.models;
-  registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data));
+  registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data).buffer);
   if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN) throw new Error('行李車素材來源不正確。');
-  registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data), { additional: true });
+  registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data).buffer, { additional: true });
 }
-
-const decodeBase64 = (text: string): ArrayBuffer => Uint8Array.from(atob(text), (char) => char.charCodeAt(0)).buffer;

@@ -1,3 +1,4 @@
+import { decodeBase64 } from '../../core/base64';
 import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
 import { updateAdsbSourceCredit } from './adsb-credit';
@@ -143,6 +144,5 @@ function announcementResponse(result: NativeHttpResult): Response {
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  const bytes = Uint8Array.from(atob(data.replace(/\s+/g, '')), (character) => character.charCodeAt(0));
-  return new Response(bytes, { status, headers });
+  return new Response(decodeBase64(data), { status, headers });
 }
