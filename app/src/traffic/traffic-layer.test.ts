@@ -209,19 +209,29 @@ test('when the feed goes silent, an aircraft coasts on, stands still, fades, and
   only();
 });
 
-test('the search finds a flight at its gate before anybody has heard it, under the code on the ticket too', async () => {
+test('the search finds a flight at its gate, heard or not, under the code on the ticket too', async () => {
   const fit = { ...aircraftFootprint('A321', [900, 300], [0, -1]), yaw: 0, adjusted: false };
   const { layer, answers, poll, play } = open({ standLayout: { clear: () => true, place: () => fit } });
   const row: ScheduleRow = {
-    ...{ service_id: '1', kind: 'departure', date: '2026-03-20', scheduled: '2026-03-20T10:20:00+08:00' },
-    ...{ code: 'CI100', aliases: ['CI100', 'JL5042'], airline: '中華航空', model: 'A321', gate: 'A5' },
+    service_id: '1',
+    kind: 'departure',
+    date: '2026-03-20',
+    scheduled: '2026-03-20T10:20:00+08:00',
+    code: 'CI100',
+    aliases: ['CI100', 'JL5042'],
+    airline: '中華航空',
+    gate: 'A5',
   };
-  answers.schedule = { airport: 'RCTP', status: 'live', fetched_at: '2026-03-20T10:00:00+08:00', services: [row] };
+  const board = { airport: 'RCTP', status: 'live', fetched_at: '2026-03-20T10:00:00+08:00' };
+  answers.schedule = { ...board, flights: [row], services: [row] };
   await poll([]);
   play(2);
   const [item] = layer.search();
   expect(item).toMatchObject({ title: 'CI100 · 中華航空', keywords: 'CI100 JL5042' });
   expect(findThing(layer.things, { kind: item!.type, id: item!.id })?.followName()).toBe('CI100 · 推估模型');
+  await poll([parked(START + 2, { flight_code: 'CI100' })]);
+  play(2);
+  expect(layer.search()).toMatchObject([{ id: '899001', keywords: 'CI100 JL5042' }]);
 });
 
 test('an aircraft that is heard again far away fades over to its place', async () => {

@@ -5,19 +5,20 @@ import type { TrafficView } from '../traffic-view';
 
 type SearchedTraffic = Pick<TrafficView, 'flights' | 'isShown' | 'parking'>;
 
-/** The aircraft of the scene, found by flight, airline and type, and by what else is known of them. */
+/** The aircraft of the scene, found by what is known of them; a ticket may bear a partner's code. */
 export const flightSearchItems = ({ flights, isShown, parking }: SearchedTraffic): SearchItem[] => [
   ...[...flights.values()].filter(isShown).map((aircraft) => ({
     id: aircraft.id,
     title: `${flightLabel(aircraft)} · ${aircraft.airline || UNKNOWN_AIRLINE}`,
     code: [aircraft.callsign, aircraft.registration, aircraft.model].map((text) => text ?? '').join(' '),
+    keywords: aircraft.matchedService?.aliases?.join(' '),
     type: 'flight' as const,
   })),
   ...[...parking.parked].map(([key, { flight, model }]) => ({
     id: `PARKED-${key}`,
     title: `${flight.code} · ${flight.airline || UNKNOWN_AIRLINE}`,
     code: model,
-    keywords: flight.aliases?.join(' '), // a ticket may bear a partner's code
+    keywords: flight.aliases?.join(' '),
     type: 'flight' as const,
   })),
 ];
