@@ -2,7 +2,7 @@ import { Box3, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { distance, nearestPointOnPolyline, type PlanPoint } from '../../../app/src/core/plan';
 import { guideMarkup } from '../../../app/src/transit/buses/taichung-guide-markup';
-import { kaohsiungLinePaths as committedPaths } from '../../../app/src/transit/kaohsiung-metro/line-paths';
+import * as committed from '../../../app/src/transit/kaohsiung-metro/line-paths';
 import { buildKaohsiungMetroNetwork } from '../../../app/src/transit/kaohsiung-metro/network';
 import { expandKaohsiungMetroData } from '../../../app/src/transit/kaohsiung-metro/rail-data';
 import { buildMetroNetwork } from '../../../app/src/transit/kit/network/metro-network';
@@ -12,6 +12,7 @@ import { createTaipeiNetwork } from '../../../app/src/transit/taipei-metro/netwo
 import type { TaipeiMetroData } from '../../../app/src/transit/taipei-metro/rail-data';
 import { taichungGuide } from '../../bus/taichung-guide';
 import { kaohsiungLinePaths, kaohsiungMetroNetwork, kaohsiungTransit } from './kaohsiung';
+import { kaohsiungPathsOrigin } from './kaohsiung-paths-origin';
 import { kaohsiungTimetable } from './kaohsiung-timetable';
 import { railwayStationsRound, railwaysRound } from './railways';
 import { songshanMetroNetwork } from './songshan';
@@ -69,7 +70,8 @@ test("Taipei's and Kaohsiung's files build, with every station where the data ha
 });
 
 test("Kaohsiung's scene carries the paths that the records give", () => {
-  expect(committedPaths, 'run data/rail/scene/write-kaohsiung-paths.ts').toEqual(kaohsiungLinePaths());
+  const fresh = { kaohsiungLinePaths: kaohsiungLinePaths(), kaohsiungPathsOrigin: kaohsiungPathsOrigin() };
+  expect({ ...committed }, 'run data/rail/scene/write-kaohsiung-paths.ts').toEqual(fresh);
 });
 
 test("Kaohsiung's timetable has its stops in order, a time for each, and days far ahead", () => {

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { REPOSITORY } from '../../lib/sources';
 import { kaohsiungLinePaths } from './kaohsiung';
+import { kaohsiungPathsOrigin } from './kaohsiung-paths-origin';
 
 // npx tsx data/rail/scene/write-kaohsiung-paths.ts: renews the table that Kaohsiung's scene carries. A test says when.
 const FILE = 'app/src/transit/kaohsiung-metro/line-paths.ts';
@@ -24,5 +25,9 @@ writeFileSync(
 export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
 ${lines.join('\n')}
 };
+
+/** What the packages held of the same lines then: digests of it, by its file. */
+// biome-ignore format: as it is written
+export const kaohsiungPathsOrigin = ${JSON.stringify(kaohsiungPathsOrigin(), null, 2)};
 `,
 );

@@ -1,6 +1,6 @@
 import { TRANSPORT_PAGES } from '../../core/sources';
 import type { TrackPoint } from '../kit/network-data';
-import { kaohsiungLinePaths } from './line-paths';
+import { kaohsiungLinePaths, kaohsiungPathsOrigin } from './line-paths';
 
 export type StationCorrection = { position: TrackPoint; reason: string };
 
@@ -12,6 +12,7 @@ const corrected = (...position: TrackPoint): StationCorrection => ({
 /** What the map gets wrong about Kaohsiung's rails, and the course of each line. */
 export const kaohsiungTransitCorrections = Object.freeze({
   airport: 'RCKH',
+  ...kaohsiungPathsOrigin,
   official_roster: TRANSPORT_PAGES.kaohsiungMetroStations,
   /** Stations that share their name with one of another railway. Our map has no node numbers to name them by. */
   stations: {

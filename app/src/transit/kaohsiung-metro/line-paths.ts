@@ -143,3 +143,14 @@ export const kaohsiungLinePaths: Record<'R' | 'O' | 'C', TrackPoint[]> = {
     [-2635.18, 0.28, -3086.76],
   ],
 };
+
+/** What the packages held of the same lines then: digests of it, by its file. */
+// biome-ignore format: as it is written
+export const kaohsiungPathsOrigin = {
+  "snapshot_sha256": "3d1978aaedb3c34039dc297fc3cd5b054039760de233f45951ea0182bbe56b62",
+  "source_hashes": {
+    "static/data/kaohsiung-city.json": "663ffecb419e32e19c4e1b6aa2a63494c1806c827aae041072679f9bdf7cdf0c",
+    "data/airports/RCKH/metro-network.json": "7a566c03cc76ca448d06645e81da42d1964dfa5acaf2abb3abb35a49b6801cf9",
+    "static/data/kaohsiung-timetable.json": "541058fc8dc5a6f1676c02fe9c39f136778cfeb0ec8bf7033067ffe0e26551cf"
+  }
+};
