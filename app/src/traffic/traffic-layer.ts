@@ -195,7 +195,6 @@ export function createTrafficLayer({
       markers.refreshPositionMarker(aircraft);
     }
     syncStands();
-    drawBar();
     list.render();
   }
 
