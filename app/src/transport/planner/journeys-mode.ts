@@ -89,6 +89,7 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
     render();
     // Also for a list that is put back: a page that was drawn without one has gone back to the inputs.
     if (held?.data.alternatives.length) options.onPlan?.(held.data, isAutomatic);
+    else if (!isAutomatic) host.showMessage();
   }
 
   function tick(): boolean {
@@ -156,7 +157,11 @@ export function createJourneysMode(host: JourneysModeHost): JourneysMode {
       return (alert ?? '') + journeyAlternativesMarkup(held.data, held.index, { continuing: isFollowed(held) });
     },
     mapView: () => held && journeyMapSections(held.data, held.index),
-    plan: () => (origin.value ? void preview() : tell('請使用目前位置，或搜尋並選定出發地。')),
+    plan(): void {
+      if (origin.value) return void preview();
+      tell('請使用目前位置，或搜尋並選定出發地。');
+      host.showMessage();
+    },
     act,
     tick,
     dropPreview(): void {

@@ -116,6 +116,8 @@ export type JourneysModeHost = {
   stopDepartures(): void;
   reloadDepartures(): void;
   render(): void;
+  /** Brings into view why there is no plan. */
+  showMessage(): void;
 };
 
 export type RailPlannerOptions = {

@@ -89,6 +89,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     stopDepartures: board.stop,
     reloadDepartures: board.reload,
     render,
+    showMessage: card.showMessage,
   });
 
   // ── Drawing ──
@@ -260,7 +261,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       const { field } = state.validation;
       state.boardingExpanded ||= field === 'boarding';
       render();
-      return field && card.focus(field);
+      return field ? card.focus(field) : card.showMessage();
     }
     if (currentRuntime()?.centralTransitReady !== true) {
       state.message = '捷運規劃服務尚待中央版本啟用，請先查看官方交通指南。';

@@ -127,6 +127,17 @@ test('from where one stands, the question may be read for long, and an expired l
   expect([page.asked('journeys/preview'), texts('[data-rail-results] [role="alert"]')]).toEqual([2, []]);
 });
 
+test('why there is no plan is brought into view', async () => {
+  const page = await chooseOrigin();
+  const shown: string[] = [];
+  vi.spyOn(HTMLElement.prototype, 'scrollIntoView').mockImplementation(function (this: HTMLElement) {
+    shown.push(this.textContent);
+  });
+  page.server.tamper = (url) => (isPreview(url) ? new Response(null, { status: 500 }) : undefined);
+  await act('plan');
+  expect(shown).toEqual(['目前無法取得混合交通路線，請稍後再試。']);
+});
+
 test('a 429 counts down on the button', async () => {
   const page = await chooseOrigin();
   page.server.tamper = () =>
