@@ -112,9 +112,23 @@ test.each<[string, PositionReport[]]>([
       report(51, { position: [1940, 5.2, 750], speed_kmh: 154, on_ground: true }),
     ],
   ],
+  [
+    'beside a runway, though it has kept its course',
+    [
+      ...[0, 12, 24].map((time) => report(time, { position: [71 * time, 60, 0], speed_kmh: 256 })),
+      report(58, { position: [1800, 5.2, 750], speed_kmh: 37, on_ground: true }),
+    ],
+  ],
+  [
+    'behind an aircraft that rolls on without telling its speed',
+    [0, 6, 12, 18, 24, 60].map((time) => {
+      const place = { position: [time < 60 ? 30 * time : -320, 5.2, 0], speed_kmh: null } as Partial<PositionReport>;
+      return report(time, { on_ground: true, ...place });
+    }),
+  ],
 ])('a newest place %s is left out', (_where, reports) => {
   const { entries } = filteredTrack(observed(reports), BEARING);
-  expect(entries.map(({ rejected }) => rejected)).toEqual([false, false, false, true]);
+  expect(entries.map(({ rejected }) => rejected)).toEqual(reports.map((_, count) => count === reports.length - 1));
 });
 
 test('a wrong place within reach does not outvote the good one after it, also where two reports have no course', () => {

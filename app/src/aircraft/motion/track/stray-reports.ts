@@ -33,7 +33,7 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
 }
 
 const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MS = { most: 80, straight: 30 }; // faster than the second it goes straight on
+const GROUND_MS = { most: 80, straight: 20 }; // faster than the second it goes straight on
 const IN_LINE = 0.9; // cosine
 const LANDS = 0.5; // of the way at its reported speeds
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
@@ -66,5 +66,10 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   // Whoever brakes comes less far than receivers say that repeat his speed, but not at once after the air.
   const least = from.on_ground ? 0 : LANDS;
   const share = !to.on_ground ? 1 : Math.min(1, Math.max(least, (dx * x + dz * z) / (x ** 2 + z ** 2 || 1)));
-  return Math.hypot(dx - share * x, dz - share * z) / error;
+  const off = Math.hypot(dx - share * x, dz - share * z) / error;
+  if (isAirborne || yaws.length < 2 || Math.cos(last - first) < IN_LINE) return off;
+  // Runways are straight.
+  const length = Math.hypot(x, z) || 1;
+  const aside = Math.abs(dx * z - dz * x) / length;
+  return Math.max(off, aside / (ERROR.leastM + length * Math.abs(Math.sin(last - first))));
 }
