@@ -227,6 +227,23 @@ test('lined up, a departure waits as long as its reports do, and rolls when they
   expect(rolls.at(-1)!.position[0]).toBeGreaterThan(1500);
 });
 
+test('a departure that was silent from its stand on the runway until it climbs takes off late, from where it stands', () => {
+  const { play } = open();
+  const aircraft = observed([at(0, { x: 130, ms: 5 }), at(5, { x: 150, ms: 5 })], departure);
+  const poses = play(aircraft, 5, 10);
+  for (const time of [10, 15, 20]) {
+    hear(aircraft, at(time, { x: 160, ms: 0 }));
+    poses.push(...play(aircraft, time, time + 5));
+  }
+  poses.push(...play(aircraft, 25, 43));
+  const climbing = (since: number) =>
+    at(60 + since, { x: 1990 + 83 * since, y: 113 + 13 * since, ms: 83, vertical_rate: 2560 });
+  hear(aircraft, ...[0, 8, 16, 24, 32, 40].map(climbing));
+  poses.push(...play(aircraft, 43, 95));
+  expect(phasesOf(poses).slice(-3)).toEqual(['roll', 'rotation', 'climb']);
+  expect(Math.max(...stepsOf(poses))).toBeLessThan(13);
+});
+
 test('whoever falls silent while it lines up in a wide bend still takes off', () => {
   const { play } = open({ surface: ([, z]) => z > -30 }, { isGuided: false });
   const bends = [

@@ -100,7 +100,7 @@ const NOT_MODELLED = {
 };
 const MEETS_OTHERS: ReadonlySet<RunwayPhase> = new Set(['flare', 'touchdown', 'rollout', 'exit', 'taxi']);
 /** After a silence: a model this far from the reports gives way to them, as does one that has missed their turn-off. */
-const ASTRAY_M = { anywhere: 700, pastTurnOff: 60 };
+const ASTRAY_M = { anywhere: 1000, pastTurnOff: 60 };
 const TURNED_ROUND = -0.5; // cosine: a departure that backtracks or takes the other direction
 const STRAIGHT = MathUtils.degToRad(5);
 const NOBODY: readonly Footprint[] = [];
