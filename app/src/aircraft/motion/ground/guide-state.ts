@@ -75,6 +75,9 @@ export function shareOf(span: GroundGuideState['span'], time: number): number {
   return span[1] > span[0] ? MathUtils.clamp((time - span[0]) / (span[1] - span[0]), 0, 1) : 0;
 }
 
+/** km/h; a model that follows its reports may itself be slower or faster. */
+export const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
+
 export const wasGuided = ({ ground, groundGuided, lastObserved }: AircraftPose): boolean =>
   ground && groundGuided === true && !lastObserved;
 

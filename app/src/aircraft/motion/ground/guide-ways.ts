@@ -14,6 +14,7 @@ import {
   type GroundGuideState,
   LONGEST_PREDICTION_S,
   OFF_ROUTE_M,
+  reportedSpeedOf,
   STANDING_KMH,
   shareOf,
   wasDriven,
@@ -121,10 +122,10 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       const detour = detourFrom(start, { route, covered, ends, radius, rolls });
       if (detour) Object.assign(state, detour);
       else if (nearest.away > ASIDE_M) return null;
-    } else if (rolls && !(nearest.distance < AT_START_M && isAhead(start, route.stations[0].point))) {
-      const turn = yawAt(route, nearest.distance, start.yaw) - start.yaw;
-      if (2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
     }
+    const isBefore = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
+    const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
+    if (rolls && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
     writePoint(state);
     state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
     return state;
@@ -267,7 +268,8 @@ const rollsAhead = (
   { speed }: GuideStart,
   pose: AircraftPose,
   { from, to }: Between,
-): boolean => !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || pose.speed >= STANDING_KMH);
+): boolean =>
+  !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || reportedSpeedOf(pose) >= STANDING_KMH);
 
 const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;

@@ -89,6 +89,15 @@ test('after the newest report it goes on for 16 s', () => {
   expect(last(drawn).speed).toBeCloseTo(0);
 });
 
+test('an aircraft whose next report is where no way leads brakes, and then waits', () => {
+  const reports = [onGround(0, [20, 300], 36), onGround(10, [120, 300], 36), onGround(20, [95, 400], 36)];
+  const drawn = play(observed(reports), 0, 19);
+  for (const [index, { speed }] of drawn.slice(1).entries()) {
+    expect(Math.abs(speed - drawn[index]!.speed) / 3.6 / 0.1).toBeLessThan(2.5);
+  }
+  expect(last(drawn)).toMatchObject({ groundGuidanceWaiting: true, waiting: true, speed: 0 });
+});
+
 test('an aircraft that turns where no line is mapped follows its nose and does not slide', () => {
   const turned = { heading: 150, track: 150 };
   const aircraft = observed([
@@ -188,6 +197,34 @@ test('an aircraft that was drawn past its turn-off does not turn round: it is dr
   for (const { position, yaw } of play(observed(reports, { renderState }), 0.1, 3)) {
     expect(position[0]).toBeCloseTo(200, 0);
     expect(yaw).toBeCloseTo(-Math.PI / 2);
+  }
+});
+
+test('an aircraft that was drawn a little past its turn-off does not swerve sideways onto it', () => {
+  const south = { heading: 180, track: 180 };
+  const reports = [onGround(0, [200, 345], 50, south), onGround(10, [200, 480], 50, south)];
+  for (const x of [215, 225, 235]) {
+    const drawn = [drawnAt(x, { groundGuided: true, speed: 55 })];
+    drawn.push(...play(observed(reports, { renderState: drawn[0]! }), 0.1, 3));
+    for (const [index, { position, yaw }] of drawn.slice(1).entries()) {
+      const [dx, , dz] = position.map((value, axis) => value - drawn[index]!.position[axis]!);
+      const isDrawnAnew = Math.hypot(dx!, dz!) > 5;
+      if (!isDrawnAnew) expect(Math.abs(dx! * Math.sin(yaw!) + dz! * Math.cos(yaw!)) / 0.1).toBeLessThan(8);
+    }
+  }
+});
+
+test('an aircraft that a model left standing past its turn-off does not roll back to it tail first', () => {
+  const reports = [onGround(0, [190, 300], 20), onGround(10, [200, 380], 20, { heading: 180, track: 180 })];
+  const aircraft = observed(reports, { renderState: drawnAt(230, { runwayControlled: true, speed: 0 }) });
+  const guide = createGroundGuide(DATA);
+  for (let time = 0.1; time < 9; time += 0.1) {
+    const { position, yaw } = aircraft.renderState!;
+    const pose = { ...observedMotionPose(aircraft, time, EASTWARD_BEARING)!, speed: 0, reportedSpeed: 20 };
+    aircraft.renderState = copyPose(guide.update(aircraft, pose, { time, dt: 0.1 })!);
+    const [dx, , dz] = aircraft.renderState.position.map((value, axis) => value - position[axis]!);
+    const isDrawnAnew = Math.hypot(dx!, dz!) > 5;
+    if (!isDrawnAnew) expect(dx! * Math.cos(yaw!) - dz! * Math.sin(yaw!)).toBeGreaterThan(-0.01);
   }
 });
 

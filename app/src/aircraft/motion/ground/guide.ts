@@ -15,6 +15,7 @@ import {
   LONGEST_FRAME_S,
   LONGEST_PREDICTION_S,
   LONGEST_SPAN_S,
+  reportedSpeedOf,
   STANDING_KMH,
   shareOf,
   TURN_PER_S,
@@ -75,14 +76,20 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return to.observed_at - from.observed_at < LONGEST_GAP_S;
   }
 
-  function wait(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
+  /** There is no way: it stays where it is, and whoever rolls brakes first. */
+  function wait(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): AircraftPose {
     if (pose.pacedByReports) return letGo(aircraft, pose); // the runway model follows its reports without lines
-    const { renderState } = aircraft;
-    const last = renderState && wasGuided(renderState) ? renderState : null;
-    const [x, , z] = (last ?? between.from).position;
-    drawGuided(guided, pose, x, z, true);
-    guided.yaw = last?.yaw ?? pose.yaw;
-    guided.speed = 0;
+    const { renderState, groundGuide } = aircraft;
+    if (groundGuide) {
+      taxi(groundGuide, pose, advance(groundGuide, pose, time, dt, false, 0));
+      guided.groundGuidanceWaiting = true;
+    } else {
+      const last = renderState && wasGuided(renderState) ? renderState : null;
+      const [x, , z] = (last ?? between.from).position;
+      drawGuided(guided, pose, x, z, true);
+      guided.yaw = last?.yaw ?? pose.yaw;
+      guided.speed = 0;
+    }
     guided.waiting = true;
     return guided;
   }
@@ -155,7 +162,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
   }
 
   function taxiOffLines(aircraft: ObservedAircraft, pose: AircraftPose, time: number, dt: number): AircraftPose {
-    if (!leavesLines(aircraft, between)) return wait(aircraft, pose);
+    if (!leavesLines(aircraft, between)) return wait(aircraft, pose, time, dt);
     const { from, to } = between;
     const { groundGuide } = aircraft;
     const isKnown = groundGuide?.isOffLines && groundGuide.from === from && groundGuide.to === to;
@@ -238,7 +245,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       }
 
       const way = wayBetween(aircraft, pose, time, dt);
-      if (!way) return wait(aircraft, pose);
+      if (!way) return wait(aircraft, pose, time, dt);
       const isFast = onRunway && !taxiesTo(toSnap.segment, aircraft);
       return taxi(way, pose, advance(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)));
     },
@@ -258,8 +265,6 @@ function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   aircraft.groundGuide = null;
   return pose;
 }
-
-const reportedSpeedOf = ({ reportedSpeed, speed }: AircraftPose): number => reportedSpeed ?? speed;
 
 const stampOf = ({ from, to }: Between): string => `${from.observed_at}:${to.observed_at}:${from.source}`;
 
