@@ -119,6 +119,7 @@ export async function composeScene({
     prepareForPreview: (half) => prepareForPreview(half, stage),
   });
   addPerimeterWallSwitch(context);
+  await yieldToMain();
   addBoardingBridges(context);
   model.scenario(session.scenario);
   model.staticBatches = instanceStaticBoxes(model);
