@@ -161,6 +161,20 @@ test('a real aircraft nearby hides and stops the flight, and its own call sign e
   expect([simulation.model, part('#detail').hidden]).toEqual([null, true]);
 });
 
+test('a departure that a parked real aircraft hides does not keep the next arrival away', () => {
+  const leaving = boardRow({ flight_display: 'B78635', direction: 'departure', model: 'AT76' });
+  const { world, simulation, play } = open([leaving], NOON - 970);
+  play(20);
+  expect(simulation.followCandidates()).toMatchObject([{ phase: PHASE.turnaround }]);
+  const { x, z } = simulation.model!.position;
+  const row = { id: '899001', observed_at: world.now, latitude: 24.26, longitude: 120.62 };
+  world.observed = [{ row, position: [x + 40, 0, z] }];
+  play(60);
+  world.rows = [{ ...leaving, status_display: '已飛' }, boardRow({ scheduled_clock: '11:50' })];
+  play(350);
+  expect(simulation.name()).toBe('AE761 · 模擬');
+});
+
 test('who looks away during an approach finds the aircraft where the timetable has it, its card still open', () => {
   const { world, simulation, select, play } = open([boardRow()], NOON - 30);
   play(5);

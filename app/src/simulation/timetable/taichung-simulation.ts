@@ -53,6 +53,9 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
   matchedRows: flightCodesOf(row.board_match?.flight_display).map((code) => ({ code })),
 });
 
+/** On its way in view. Whoever stands hidden because of a real aircraft, perhaps for hours, must not keep others away. */
+const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict && isBusy(state);
+
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, clock } = options;
@@ -129,7 +132,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
     if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
-      if (!isBusy(shown.state) || !isStillListed(flight, board, observed)) removeAircraft();
+      if (!isPlaying(shown) || !isStillListed(flight, board, observed)) removeAircraft();
       return;
     }
     // It flies on as the type that it was built as.
@@ -186,7 +189,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     }
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
-      const isFree = shown && !isBusy(shown.state) && !plans.isBusyAt(shown.plan, rebuiltAt);
+      const isFree = shown && !isPlaying(shown) && !plans.isBusyAt(shown.plan, rebuiltAt);
       const busy = isFree && plans.firstBusy(rebuiltAt);
       if (busy) return void startFlight(busy);
     }
