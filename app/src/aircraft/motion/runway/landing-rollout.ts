@@ -20,7 +20,7 @@ import {
 
 const RETRY_S = { exit: 2, stand: 5 };
 export const TOUCHDOWN_S = 3;
-const BRAKE_MS2 = 1.5;
+const BRAKE_MS2 = { usual: 1.5, hardest: 4 };
 const STOP_BEFORE_END_M = 80;
 const STOPPED_MS = 0.05;
 const BEYOND_WINGS_M = 2;
@@ -145,7 +145,8 @@ function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): Aircraf
 function brake(state: RunwayLifecycleState, dt: number): void {
   const { speed: before, runwayFrame, along } = state;
   const left = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
-  state.speed = Math.max(0, Math.min(before - BRAKE_MS2 * dt, Math.sqrt(2 * BRAKE_MS2 * left)));
+  const wanted = Math.min(before - BRAKE_MS2.usual * dt, Math.sqrt(2 * BRAKE_MS2.usual * left));
+  state.speed = Math.max(0, wanted, before - BRAKE_MS2.hardest * dt);
   moveAhead(state, ((before + state.speed) / 2) * dt);
 }
 

@@ -370,6 +370,18 @@ test('without a way off the runway it stands 80 m before the end at the latest',
   expect(poses.at(-1)!.position[0]).toBeLessThanOrEqual(3420.5);
 });
 
+test('a landing whose reports end close to the end of the runway brakes, and does not stop dead', () => {
+  const { play } = open();
+  const rollsOut = [0, 8, 16, 24, 32].map((since) =>
+    at(5 + since, { x: 1900 + 78 * since - since ** 2, ms: 78 - 2 * since }),
+  );
+  const aircraft = observed([at(0, { x: 1500, y: 20, ms: 80, vertical_rate: -700 }), ...rollsOut]);
+  const steps = stepsOf(play(aircraft, 5, 60));
+  expect(steps.at(-1)).toBeCloseTo(0);
+  const changes = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!) / FRAME_S);
+  expect(Math.max(...changes)).toBeLessThan(1); // m/s from one frame to the next
+});
+
 test('an approach that is broken off climbs away and lands again when it sinks anew', () => {
   const { play } = open();
   const aircraft = observed(approaching());
