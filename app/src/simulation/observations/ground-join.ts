@@ -1,10 +1,22 @@
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
-import { KMH_PER_MS, wrapAngle } from '../../aircraft/motion/motion-units';
-import { offsetLeft } from '../../aircraft/motion/track/join-curve';
+import { wrapAngle } from '../../aircraft/motion/motion-units';
+import { driftOf, offsetLeft, settlingTime } from '../../aircraft/motion/track/join-curve';
+import type { PlanPoint } from '../../core/plan';
 
 /** What an aircraft on the ground is still off from its track, since a report that showed it elsewhere than drawn. */
-export type GroundJoin = { stamp: number; at: number; seconds: number; x: number; z: number; yaw: number };
-type Drawn = { position: readonly number[]; yaw: number; speed: number };
+export type GroundJoin = {
+  /** Time of the newest report. */
+  stamp: number;
+  at: number;
+  /** None when it is too far from its track. */
+  seconds: number;
+  away: PlanPoint;
+  yaw: number;
+  /** m/s by which its speed differed, and the seconds in which that fades. */
+  drift: PlanPoint;
+  settles: number;
+};
+type Drawn = { position: readonly number[]; yaw: number };
 
 /** From farther away it would cross too much. */
 const FARTHEST_M = 60;
@@ -12,28 +24,44 @@ const LEAST_S = 4;
 /** The steepest share of the curve, and the fastest sideways way, m/s. */
 const PACE = { slope: 1.875, ms: 4 };
 
-export const createGroundJoin = (): GroundJoin => ({ stamp: Number.NaN, at: 0, seconds: 0, x: 0, z: 0, yaw: 0 });
+export const createGroundJoin = (): GroundJoin => ({
+  stamp: Number.NaN,
+  at: 0,
+  seconds: 0,
+  away: [0, 0],
+  yaw: 0,
+  drift: [0, 0],
+  settles: 1,
+});
 
 /**
  * After a silence an aircraft rolls on by estimate, and the next report corrects its track. It gets there within
- * seconds, or in none when it is too far. `drawn` is the last frame's, `sinceS` ago; `stamp` the time of the newest report.
+ * seconds, or in none when it is too far. `drawn` is the last frame's, `sinceS` ago; `moved` and `moves` tell its
+ * velocity and that of its track in m/s.
  */
-export function joinGround(join: GroundJoin, pose: AircraftPose, drawn: Drawn, sinceS: number, stamp: number): void {
-  const { position, time } = pose;
-  const yaw = pose.yaw ?? drawn.yaw;
-  if (stamp !== join.stamp) {
-    const rolled = (drawn.speed / KMH_PER_MS) * sinceS;
-    join.x = drawn.position[0] + rolled * Math.cos(drawn.yaw) - position[0];
-    join.z = drawn.position[2] - rolled * Math.sin(drawn.yaw) - position[2];
-    join.yaw = wrapAngle(drawn.yaw - yaw);
-    const distance = Math.hypot(join.x, join.z);
-    join.seconds = distance > FARTHEST_M ? 0 : Math.max(LEAST_S, (PACE.slope * distance) / PACE.ms);
-    join.stamp = stamp;
-    join.at = time;
-  }
-  if (join.seconds === 0) return;
-  const left = offsetLeft((time - join.at) / join.seconds);
-  position[0] += join.x * left;
-  position[2] += join.z * left;
-  pose.yaw = yaw + join.yaw * left;
+export function beginGroundJoin(
+  join: GroundJoin,
+  { position, yaw, time }: AircraftPose,
+  drawn: Drawn,
+  { sinceS, moved, moves }: { sinceS: number; moved: PlanPoint; moves: PlanPoint },
+): void {
+  join.away = [
+    drawn.position[0] + moved[0] * sinceS - position[0],
+    drawn.position[2] + moved[1] * sinceS - position[2],
+  ];
+  join.drift = [moved[0] - moves[0], moved[1] - moves[1]];
+  join.yaw = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));
+  const distance = Math.hypot(...join.away);
+  join.seconds = distance > FARTHEST_M ? 0 : Math.max(LEAST_S, (PACE.slope * distance) / PACE.ms);
+  join.settles = settlingTime(Math.hypot(...join.drift));
+  join.at = time;
+}
+
+export function applyGroundJoin({ at, seconds, away, yaw, drift, settles }: GroundJoin, pose: AircraftPose): void {
+  const elapsed = pose.time - at;
+  const left = offsetLeft(elapsed / seconds);
+  const carried = settles * driftOf(elapsed / settles);
+  pose.position[0] += away[0] * left + drift[0] * carried;
+  pose.position[2] += away[1] * left + drift[1] * carried;
+  if (pose.yaw !== null) pose.yaw += yaw * left;
 }

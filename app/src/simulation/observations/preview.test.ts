@@ -298,6 +298,37 @@ test('an aircraft that lost its track over grass waits, and then goes on where i
   expect(preview.snapshot()[0].position![2]).toBeCloseTo(300, 0);
 });
 
+test('an aircraft that rolled to a stop in a silence gathers speed when its reports go on', async () => {
+  const start = at('12:00:00');
+  const heard = () => {
+    const seconds = Date.now() / 1000 - start;
+    return seconds > 30 && seconds < 65 ? 30 : seconds;
+  };
+  const taxiing = {
+    ...PARKED,
+    speed_kmh: 28.8,
+    heading: 0,
+    get observed_at() {
+      return start + heard();
+    },
+    get horizontal_position(): PlanPoint {
+      return [1300 - 8 * heard(), 300];
+    },
+  };
+  const { preview, play } = await open([taxiing]);
+  await play(50);
+  const places: number[] = [];
+  for (let frame = 0; frame < 400; frame++) {
+    await play(0.1);
+    places.push(preview.snapshot()[0].position![0]);
+  }
+  const speeds = places.slice(1).map((x, index) => (places[index] - x) / 0.1);
+  expect(Math.min(...speeds)).toBeLessThan(3);
+  expect(speeds.at(-1)).toBeGreaterThan(7);
+  const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
+  expect(Math.max(...changes)).toBeLessThan(1);
+});
+
 test.each([
   ['arrival', '來自 金門'],
   ['departure', '前往 澎湖'],

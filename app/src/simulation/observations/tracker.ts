@@ -1,21 +1,22 @@
 import { MathUtils, Vector3 } from 'three';
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
-import { clampStep, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampStep, KMH_PER_MS, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
-import { appendObservation, observedMotionPose } from '../../aircraft/motion/track/observed-track';
+import { appendObservation, observedMotionPose, smoothedPose } from '../../aircraft/motion/track/observed-track';
 import { relocationOpacity, staysBehind } from '../../aircraft/motion/track/relocation';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
+import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { buildRunwayPaths } from '../timetable/runway-paths';
-import { createGroundJoin, joinGround } from './ground-join';
+import { applyGroundJoin, beginGroundJoin, createGroundJoin } from './ground-join';
 import { createTaichungLandingRouting } from './landing-routing';
 import { createPlacement, reportedPlace } from './placement';
 import { AGE_S, isFresh } from './rows';
@@ -43,6 +44,7 @@ const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
 /** Counted in full: with shorter ones a slow page would fall behind all reports that it keeps. */
 const LONGEST_FRAME_S = 2;
 const WAITS_AFTER_S = 16;
+const MEASURED_S = 0.05;
 /** An aircraft that waits off its track because grass lies between: then it fades there, and goes on where it was seen. */
 const HELD = { waitsS: 5, fadesS: 1 };
 /** Each answer sets the clock by a time in whole seconds: a step back of that size is no other time. */
@@ -142,6 +144,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   const drawn = new Vector3();
   const tracked = createPose();
+  const later = createPose();
   const posed = createPose();
   let current: TrackedAircraft;
   const step = { time: 0, dt: 0, occupied: occupiedGround };
@@ -172,15 +175,26 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
    * that is too far, or grass lies between.
    */
   function joinTrack(entry: TrackedAircraft, pose: AircraftPose, sinceS: number, stamp: number): boolean {
-    const { join, state, heldSince } = entry;
+    const { join, state, heldSince, trajectory, clock } = entry;
     const { position, yaw } = pose;
     const [x, , z] = position;
-    if (heldSince !== undefined) {
-      if (!placement.isPavedWay(state.position, position)) return false;
-      join.stamp = Number.NaN; // it goes on from where it waited
+    if (heldSince !== undefined && !placement.isPavedWay(state.position, position)) return false;
+    if (heldSince !== undefined || stamp !== join.stamp) {
+      const [nextX, , nextZ] = smoothedPose(trajectory, clock + MEASURED_S, bearing, later)!.position;
+      const moves: PlanPoint = [(nextX - x) / MEASURED_S, (nextZ - z) / MEASURED_S];
+      // Before its first report it stood where that saw it.
+      const hasMoved = clock - sinceS - MEASURED_S > trajectory.history[0].observed_at;
+      const { movedX = moves[0], movedZ = moves[1] } = hasMoved ? entry : {};
+      beginGroundJoin(join, pose, state, { sinceS, moved: [movedX, movedZ], moves });
+      join.stamp = stamp;
     }
-    joinGround(join, pose, state, sinceS, stamp);
-    if (join.seconds > 0 && placement.isPavedWay(state.position, position)) return true;
+    if (join.seconds > 0) applyGroundJoin(join, pose);
+    if (join.seconds > 0 && placement.isPavedWay(state.position, position)) {
+      // Whoever takes over goes on as fast as it is drawn, not as fast as its track.
+      const moved = Math.hypot(position[0] - state.position[0], position[2] - state.position[2]);
+      if (sinceS > 0) pose.speed = (moved / sinceS) * KMH_PER_MS;
+      return true;
+    }
     position[0] = x;
     position[2] = z;
     pose.yaw = yaw;
