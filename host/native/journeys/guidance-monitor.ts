@@ -89,8 +89,11 @@ export function createGuidanceMonitor({ page, device, source, onNotice, onBoardi
       }
     }
     const ride: Request['ride'] = aboard ? { ...aboard.to, key: aboard.key } : request.ride;
-    if (ride && detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride }).overshot)
-      notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
+    if (!ride) return;
+    const { overshot } = detectors.ride.observe(fix, { key: ride.key, mode: 'ride', from: ride, to: ride });
+    // Whoever leaves the station of a change sits in the next train or still in the old one: `isUnderWay` tells which.
+    const mayBeNext = next && lastOnPlatform !== undefined && haversineMeters(next.from, fix.coords) < UNDER_WAY.metres;
+    if (overshot && !mayBeNext) notices.emit('overshot', ride.key, noticeTexts.overshot(ride.name));
   }
 
   function follow(): void {

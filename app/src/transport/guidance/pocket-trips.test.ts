@@ -129,5 +129,8 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
     if (own.length !== Number(isTimed))
       faults.push(`ride ${index}, ${clock(boarded)} to ${clock(left)}: ${own.length} notices`);
   }
+  faults.push(
+    ...page.notifications.filter(({ title }) => title === '疑似坐過站').map(({ at, body }) => `${clock(at)} ${body}`),
+  );
   expect(faults).toEqual([]);
 });
