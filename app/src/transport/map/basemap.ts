@@ -90,6 +90,7 @@ export function createTransportBasemap(
   let disposed = false;
   let fitWaits = false;
   let following = false;
+  let zoomsIn = false; // on the followed user, once the map can: it was not in use, or showed the route while they were lost
   let userMoved = false;
   let userShown = false; // without an airport the map goes to the user, once
   let user: { fix: PositionFix; marker: L.Marker; circle: L.Circle } | undefined;
@@ -134,6 +135,7 @@ export function createTransportBasemap(
   function centreOn({ coords }: PositionFix, forced: boolean): void {
     if (paused || (!forced && centred && Math.hypot(...flatOffset(centred, coords)) < RECENTRE_M)) return;
     centred = coords;
+    zoomsIn = false;
     const zoom = forced ? ZOOM.user : map.getZoom();
     const below = map
       .project(latLngOf(coords), zoom)
@@ -145,7 +147,8 @@ export function createTransportBasemap(
     if (!fitPoints.length) return;
     fitWaits = paused;
     if (paused) return;
-    if (following && user) centreOn(user.fix, false);
+    zoomsIn = following && (zoomsIn || !user);
+    if (following && user) centreOn(user.fix, zoomsIn);
     else if (airport)
       map.fitBounds(fitPoints, { ...STILL, ...margins(), maxZoom: fitPoints.length > 1 ? ZOOM.route : ZOOM.onePoint });
     else if (!userShown && !userMoved) showTaiwan();
@@ -207,8 +210,10 @@ export function createTransportBasemap(
     user.marker.setLatLng(place);
     heading(bearing);
     following = state.following;
-    if (following) centreOn(fix, state.initial);
-    else if (!userShown && !userMoved && !airport) {
+    if (following) {
+      zoomsIn ||= state.initial;
+      centreOn(fix, zoomsIn);
+    } else if (!userShown && !userMoved && !airport) {
       userShown = true;
       centreOn(fix, true);
     }

@@ -102,6 +102,17 @@ test('a street map that comes after several positions still zooms in on the user
   expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
 });
 
+test('a followed user who is lost while the route is fitted anew is zoomed in on when found', async () => {
+  const device = await start(async () => basemap);
+  all('[data-map-action="locate"]')[0]!.click();
+  device.send(fixAt(shifted(500, 0)));
+  await vi.advanceTimersByTimeAsync(15_000);
+  map.preview(null);
+  device.send(fixAt(shifted(600, 0)));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(all('.leaflet-tile')[0]!.getAttribute('src')).toMatch(/^\/tiles\/17\//);
+});
+
 test('without an airport "the whole route" brings back the island, and a position that comes later moves nothing', async () => {
   const device = await start(async () => basemap);
   const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
