@@ -56,6 +56,8 @@ export type ObservationTrack = {
   motionTime?: number;
   /** Time of the newest accepted sample when `motionOutput` was made. */
   motionStamp?: number;
+  /** Time of the newest of all samples then. */
+  motionHeard?: number;
   /** m/s */
   motionVelocity?: ScenePoint;
   /** The jump that is being blended away. */

@@ -248,6 +248,20 @@ test('a report that moves the aircraft is blended in: no frame jumps, and the co
   expect(fastest).toBeLessThan(0.35 * 90 + 12); // the correction and the track's own drift
 });
 
+test('an aircraft that slows down in a silence gathers speed again when it is heard of, also from a wrong place', () => {
+  const aircraft = observed([report(0), report(5)]);
+  const speeds: number[] = [];
+  for (let time = 5; time < 30; time += 0.1) {
+    if (Math.abs(time - 20) < 0.05) appendObservation(aircraft, report(20, { position: [1800, 500, 4000] }));
+    observedMotionPose(aircraft, time, BEARING);
+    if (aircraft.motionVelocity) speeds.push(aircraft.motionVelocity[0]);
+  }
+  expect(Math.min(...speeds)).toBeLessThan(50);
+  expect(speeds.at(-1)).toBeGreaterThan(80);
+  const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
+  expect(Math.max(...changes)).toBeLessThan(5);
+});
+
 test('an aircraft flies past a report as fast as it came, also where it covered little way before', () => {
   const aircraft = observed([groundReport(0, 0, 80), report(38, { position: [900, 160, 0], speed_kmh: 300 })]);
   const speeds: number[] = [];

@@ -328,8 +328,9 @@ export function observedMotionPose(
 ): AircraftPose | null {
   const pose = smoothedPose(track, time, bearing, into);
   if (!pose) return null;
-  const { accepted, isRevised } = filteredTrack(track, bearing);
+  const { accepted, entries, isRevised } = filteredTrack(track, bearing);
   const newest = accepted[accepted.length - 1];
+  const heard = entries[entries.length - 1].sample.observed_at;
   const groundY = pose.position[1];
 
   // The ground guide drew it beside its track, which the aircraft joins as it takes off.
@@ -357,8 +358,12 @@ export function observedMotionPose(
   }
   if (pose.ground) track.motionJoin = undefined;
 
+  // Also a report from a wrong place tells that it still flies.
   const moved =
-    leavesGuide || newest.sample.observed_at !== track.motionStamp || passesReport(accepted, track.motionTime, time);
+    leavesGuide ||
+    newest.sample.observed_at !== track.motionStamp ||
+    heard !== track.motionHeard ||
+    passesReport(accepted, track.motionTime, time);
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
     const isAstray = isRevised || previous.waiting || track.renderState?.lastObserved === true;
     const mostM = isAstray ? JOIN.astrayM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
@@ -376,6 +381,7 @@ export function observedMotionPose(
   track.motionOutput = copyPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = newest.sample.observed_at;
+  track.motionHeard = heard;
   return pose;
 }
 
