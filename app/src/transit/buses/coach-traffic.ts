@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import { isOutdated } from './arrivals';
-import { chooseLane } from './coach-lanes';
+import { keepBehind } from './coach-queue';
 import {
   type CoachRoads,
   coachPoseAt,
@@ -93,7 +93,7 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
   function step(coaches: readonly PreparedCoach[], now: number, dt: number): void {
     drawn.length = 0;
     for (const coach of coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
-    for (const coach of drawn) chooseLane(coach, drawn, roads!.router, dt);
+    for (const coach of drawn) keepBehind(coach, drawn);
   }
 
   /**
@@ -104,7 +104,7 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
     const { coaches } = traffic;
     const ages = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
     const untilAge = Math.max(0, Math.min(...ages) - ALL_STAND_AFTER_S);
-    for (const coach of coaches) coach.motion = coach.asideM = coach.speedLimit = undefined;
+    for (const coach of coaches) coach.motion = coach.speedLimit = undefined;
     for (let age = Math.max(0, ...ages); age > untilAge; age -= STEP_S) {
       const time = now - age;
       step(

@@ -5,11 +5,12 @@ import {
   type GuidedMotionState,
   type GuidedMotionTarget,
   guidedMotionProfiles,
+  speedBefore,
   stepRunning,
 } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
-import { type DueBus, expectDue, expectSeen, likeliestPassage } from './passages';
+import { type DueBus, expectDue, expectSeen, likeliestPassage, nextStop } from './passages';
 import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 
@@ -34,14 +35,15 @@ export type PreparedCoach = BusVehicle & {
   path: RoutePiece | undefined;
   /** How far along the path the report lies. */
   offset: number;
+  /** Where it waits for its next report: at its next stop, or where the path ends. */
+  haltAt: number;
   /** Where it stands when it has no path. */
   roadPosition: RoadPose | undefined;
   /** The route shapes that it was prepared for. */
   motionGeneration: number;
   motion: GuidedMotionState | undefined;
-  /** How far to the left of its way it drives; none before it has chosen a lane. */
-  asideM: number | undefined;
-  /** Behind one that it cannot pass, m/s. */
+  /** The id of the next one on its way, and how fast that lets it drive, in m/s. */
+  behind: string | undefined;
   speedLimit: number | undefined;
   pose: CoachPose;
 };
@@ -62,6 +64,8 @@ const OTHER_BRANCH_M = 15;
  * wrong passage, and goes on from the right one.
  */
 const OTHER_PASSAGE_M = 600;
+/** Reports tell late that a coach has left its stop. Then it drives as fast as a city allows. */
+const LATE = { byM: 30, drivesMs: 50 / 3.6 };
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
@@ -129,10 +133,11 @@ export function prepareCoachVehicle(
     point,
     path: best?.path,
     offset: best?.along ?? 0,
+    haltAt: best ? Math.min(best.path.length, nextStop(best.path.points, best.along, reports)) : 0,
     roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
     motion: former?.motion,
-    asideM: former?.asideM,
+    behind: former?.behind,
     speedLimit: former?.speedLimit,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
   };
@@ -158,15 +163,17 @@ const onPath = createRoadPose();
 function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
   const age = now - coach.observed_at;
   if (dt !== undefined || coach.motion?.key !== path.key) {
-    target.distance = Math.min(path.length, coach.offset + speed * MathUtils.clamp(age, 0, RECKONED_S));
-    target.speed = speed;
-    target.speedLimit = coach.speedLimit;
+    target.distance = Math.min(coach.haltAt, coach.offset + speed * MathUtils.clamp(age, 0, RECKONED_S));
+    const lagM = target.distance - (coach.motion?.distance ?? target.distance);
+    if (Math.abs(lagM) > OTHER_PASSAGE_M) coach.motion = undefined;
+    target.speed = coach.motion && lagM > LATE.byM ? Math.max(speed, LATE.drivesMs) : speed;
+    const toHaltMs = speedBefore(coach.haltAt - target.distance + lagM, guidedMotionProfiles.bus);
+    target.speedLimit = Math.min(coach.speedLimit ?? Infinity, toHaltMs);
     target.active = age < RECKONED_S;
     target.key = path.key;
     target.now = now;
     target.end = path.length;
-    const isElsewhere = Math.abs(target.distance - (coach.motion?.distance ?? 0)) > OTHER_PASSAGE_M;
-    coach.motion = stepRunning(isElsewhere ? undefined : coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+    coach.motion = stepRunning(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
   }
   return poseAt(path.points, path.elevations, coach.motion!.distance, onPath);
 }
@@ -191,14 +198,14 @@ function stateOf(
 
 /** The coach's own pose record, written anew; none while it is not to be seen. Only a frame's `dt` moves it. */
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
-  const { path, point, pose, speed_kmh, asideM = 0 } = coach;
+  const { path, point, pose, speed_kmh } = coach;
   const age = now - coach.observed_at;
   if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;
   const speed = speed_kmh > BELIEVED_KMH.above && speed_kmh < BELIEVED_KMH.below ? speed_kmh / 3.6 : 0;
   const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
   const anchor = road && anchorNear(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
-  pose.set(road.x + road.dz * asideM, road.y + ABOVE_ROAD_M, road.z - road.dx * asideM);
+  pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
   pose.yaw = Math.atan2(road.dx, road.dz);
   pose.pitch = -Math.atan(road.slope);
   pose.age = age;

@@ -31,6 +31,13 @@ export const expectDue = (points: Polyline, due: readonly DueBus[], time: number
   ),
 ];
 
+/** The next stop after `offset` at which the line calls. */
+export const nextStop = (points: Polyline, offset: number, due: readonly DueBus[]): number =>
+  due
+    .flatMap(({ stop }) => (stop ? nearestPointOnPolyline(points, stop) : []))
+    .filter(({ along, distance }) => along > offset && distance < ON_ROUTE_M)
+    .reduce((next, { along }) => Math.min(next, along), Infinity);
+
 /**
  * Where on its route a coach is. That may use a road twice, there and back or in a loop: then the passage counts that
  * agrees with the coach's direction, and after that the one where it is expected. Who is expected at neither has passed
