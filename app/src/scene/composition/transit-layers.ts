@@ -34,6 +34,7 @@ export function addCoaches(context: SceneContext): void {
     frame: data.meta,
     camera,
     network: busNetwork,
+    features: data.features,
     fetcher: appFetch,
     labels: document.getElementById('labels'),
     choose: chosen.choose,

@@ -61,6 +61,7 @@ async function open(answer: unknown) {
     frame,
     camera: new PerspectiveCamera(),
     network,
+    features: [{ id: 'there', kind: 'place', name: 'there', center: [0, 0] }],
     fetcher: async () => Response.json(page.answer),
     labels: find('#labels'),
     choose: (kind, id) => chosen.choose(kind, id),
@@ -165,8 +166,12 @@ test('a coach that was drawn on the way there is put on the way back as soon as 
   expect(page.placeOf('one').x).toBeCloseTo(-305, -1);
 });
 
-test('a coach halts at its stop until a report tells that it has left, and then catches up', async () => {
-  const page = await open(payload({ vehicles: [{ ...coach, ...east(-200), speed_kmh: 36 }] }));
+test.each([
+  ['that the network lists', 'here'],
+  ['that only the scene has', 'there'],
+])('a coach halts at a stop %s until a report tells that it has left, and then catches up', async (_, stop_name) => {
+  const services = [{ ...line, stop_name }];
+  const page = await open(payload({ services, vehicles: [{ ...coach, ...east(-200), speed_kmh: 36 }] }));
   page.passTo(18);
   const beforeStop = page.placeOf('one').x;
   page.passTo(19);

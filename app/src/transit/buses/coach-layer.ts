@@ -35,6 +35,7 @@ type CoachLayerOptions = {
   frame: AirportSceneData['meta'];
   camera: Camera;
   network: BusNetwork;
+  features?: AirportSceneData['features'];
   fetcher: typeof fetch;
   labels: HTMLElement | null;
   choose: Choose;
@@ -57,6 +58,7 @@ export function createCoachLayer({
   frame,
   camera,
   network,
+  features,
   fetcher,
   labels: labelRoot,
   choose,
@@ -70,7 +72,7 @@ export function createCoachLayer({
   const fleet = createCoachFleet({ parent: group, capacity: MOST_COACHES });
   const routeLine = createRouteLine(group);
   const labels = createCoachLabels(labelRoot, camera, (id) => choose('bus', id));
-  const traffic = createCoachTraffic({ network, frame, slices });
+  const traffic = createCoachTraffic({ network, frame, features, slices });
   /** The coach of each place in the fleet. */
   let drawn: readonly PreparedCoach[] = [];
   const paint = new Color();

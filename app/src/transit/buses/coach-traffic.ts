@@ -3,6 +3,7 @@ import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
+import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { isOutdated } from './arrivals';
 import { keepBehind } from './coach-queue';
 import {
@@ -24,10 +25,16 @@ const STEP_S = 0.25;
 /** Without new reports all have come to rest by then. */
 const ALL_STAND_AFTER_S = RECKONED_S + 15;
 
-type CoachTrafficOptions = { network: BusNetwork; frame: SceneGeoFrame; slices?: SliceOptions | undefined };
+type CoachTrafficOptions = {
+  network: BusNetwork;
+  frame: SceneGeoFrame;
+  /** Some airports have their stops only there, by name. */
+  features?: readonly SceneFeature[] | undefined;
+  slices?: SliceOptions | undefined;
+};
 
 /** The network's vehicles on the scene's roads. There are none until `openRoads` has been called. */
-export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptions) {
+export function createCoachTraffic({ network, frame, features = [], slices }: CoachTrafficOptions) {
   const project = (place: GeoPoint) => geoToSceneOrNull(place, frame);
   const projectAll = (places: readonly GeoPoint[] = []) => places.map(project).filter((point) => point !== null);
   let roads: CoachRoads | undefined;
@@ -54,8 +61,9 @@ export function createCoachTraffic({ network, frame, slices }: CoachTrafficOptio
   function prepareCoaches(on: CoachRoads): PreparedCoach[] {
     const { vehicles = [], services = [], calculated_at = Number.NaN } = network.realtime ?? {};
     const due = services.map((report): DueBus => {
-      const stop = network.stops.find(({ live_stop_names }) => live_stop_names.includes(report.stop_name));
-      return { ...report, stop: stop && project(stop.coordinate), dueAt: calculated_at + report.estimated_seconds };
+      const listed = network.stops.find(({ live_stop_names }) => live_stop_names.includes(report.stop_name));
+      const stop = listed ? project(listed.coordinate) : features.find(({ name }) => name === report.stop_name)?.center;
+      return { ...report, stop, dueAt: calculated_at + report.estimated_seconds };
     });
     const known = new Map(traffic.coaches.map((coach) => [coach.id, coach]));
     const prepared = new Map<string, PreparedCoach>();

@@ -13,6 +13,8 @@ import { distancesOf } from './roads/road-pose';
 export type DueBus = BusArrivalReport & { stop: PlanPoint | null | undefined; dueAt: number };
 
 const ON_ROUTE_M = 35;
+/** Coaches may halt on the street before a station. */
+const STOP_M = 60;
 /** What speaks against a passage, as metres of distance from it. */
 const AGAINST_M = 12;
 const UNEXPECTED = { share: 0.01, mostM: 8 };
@@ -35,7 +37,7 @@ export const expectDue = (points: Polyline, due: readonly DueBus[], time: number
 export const nextStop = (points: Polyline, offset: number, due: readonly DueBus[]): number =>
   due
     .flatMap(({ stop }) => (stop ? nearestPointOnPolyline(points, stop) : []))
-    .filter(({ along, distance }) => along > offset && distance < ON_ROUTE_M)
+    .filter(({ along, distance }) => along > offset && distance < STOP_M)
     .reduce((next, { along }) => Math.min(next, along), Infinity);
 
 /**
