@@ -30,6 +30,8 @@ export type GroundGuideState = {
   offset: [number, number];
   /** Its reports have left the mapped lines: the way leads straight to the next one. */
   isOffLines?: boolean;
+  /** Nothing tells yet where it goes: it stands, and its next report decides. */
+  isGuess?: boolean;
 };
 
 /** The two reports of a moment; the same one twice before the first and after the last. */

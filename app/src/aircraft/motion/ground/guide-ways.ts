@@ -82,19 +82,25 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     let { route } = found;
     let covered = route.length;
     let beyond = 0;
+    let isGuess = false;
     if (covered < SAME_PLACE_M) {
       covered = 0;
-      const yaw = isNumber(to.track) ? yawOfCourse(to.track, bearing) : (pose.yaw ?? found.end.segment.direction);
+      const told = isNumber(to.track) ? yawOfCourse(to.track, bearing) : pose.yaw;
+      const yaw = told ?? found.end.segment.direction;
       const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
+      isGuess = told === null;
     } else {
       // Whoever comes too fast to stop at the report brakes on the lines behind it.
       route = joined(route, lines.wayAhead(found.end, yawAt(route, covered, 0), OVERRUN_M));
     }
 
     const drawn = renderState && isOnItsWay(renderState, route) ? renderState : null;
-    const start = afresh || isAstray(aircraft, pose) ? null : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
+    const start =
+      afresh || groundGuide?.isGuess || isAstray(aircraft, pose)
+        ? null
+        : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
     const span = [from.observed_at, to.observed_at] as const;
     const state: GroundGuideState = {
       stamp,
@@ -107,12 +113,13 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       beyond,
       time: start?.time ?? time - dt,
       distance: covered * shareOf(span, time),
-      speed: start?.speed ?? pose.speed / KMH_PER_MS,
+      speed: isGuess ? 0 : (start?.speed ?? pose.speed / KMH_PER_MS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
       offset: [0, 0],
+      isGuess,
     };
-    if (!start) return state;
+    if (!start || isGuess) return state;
     const nearest = nearestOnRoute(route, start.point);
     state.distance = nearest.distance;
     const rolls = rollsAhead(aircraft, start, pose, { from, to });

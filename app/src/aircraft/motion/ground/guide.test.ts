@@ -83,6 +83,14 @@ test('an aircraft with a report right at the corner of two taxiways turns there 
   expect(topSpeed(play(aircraft, 0, 27))).toBeLessThan(13);
 });
 
+test('an aircraft whose first report tells no course stands there, and points ahead from the next one on', () => {
+  const aircraft = observed([onGround(20, [400, 300], 36, { heading: null, track: null })]);
+  const guide = createGroundGuide(DATA);
+  for (const { position } of play(aircraft, 0, 10, guide)) expect(position[0]).toBeCloseTo(400, 1);
+  appendObservation(aircraft, onGround(30, [300, 300], 36, { heading: 270, track: 270 }));
+  for (const { yaw } of play(aircraft, 10.1, 29, guide)) expect(Math.cos(yaw!)).toBeCloseTo(-1);
+});
+
 test('after the newest report it goes on for 16 s', () => {
   const drawn = play(observed([onGround(0, [100, 300], 36), onGround(10, [200, 300], 36)]), 0, 60);
   expect(last(drawn).position[0]).toBeCloseTo(360, 0);

@@ -205,7 +205,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const known = aircraft.groundGuide;
     if (known?.from === from && known.to === to) return known;
     const stamp = stampOf(between);
-    const state = known?.stamp === stamp ? known : beginWay(aircraft, pose, stamp, time, dt);
+    const state = known?.stamp === stamp && !known.isGuess ? known : beginWay(aircraft, pose, stamp, time, dt);
     if (!state) return null;
     state.from = from;
     state.to = to;
