@@ -187,9 +187,10 @@ describe('one journeys preview at a time', () => {
 
 test.each<[string, string, NativeHttpResult, number]>([
   ['a board', '/api/schedule?airport=RCTP', answer(200, { airport: 'RCTP' }), 1],
-  ['a lookup by its query', '/api/schedule?view=lookup', answer(200, {}), 0],
-  ['a lookup by its body', '/api/schedule', answer(200, { lookup_only: true }), 0],
-  ['a failure', '/api/schedule', answer(500, {}), 0],
+  ['a lookup by its query', '/api/schedule?view=lookup', answer(200, { airport: 'RCTP' }), 0],
+  ['a lookup by its body', '/api/schedule', answer(200, { airport: 'RCTP', lookup_only: true }), 0],
+  ['a failure', '/api/schedule', answer(500, { airport: 'RCTP' }), 0],
+  ['an answer without an airport', '/api/schedule?airport=RCTP', answer(200, {}), 0],
 ])('%s is announced to the page only when it is a board', async (_name, url, result, times) => {
   const seen: unknown[] = [];
   const listener = (event: Event) => seen.push((event as CustomEvent).detail);

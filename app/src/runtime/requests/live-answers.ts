@@ -19,10 +19,13 @@ export const BRIDGE_DEFAULTS = {
 export const SLOW_BOARD: LivePath = { readTimeoutMs: 45_000 };
 export const SLOW_POSITIONS: LivePath = { readTimeoutMs: 45_000, limitMs: 60_000 };
 
-/** Hands every new board to whoever follows schedules, before the caller sees it. A lookup is no board. */
+/**
+ * Hands every new board to whoever follows schedules, before the caller sees it. A lookup is no board, and neither is
+ * an answer that names no airport: the trips would refuse it, in a notice to somebody who has asked for nothing.
+ */
 export function announceSchedule({ pathname, searchParams }: URL, { status, data }: NativeHttpResult): void {
   if (pathname !== '/api/schedule' || status !== 200) return;
   if (searchParams.get('view') === 'lookup' || isLookupOnlySchedule(data)) return;
   const detail = readSchedulePayload(data);
-  if (detail) document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail }));
+  if (detail?.airport) document.dispatchEvent(new CustomEvent('airport-app-schedule', { detail }));
 }
