@@ -174,8 +174,8 @@ describe('schedules', () => {
     const page = openPage();
     await page.call('scope', { owner: 'refresh@a.tw' });
     await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
-    served = undefined;
-    await expect(page.call('refresh')).rejects.toThrow('航班資料暫時無法更新，請稍後重試。');
+    for (served of [undefined, {}])
+      await expect(page.call('refresh')).rejects.toThrow('航班資料暫時無法更新，請稍後重試。');
     served = board(1, { gate: 'C3' }).payload;
     expect((await page.call('refresh')).tracks[0]!.flight.gate).toBe('C3');
 

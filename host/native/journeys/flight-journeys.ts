@@ -19,7 +19,7 @@ import {
   startChange,
   stateOf,
 } from './record';
-import { takeMapRows, takeSchedule } from './schedules';
+import { readBoard, takeMapRows, takeSchedule } from './schedules';
 import { journeyUpdates } from './updates';
 
 const REMINDER_CHECK_MS = 5000;
@@ -89,13 +89,13 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     for (const event of raised) notices.show(event, record.owner);
   }
 
-  async function readSchedule(query: string): Promise<unknown> {
+  async function readSchedule(query: string) {
     const response = await fetcher(`/api/schedule?${query}`, {
       cache: 'no-store',
       signal: AbortSignal.timeout(SCHEDULE_MS),
     });
     if (!response.ok) throw new Error(`The schedule ${query} is not available: ${response.status}`);
-    return response.json();
+    return readBoard(await response.json());
   }
 
   /** Asks what is known of the trips that still lie ahead. */
@@ -176,7 +176,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
           }),
         ),
       mapUpdates: ({ rows }) => inTurn(() => change((draft) => takeMapRows(draft, rows))),
-      ingest: ({ payload }) => inTurn(() => change((draft) => takeSchedule(draft, payload))),
+      ingest: ({ payload }) => inTurn(() => change((draft) => takeSchedule(draft, readBoard(payload)))),
       refresh: () => inTurn(refresh),
       enableNotifications: () =>
         inTurn(async () => {

@@ -53,10 +53,13 @@ function updateTrack(change: Change, track: KeptTrack, flight: JourneyFlight, pa
   });
 }
 
-/** Brings the trips to what a board says, unless they know newer data already. */
-export function takeSchedule(change: Change, given: unknown): void {
+export function readBoard(given: unknown): SchedulePayload {
   const board = readSchedulePayload(given);
-  const payload = board?.airport ? board : refuse('班表沒有註明機場，行程維持原狀。');
+  return board?.airport ? board : refuse('班表沒有註明機場，行程維持原狀。');
+}
+
+/** Brings the trips to what a board says, unless they know newer data already. */
+export function takeSchedule(change: Change, payload: SchedulePayload): void {
   const tracks = change.own.tracks.filter(({ flight }) => flight.airport === payload.airport);
   const fetched = instantOf(payload.fetched_at);
   if (!tracks.length || Number.isNaN(fetched)) return;
