@@ -48,7 +48,7 @@ test('each press closes one layer; with nothing open the page leads home', async
     pressBack();
     seen.push(open());
   }
-  expect(seen).toEqual(['11111', '10111', '00111', '00011', '00001', '00000']);
+  expect(seen).toEqual(['11111', '10111', '00111', '00011', '00010', '00000']);
   expect(leave).not.toHaveBeenCalled();
   $('.airport-back b').click();
   expect(leave).toHaveBeenCalledTimes(1);

@@ -20,16 +20,16 @@ function closeTopLayer(page: Document = document): boolean {
     else panel.hidden = true;
     return true;
   }
-  const operations = page.getElementById('operations-toggle');
-  if (operations?.getAttribute('aria-expanded') === 'true') {
-    operations.click();
+  const card = page.getElementById('detail');
+  if (card && !card.hidden) {
+    const close = card.querySelector<HTMLElement>('#close-detail');
+    if (close) close.click();
+    else card.hidden = true;
     return true;
   }
-  const card = page.getElementById('detail');
-  if (!card || card.hidden) return false;
-  const close = card.querySelector<HTMLElement>('#close-detail');
-  if (close) close.click();
-  else card.hidden = true;
+  const operations = page.getElementById('operations-toggle'); // on a phone the card covers it
+  if (operations?.getAttribute('aria-expanded') !== 'true') return false;
+  operations.click();
   return true;
 }
 
