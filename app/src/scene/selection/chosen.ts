@@ -19,6 +19,8 @@ export type ChosenMotion = {
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** In the page's top bar; without a name, the airport's. */
   nameView(name?: string): void;
+  /** Unlike the user's own, such a change lets the flight tour go on. */
+  asRuntimeChange(action: () => void): void;
 };
 
 export type Chosen = {
@@ -106,9 +108,22 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     syncFollow();
   }
 
+  /** Who stands for a thing that is gone: the reported aircraft for the one that the schedule had put at its gate. */
+  function heirOf(gone: SceneThing): SceneThing | undefined {
+    const heir = findThing(sources, gone);
+    return heir?.isGone() ? undefined : heir;
+  }
+
+  function followHeir(gone: SceneThing): void {
+    const heir = heirOf(gone);
+    if (heir?.position()) return void motion.beginFollow(heir);
+    motion.stopFollow();
+    motion.nameView();
+  }
+
   /** What it showed is gone, and has no more to tell. */
-  function onUnavailable({ successor }: SceneThing): void {
-    const next = successor && findThing(sources, successor);
+  function onUnavailable(gone: SceneThing): void {
+    const next = gone.successor ? findThing(sources, gone.successor) : heirOf(gone);
     if (next) return void take(next);
     clearSelection();
     onClose();
@@ -129,7 +144,8 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     choose,
     clearSelection,
     update(now) {
-      if (motion.followed?.isGone()) motion.stopFollow();
+      const { followed } = motion;
+      if (followed?.isGone()) motion.asRuntimeChange(() => followHeir(followed));
       if (!chosen) return;
       if (Math.abs(now - refreshedAt) < REFRESH_MS) {
         if (card.isOpen) syncFollow();

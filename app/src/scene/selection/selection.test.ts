@@ -220,6 +220,28 @@ test('a train that goes out of service takes its card and its follow along', () 
   expect(text('#view-name')).toBe('測試機場');
 });
 
+test('who is heard at last keeps the card and the camera that his estimate had, and the flight tour goes on', () => {
+  const context = openTestScene([]);
+  const { chosen, follow, layers, things } = context;
+  let isHeard = false;
+  const aircraft = (kind: string, markup: string, isGone: () => boolean) => ({
+    ...{ kind, id: 'AE1263', viewM: 100, followName: () => markup, isGone },
+    position: () => (isGone() ? null : new Vector3(10, 5, 10)),
+    card: () => (isGone() ? null : { markup }),
+  });
+  const [estimate, reported] = [aircraft('parked', '推估', () => isHeard), aircraft('flight', '觀測', () => false)];
+  things.push({ kind: 'parked', find: () => (isHeard ? reported : estimate) } as never);
+  const pause = vi.fn();
+  chosen.choose('parked', 'AE1263');
+  layers.flightCarousel = { pause } as never;
+  expect([detail().textContent, text('#view-name')]).toEqual(['推估', '推估']);
+
+  isHeard = true;
+  chosen.update(1000);
+  expect([detail().textContent, text('#view-name'), follow.target?.kind]).toEqual(['觀測', '觀測', 'flight']);
+  expect(pause).not.toHaveBeenCalled();
+});
+
 test('what has no place leaves the camera and the name of what that shows', () => {
   const context = openCard(feature('T2', 'terminal'));
   const lost = { kind: 'flight', id: 'a', name: () => 'CI100', position: () => null, isGone: () => false };
