@@ -166,6 +166,8 @@ describe('schedules', () => {
     expect(await gateAfter(board(1, { gate: 'A2', estimated: iso(124) }))).toEqual(['A2', true, 1]);
     const { events } = await page.call('ingest', board(1, { gate: 'A2', terminal: 'T2', estimated: iso(150) }));
     expect(events.map(({ body }) => body)).toEqual(['登機門改為 A2', '出發時間改為 14:30 · 航廈改為 第2航廈']);
+    const { scheduled: _, ...withoutTime } = FLIGHT;
+    expect(await gateAfter(board(1, {}, { services: [withoutTime] }))).toEqual(['A2', true, 2]);
     vi.setSystemTime(NOON + 20 * MINUTE);
     expect((await page.call('state')).tracks[0]!.fresh).toBe(false);
   });

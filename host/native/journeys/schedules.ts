@@ -67,7 +67,10 @@ export function takeSchedule(change: Change, payload: SchedulePayload): void {
   for (const track of tracks) {
     if (fetched < instantOf(track.fetched_at)) continue;
     const flight = named[matchFlightIndex(track.flight, named)];
-    if (flight) updateTrack(change, track, flight, payload);
+    if (!flight) continue;
+    // Without its time a trip has no reminder, and nobody would ask for its boards any more.
+    const isTimeLost = instantOf(track.flight.scheduled) > 0 && !(instantOf(flight.scheduled) > 0);
+    if (!isTimeLost) updateTrack(change, track, flight, payload);
   }
 }
 
