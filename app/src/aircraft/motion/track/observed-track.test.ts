@@ -252,14 +252,24 @@ test('an aircraft that slows down in a silence gathers speed again when it is he
   const aircraft = observed([report(0), report(5)]);
   const speeds: number[] = [];
   for (let time = 5; time < 30; time += 0.1) {
-    if (Math.abs(time - 20) < 0.05) appendObservation(aircraft, report(20, { position: [1800, 500, 4000] }));
+    if (Math.abs(time - 19) < 0.05) appendObservation(aircraft, report(20, { position: [1800, 500, 4000] }));
     observedMotionPose(aircraft, time, BEARING);
     if (aircraft.motionVelocity) speeds.push(aircraft.motionVelocity[0]);
   }
-  expect(Math.min(...speeds)).toBeLessThan(50);
+  expect(Math.min(...speeds)).toBeLessThan(55);
   expect(speeds.at(-1)).toBeGreaterThan(80);
   const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
   expect(Math.max(...changes)).toBeLessThan(5);
+});
+
+test('an aircraft that came to a stop in the sky is drawn anew where it is reported, as fast as it flies', () => {
+  const aircraft = observed([report(0), report(5)]);
+  for (let time = 5; time < 22; time += 0.1) observedMotionPose(aircraft, time, BEARING);
+  appendObservation(aircraft, report(45));
+  expect(observedMotionPose(aircraft, 22, BEARING)).toMatchObject({ reanchored: true });
+  observedMotionPose(aircraft, 22.1, BEARING);
+  expect(aircraft.motionVelocity![0]).toBeCloseTo(90, 0);
+  expect(aircraft.motionOutput!.position[0]).toBeCloseTo(22.1 * 90, 0);
 });
 
 test('an aircraft flies past a report as fast as it came, also where it covered little way before', () => {

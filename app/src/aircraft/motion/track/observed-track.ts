@@ -23,6 +23,7 @@ const JOIN = {
   maxFrameGapS: 2,
   maxOffsetM: 1500,
   astrayM: 300, // from a place that proved wrong, or where it waited or was lost, nobody flies over
+  hungM: 40, // nor does anybody gather speed where he came to a stop in the sky
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   keptMs: 1, // and nothing begins where it also flies as fast as its track, in m/s
   minSeconds: 4,
@@ -328,7 +329,8 @@ export function observedMotionPose(
 ): AircraftPose | null {
   const pose = smoothedPose(track, time, bearing, into);
   if (!pose) return null;
-  const { accepted, entries, isRevised } = filteredTrack(track, bearing);
+  const filtered = filteredTrack(track, bearing);
+  const { accepted, entries } = filtered;
   const newest = accepted[accepted.length - 1];
   const heard = entries[entries.length - 1].sample.observed_at;
   const groundY = pose.position[1];
@@ -365,8 +367,7 @@ export function observedMotionPose(
     heard !== track.motionHeard ||
     passesReport(accepted, track.motionTime, time);
   if (previous && continuous && !pose.ground && reacquired === null && !isHeld && moved) {
-    const isAstray = isRevised || previous.waiting || track.renderState?.lastObserved === true;
-    const mostM = isAstray ? JOIN.astrayM : leapsAhead(accepted, track.motionStamp) ? JOIN.maxOffsetM : Infinity;
+    const mostM = farthestJoin(track, previous, filtered);
     startJoin(track, pose, previous, { time, bearing, step: elapsed, mostM });
   }
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
@@ -406,6 +407,17 @@ function newlyReacquired(
 function passesReport(accepted: readonly AcceptedEntry[], since = Infinity, time: number): boolean {
   for (const { sample } of accepted) if (sample.observed_at > since && sample.observed_at <= time) return true;
   return false;
+}
+
+/** From how far off it comes back by itself; from farther it is drawn anew. */
+function farthestJoin(
+  { renderState, motionStamp }: ObservationTrack,
+  previous: AircraftPose,
+  { accepted, isRevised }: FilteredTrack,
+): number {
+  if (!previous.ground && previous.speed < FAST_KMH) return JOIN.hungM;
+  if (isRevised || previous.waiting || renderState?.lastObserved) return JOIN.astrayM;
+  return leapsAhead(accepted, motionStamp) ? JOIN.maxOffsetM : Infinity;
 }
 
 /** Too much is new to tell a correction from another place. */
