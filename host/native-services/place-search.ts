@@ -51,7 +51,13 @@ function scoreOf({ name, rank }: Entry, wanted: string): number {
   return match * 1000 + rank * 100 + Math.min(own.length, 99);
 }
 
-const normalise = (text: string): string => text.toLowerCase().replaceAll('臺', '台').replace(/\s+/g, '');
+/** 台中車站, 臺中火車站 and 臺中站 are one. */
+const normalise = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll('臺', '台')
+    .replace(/\s+/g, '')
+    .replace(/(火車|高鐵|捷運|車)站/g, '站');
 
 function listEntries(): Entry[] {
   const towns = (placeList.towns as Named[]).map(([name, longitude, latitude]) => ({ name, longitude, latitude }));
@@ -67,7 +73,7 @@ function listEntries(): Entry[] {
         name: full,
         address: [OPERATORS[operator] ?? operator, code, townOf(place)].filter(Boolean).join(' · '),
         ...place,
-        words: normalise(`${full} ${english} ${code}`),
+        words: normalise(`${OPERATORS[operator] ?? ''}${full} ${english} ${code}`),
         rank: 1,
       };
     },

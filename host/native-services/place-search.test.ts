@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { createPlaceSearch } from './place-search';
+
+test.each([
+  ['台中車站', '臺中站 臺鐵 · 臺中市'],
+  ['臺中火車站', '臺中站 臺鐵 · 臺中市'],
+  ['高鐵左營站', '左營站 高鐵 · 1070 · 高雄市'],
+  ['台北車站', '台北車站 桃園捷運 · A1 · 臺北市'],
+])('%s is found as people call it', (query, station) => {
+  expect(createPlaceSearch()(query).map(({ name, address }) => `${name} ${address}`)).toContain(station);
+});
