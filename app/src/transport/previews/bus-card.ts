@@ -80,6 +80,8 @@ export function createBusRoutePreview({
     }
     request = undefined;
     render();
+    // The list stands below the button, and so below the sheet's edge. Its own sheet's button comes a moment later.
+    queueMicrotask(() => statusLine.scrollIntoView({ block: 'nearest' }));
   }
 
   function showList(body: unknown): string {

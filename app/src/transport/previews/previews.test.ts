@@ -68,8 +68,10 @@ test.each([
     answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
   };
   await openAt(airport, '', 'to');
+  const bringIntoView = vi.spyOn(HTMLElement.prototype, 'scrollIntoView');
   await tap('[data-bus-preview="load"]');
   expect(texts('[data-bus-preview-field] option')[1]).toContain('<b>1</b> · <i>甲</i> → ');
+  expect(bringIntoView.mock.contexts.at(-1)).toBe(find('[data-bus-status]'));
   await enter('[data-bus-preview-field] select', '0');
   expect(texts('[data-bus-status]')[0]).toContain(status);
   expect(seen.preview!.sections).toHaveLength(lines);
