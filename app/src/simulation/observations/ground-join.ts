@@ -12,7 +12,7 @@ export type GroundJoin = {
   seconds: number;
   away: PlanPoint;
   yaw: number;
-  /** m/s by which its speed differed, and the seconds in which that fades. */
+  /** m/s by which it was slower, and the seconds in which that fades. */
   drift: PlanPoint;
   settles: number;
 };
@@ -49,7 +49,9 @@ export function beginGroundJoin(
     drawn.position[0] + moved[0] * sinceS - position[0],
     drawn.position[2] + moved[1] * sinceS - position[2],
   ];
-  join.drift = [moved[0] - moves[0], moved[1] - moves[1]];
+  // Whoever comes too fast would glide past his turn-off and back.
+  const isSlower = Math.hypot(...moved) < Math.hypot(...moves);
+  join.drift = isSlower ? [moved[0] - moves[0], moved[1] - moves[1]] : [0, 0];
   join.yaw = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));
   const distance = Math.hypot(...join.away);
   join.seconds = distance > FARTHEST_M ? 0 : Math.max(LEAST_S, (PACE.slope * distance) / PACE.ms);
