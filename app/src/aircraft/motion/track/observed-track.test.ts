@@ -162,6 +162,13 @@ test('a course from the air that is repeated on the ground without a speed count
   expect(samples[1]).toMatchObject({ track: undefined, heading: 180 });
 });
 
+test('a newest report with a ground flag far below an approach leaves the aircraft in the air', () => {
+  const sinking = [0, 8].map((time) => report(time, { position: [74 * time, 262 - 4 * time, 0], vertical_rate: -768 }));
+  const slip = report(24, { position: [74 * 24, 5.2, 0], on_ground: true });
+  const { samples } = filteredTrack(observed([...sinking, slip]), BEARING);
+  expect(samples[2]).toMatchObject({ on_ground: false, position: [74 * 24, expect.closeTo(168, 0), 0] });
+});
+
 test('an old outlier that becomes the first entry of the history moves nothing', () => {
   const times = Array.from({ length: 16 }, (_, index) => index * 5);
   const aircraft = observed(times.map((at) => report(at, at === 5 ? { position: [450, 500, 9000] } : {})));

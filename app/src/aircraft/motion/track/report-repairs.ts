@@ -22,8 +22,8 @@ const REPAIRS: readonly Repair[] = [keepInAir, dropRepeatedVelocity, fillInVeloc
 export const repaired = (report: ObservationSample, neighbours: Neighbours): ObservationSample =>
   REPAIRS.reduce((sample, repair) => repair(sample, neighbours), report);
 
-/** Twice as steep as any approach; more while no later report tells, since heights may be 60 m too high. */
-const DIVE_MS = { between: 8, newest: 15 };
+/** Twice as steep as any approach. Heights may be that much too high, which counts while no later report tells. */
+const DIVE = { ms: 8, errorM: 60 };
 
 /** A ground flag to which an aircraft would have had to dive is a slip, unless the next report has it too. */
 function keepInAir(sample: ObservationSample, { before, after }: Neighbours): ObservationSample {
@@ -33,7 +33,7 @@ function keepInAir(sample: ObservationSample, { before, after }: Neighbours): Ob
   const [x, , z] = sample.position;
   const left = before.position[1];
   const next = after && isConnected(sample, after) ? after : undefined;
-  if (left - POSE_GROUND_Y < since * (next ? DIVE_MS.between : DIVE_MS.newest)) return sample;
+  if (left - POSE_GROUND_Y < since * DIVE.ms + (next ? 0 : DIVE.errorM)) return sample;
   const climb = next
     ? (next.position[1] - left) / (next.observed_at - before.observed_at)
     : (before.vertical_rate ?? 0) * MS_PER_FPM;
