@@ -275,6 +275,13 @@ test('an aircraft that rolls beside the centre line of a runway is drawn on it, 
   expect(last(degrees)).toBeCloseTo(0, 1);
 });
 
+test('an aircraft that comes onto the runway faster than its reports is as fast as it is drawn from the first frame on', () => {
+  const renderState = { ...drawnAt(500, { groundGuided: true, speed: 50 }), position: [500, POSE_GROUND_Y, 0] };
+  const reports = [onGround(0, [500, 0], 10), onGround(10, [520, 0], 5)];
+  const [first] = play(observed(reports, { renderState } as Partial<ObservedAircraft>), 0.1, 0.1);
+  expect(first!.speed).toBeCloseTo(50, 0);
+});
+
 test('a late report that shows a landed aircraft slower than predicted draws it back gradually', () => {
   const aircraft = observed([onGround(0, [500, 0], 216), onGround(10, [1050, 0], 180)]);
   const guide = createGroundGuide(DATA);

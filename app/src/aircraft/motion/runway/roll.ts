@@ -134,7 +134,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
     const onLine = between(a, b, t);
     const join = joinRunway(aircraft, pose, runway, onLine, step);
-    const elapsed = time - join.time;
+    const elapsed = time - join.time || dt;
     join.time = time;
     join.place = onLine;
     const left = offsetLeft((time - join.at) / join.duration);
