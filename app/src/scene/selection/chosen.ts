@@ -108,10 +108,13 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     syncFollow();
   }
 
-  /** Who stands for a thing that is gone: the reported aircraft for the one that the schedule had put at its gate. */
+  /**
+   * Who stands for a thing that is gone: the reported aircraft for the one that the schedule had put at its gate. Taichung's
+   * next simulated flight only bears the same id.
+   */
   function heirOf(gone: SceneThing): SceneThing | undefined {
     const heir = findThing(sources, gone);
-    return heir?.isGone() ? undefined : heir;
+    return heir && !isSameThing(heir, gone) ? heir : undefined;
   }
 
   function followHeir(gone: SceneThing): void {

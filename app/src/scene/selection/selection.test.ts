@@ -220,27 +220,34 @@ test('a train that goes out of service takes its card and its follow along', () 
   expect(text('#view-name')).toBe('測試機場');
 });
 
-test('who is heard at last keeps the card and the camera that his estimate had, and the flight tour goes on', () => {
-  const context = openTestScene([]);
-  const { chosen, follow, layers, things } = context;
-  let isHeard = false;
-  const aircraft = (kind: string, markup: string, isGone: () => boolean) => ({
-    ...{ kind, id: 'AE1263', viewM: 100, followName: () => markup, isGone },
-    position: () => (isGone() ? null : new Vector3(10, 5, 10)),
-    card: () => (isGone() ? null : { markup }),
-  });
-  const [estimate, reported] = [aircraft('parked', '推估', () => isHeard), aircraft('flight', '觀測', () => false)];
-  things.push({ kind: 'parked', find: () => (isHeard ? reported : estimate) } as never);
-  const pause = vi.fn();
-  chosen.choose('parked', 'AE1263');
-  layers.flightCarousel = { pause } as never;
-  expect([detail().textContent, text('#view-name')]).toEqual(['推估', '推估']);
+test.each([
+  ['flight', '觀測', '觀測'],
+  ['parked', undefined, '測試機場'], // the next one at the same place
+])(
+  'an estimate is gone and a %s stands for it: card and camera go to %s, and the flight tour goes on',
+  (kind, followed, named) => {
+    const context = openTestScene([]);
+    const { chosen, follow, layers, things } = context;
+    let isOver = false;
+    const aircraft = (kind: string, markup: string, isGone: () => boolean) => ({
+      ...{ kind, id: 'AE1263', viewM: 100, followName: () => markup, isGone },
+      position: () => (isGone() ? null : new Vector3(10, 5, 10)),
+      card: () => (isGone() ? null : { markup }),
+    });
+    const [estimate, next] = [aircraft('parked', '推估', () => isOver), aircraft(kind, '觀測', () => false)];
+    things.push({ kind: 'parked', find: () => (isOver ? next : estimate) } as never);
+    const pause = vi.fn();
+    chosen.choose('parked', 'AE1263');
+    layers.flightCarousel = { pause } as never;
+    expect([detail().textContent, text('#view-name')]).toEqual(['推估', '推估']);
 
-  isHeard = true;
-  chosen.update(1000);
-  expect([detail().textContent, text('#view-name'), follow.target?.kind]).toEqual(['觀測', '觀測', 'flight']);
-  expect(pause).not.toHaveBeenCalled();
-});
+    isOver = true;
+    chosen.update(1000);
+    expect([follow.target?.followName(), text('#view-name')]).toEqual([followed, named]);
+    expect(detail().hidden ? undefined : detail().textContent).toBe(followed);
+    expect(pause).not.toHaveBeenCalled();
+  },
+);
 
 test('what has no place leaves the camera and the name of what that shows', () => {
   const context = openCard(feature('T2', 'terminal'));
