@@ -206,8 +206,10 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }));
   expect([document.activeElement === field, searchPlaces.mock.calls]).toEqual([true, []]);
 
+  const bringIntoView = vi.spyOn(HTMLElement.prototype, 'scrollIntoView');
   await act('search-origin');
   expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
+  expect(find('.app-origin-result').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
   await act('choose-origin');
   expect([
     field.value,

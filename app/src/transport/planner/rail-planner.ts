@@ -195,6 +195,8 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       void locator.locate();
   }
 
+  const searchOrigin = () => origin.search().then(card.showOrigin);
+
   function takeCatalog(trip: RailPlannerContext): void {
     const usual = () => (trip.mode === 'from' ? airportStationOf(trip, state) : stationForOrigin(state, origin.value));
     const isChosen = state.boardingByHand && stationOf(state, state.boarding) !== undefined;
@@ -300,7 +302,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       );
     else if (['use-rail', 'use-public', 'select-journey', 'start-journey'].includes(action))
       journeys?.act(action, index);
-    else if (action === 'search-origin') void origin.search();
+    else if (action === 'search-origin') void searchOrigin();
     else if (action === 'choose-origin') origin.choose(index);
     else if (action === 'locate') void locator.locate({ explicit: true });
     else if (action === 'change-anchor') show({ boardingExpanded: true });
@@ -326,7 +328,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   view.element.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.isComposing || !isQueryField(event.target)) return; // Enter also ends a word
     event.preventDefault();
-    void origin.search();
+    void searchOrigin();
   });
 
   // ── Life ──

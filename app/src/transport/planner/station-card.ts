@@ -152,6 +152,8 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
       if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
     },
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
+    /** With the places that were found, which come below the field. */
+    showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
     /** The plan button stands below the sheet, which may be scrolled away from the sentence. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Leads the user to the field that the validation names. */
