@@ -74,7 +74,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
 
   async function openFresh(attempts = 3): Promise<Opened> {
     vehicles = undefined;
-    const opened = await time.during(
+    const opened = await time.whileOpening(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
         await fresh.addInitScript(drawNothing);

@@ -62,15 +62,19 @@ export function createSharedTime() {
       for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
     },
     /** Lets time go on until something is done that needs it. */
-    async during<Result>(work: Promise<Result>): Promise<Result> {
+    async during<Result>(work: Promise<Result>, restMs = LOOK_AGAIN_MS): Promise<Result> {
       let isDone = false;
       const done = () => void (isDone = true);
       work.then(done, done);
       while (!isDone) {
-        await pause();
+        await pause(restMs);
         await step(STEP_MS);
       }
       return work;
+    },
+    /** No faster than the real time: the graphics card keeps to that, and a page waits for it only for some seconds. */
+    async whileOpening<Page>(page: Promise<Page>): Promise<Page> {
+      return this.during(page, STEP_MS);
     },
     /** Answers a request only so much later. */
     async hold(request: Request, ms: number): Promise<void> {
@@ -98,4 +102,4 @@ function drawSeldom(everyMs: number): void {
   window.cancelAnimationFrame = clearTimeout;
 }
 
-const pause = () => new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+const pause = (ms = LOOK_AGAIN_MS) => new Promise((done) => setTimeout(done, ms));
