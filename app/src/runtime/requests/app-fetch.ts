@@ -42,7 +42,11 @@ export const withJsonFromBlobs =
   async (input, init) => {
     const response = await fetcher(input, init);
     return Object.defineProperty(response, 'json', {
-      value: async () => JSON.parse(await (await response.blob()).text()),
+      async value() {
+        const text = await (await response.blob()).text();
+        await new Promise((resolve) => setTimeout(resolve)); // or the page would halt for both
+        return JSON.parse(text);
+      },
     });
   };
 

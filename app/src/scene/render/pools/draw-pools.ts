@@ -272,8 +272,11 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     /** Takes in what is shown, for so long and without drawing. True when nothing is left to take in. */
     fill(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
+      if (!expected) {
+        expected = countRoom();
+        return false;
+      }
       const before = pooled.size;
-      expected ??= countRoom();
       makesPrograms = isWatched = false; // they are made with all others
       gather(camera, budgetMs);
       isWatched = true;
