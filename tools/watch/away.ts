@@ -59,21 +59,21 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
 
   /**
    * Coaches drive on from their last report, and a newer one corrects them bit by bit. So that they can be compared,
-   * both pages get the same reports.
+   * both pages get the same reports, and with them the arrivals of that moment, which tell where each will halt.
    */
-  let vehicles: unknown;
+  let buses: unknown;
   const fetchAnswer: FetchAnswer = async (route) => {
     const response = await route.fetch();
     if (new URL(route.request().url()).pathname !== '/api/bus') return { response };
     const answer = await response.json();
-    vehicles ??= answer.realtime?.vehicles;
-    return { response, json: { ...answer, realtime: { ...answer.realtime, vehicles } } };
+    buses ??= answer.realtime;
+    return { response, json: { ...answer, realtime: buses } };
   };
   const shareCoaches = (on: Page) => on.route('**/api/bus?*', async (route) => route.fulfill(await fetchAnswer(route)));
   await shareCoaches(page);
 
   async function openFresh(attempts = 3): Promise<Opened> {
-    vehicles = undefined;
+    buses = undefined;
     const opened = await time.whileOpening(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
