@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
+import { AIRPORT_FACTS } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { FollowTarget, ThingKind } from '../../app/src/scene/contracts/thing';
@@ -30,6 +31,8 @@ const SETTLED_MS = 3000;
 const UNSURE_MS = 1000;
 /** A new page has its second answers by then. */
 const FRESH_MS = 8000;
+/** By then it has also planned every aircraft at a stand, one after the other. */
+const ALL_PLANNED_MS = 30_000;
 const SPOILT_S = 20; // the feeds of what moves ask at least so often
 const LATE_MS = 6000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
@@ -159,15 +162,28 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await time.run(UNSURE_MS);
     const [, later] = await seeBoth(page, other);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
-    if ([...steady.things].some(([key, thing]) => isNew(thing) && !after.things.has(key))) {
-      // Who has come to stand at a gate is planned a little in every frame, as on a page that was just opened.
-      await time.run(FRESH_MS);
-      const planned = await see(page, [...steady.things.values()]);
-      for (const key of steady.things.keys()) {
+    // Who has come to stand at a gate is planned a little in every frame, on a page that was just opened as well.
+    const letPlan = async (late: Page, sight: Sight, { things }: Sight, ms: number) => {
+      if (![...things].some(([key, thing]) => isNew(thing) && !sight.things.has(key))) return;
+      await time.run(ms);
+      const planned = await see(late, [...things.values()]);
+      for (const key of things.keys()) {
         const thing = planned.things.get(key);
-        if (thing && isNew(thing)) after.things.set(key, thing);
+        if (thing && isNew(thing)) sight.things.set(key, thing);
       }
-    }
+    };
+    await letPlan(page, after, steady, FRESH_MS);
+    await letPlan(other, steady, after, ALL_PLANNED_MS);
+    // Where the schedule names no stand, whoever has come first keeps his, and a new page may find him another one.
+    const rests = (key: string, one: Sight, next: Sight) => {
+      const [from, to] = [one, next].map(({ things }) => things.get(key)?.place);
+      return from !== undefined && to !== undefined && distanceToPath(to, from, from) < 1;
+    };
+    const keepsStand = ({ kind, id }: FollowTarget) =>
+      kind === 'parked' &&
+      !AIRPORT_FACTS[icao].traffic.parksAtGates &&
+      rests(`${kind}:${id}`, before, after) &&
+      rests(`${kind}:${id}`, earlier, later);
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
     const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
     const endsOf = ({ kind, id, place }: PlacedThing) => {
@@ -176,7 +192,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       const truth = kind === 'flight' && truePlaceOf(icao, id, shownTime);
       return truth ? [[truth.x, place[1], truth.z] satisfies Place] : [];
     };
-    comparePlaces(after, steady, endsOf, note, isComparable, isCarriedOn);
+    comparePlaces(after, steady, endsOf, note, (thing) => isComparable(thing) && !keepsStand(thing), isCarriedOn);
     console.log(
       `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
     );
