@@ -30,7 +30,7 @@ function emptyLines({ board, kind, full, native }: EmptyCase): string[] {
   if (board.usable) {
     if (board.freshness === 'stale' && !board.today.length)
       return ['來源更新延遲，尚未取得今日可用班表。', '稍後會自動重試。'];
-    if (!full) return [`這個時段暫無${word}航班。`, '可點「查看當日航班」查看當日其他班次。'];
+    if (!full) return [`這個時段暫無${word}航班。`, '可點「查看完整班表」查看當日其他班次。'];
     return [board.clockOnly ? `暫無${word}航班資料。` : `當日沒有${word}的航班。`];
   }
   if (!native) return ['班表更新失敗。', full ? '請按更新重試。' : '請按更新重試，或進入機場查看。'];
