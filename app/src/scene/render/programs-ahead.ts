@@ -76,7 +76,7 @@ export async function preparePrograms(
 ): Promise<void> {
   await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
   while (!areProgramsReady(renders.renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
-  await untilDone(renders.renderer.getContext() as WebGL2RenderingContext); // or the first question would halt the page for as long
+  await untilDrawn(renders.renderer); // or the first question would halt the page for as long
   for (const program of programsOf(renders.renderer)) {
     program.getUniforms();
     await yieldToMain();
@@ -84,7 +84,8 @@ export async function preparePrograms(
 }
 
 /** Answers when the graphics card has done all that it was asked for. */
-async function untilDone(gl: WebGL2RenderingContext): Promise<void> {
+export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): Promise<void> {
+  const gl = renderer.getContext() as WebGL2RenderingContext;
   const sync = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
   if (!sync) return;
   gl.flush();

@@ -6,7 +6,7 @@ import { withTimeout, yieldToMain } from '../contracts/load-status';
 import { holdStill } from '../contracts/resting-matrices';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
-import { preparePrograms } from '../render/programs-ahead';
+import { preparePrograms, untilDrawn } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
@@ -101,7 +101,7 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext, rende
     while (!isWhole) {
       sun.shadow.needsUpdate = true;
       renderer.render(scene, camera);
-      await yieldToMain();
+      await untilDrawn(renderer); // a new program's first question waits for all that was drawn before
     }
   } finally {
     scene.onBeforeRender = gather;
