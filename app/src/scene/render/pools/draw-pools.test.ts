@@ -157,13 +157,21 @@ test('a pool that holds much is not copied for one more mesh while the page runs
     const mesh = new Mesh(new PlaneGeometry(1, 1, 150, 150), new MeshStandardMaterial());
     return mesh.translateX(x).translateZ(-50);
   };
-  const { scene, draws } = open(large(1), large(2), large(3));
+  const leaving = [large(1), large(2)];
+  const { scene, draws } = open(...leaving, large(3));
   expect(draws()).toEqual([[1, 2, 3]]);
   scene.add(large(4), box(5));
   expect(draws()).toEqual([
     [1, 2, 3],
     [4, 5],
   ]);
+  for (const mesh of leaving) mesh.removeFromParent();
+  for (let picture = 0; picture < 200; picture++) draws();
+  scene.add(large(6));
+  expect(draws()).toEqual([
+    [3, 6],
+    [4, 5],
+  ]); // the room of those that have left is used again
 });
 
 test('the lamps of several vehicles are one draw', () => {

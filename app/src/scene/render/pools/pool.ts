@@ -58,7 +58,9 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
   mesh.customDepthMaterial = depthOfPools;
-  const shapes = new Map<string, { id: number; users: number }>();
+  const shapes = new Map<string, { id: number; vertices: number; users: number }>();
+  /** Vertices of all shapes, without the gaps between them. */
+  let held = 0;
   const pieces: Piece[] = [];
   let hasGaps = false;
   let frame = 0;
@@ -80,7 +82,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     return Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH));
   }
 
-  function store(shape: BufferGeometry): number {
+  function store(shape: BufferGeometry) {
     const [vertices, corners] = [shape.attributes['position'].count, shape.index!.count];
     const fits = () => vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
     if (hasGaps && !fits()) {
@@ -92,7 +94,8 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       room.corners = roomFor('corners', room.corners - mesh.unusedIndexCount + corners);
       mesh.setGeometrySize(room.vertices, room.corners);
     }
-    return mesh.addGeometry(shape);
+    held += vertices;
+    return { id: mesh.addGeometry(shape), vertices, users: 0 };
   }
 
   function makeRoomForPiece(): void {
@@ -115,13 +118,13 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     /** While nobody watches, it grows as far as it has to. */
     takes(shapeKey: string, { vertices, corners }: Room, isWatched: boolean): boolean {
       if (pieces.length >= MOST_PIECES) return false;
-      if (!isWatched || room.vertices <= MOST_COPIED || shapes.has(shapeKey)) return true;
+      if (!isWatched || held <= MOST_COPIED || shapes.has(shapeKey)) return true;
       return vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
     },
 
     /** Pieces with one `shapeKey` share one copy of the shape. */
     add(drawn: Drawn, shapeKey: string, makeShape: () => BufferGeometry): Piece {
-      const shape = shapes.get(shapeKey) ?? { id: store(makeShape()), users: 0 };
+      const shape = shapes.get(shapeKey) ?? store(makeShape());
       shape.users++;
       shapes.set(shapeKey, shape);
       makeRoomForPiece();
@@ -138,6 +141,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       if (--shape.users > 0) return;
       shapes.delete(piece.shapeKey);
       mesh.deleteGeometry(shape.id);
+      held -= shape.vertices;
       hasGaps = true;
     },
 
