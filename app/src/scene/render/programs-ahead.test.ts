@@ -13,7 +13,7 @@ import {
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
-import { prepareForPreview, prepareHidden, prepareLaterLights, preparePrograms } from './programs-ahead';
+import { prepareForPreview, prepareHidden, prepareLaterLights, preparePrograms, readPrograms } from './programs-ahead';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -113,6 +113,7 @@ test('the first picture waits for no more than its own programs', async () => {
   const { scene } = context;
   program.getUniforms.mockImplementation(() => expect(signals).toEqual([]));
   await preparePrograms([{ objects: [walls[2]], scene }], context);
+  await readPrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
   expect(program.getUniforms).toHaveBeenCalled();
   compiled.length = 0;

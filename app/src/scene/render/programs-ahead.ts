@@ -70,14 +70,15 @@ async function prepareLighting(
 export type Lit = { objects: readonly Object3D[]; scene: Scene };
 
 /** Makes the programs that these objects take in the light of this moment, in slices, and answers when all are ready. */
-export async function preparePrograms(
-  parts: readonly Lit[],
-  renders: Renders & { renderer: Pick<WebGLRenderer, 'getContext'> },
-): Promise<void> {
+export async function preparePrograms(parts: readonly Lit[], renders: Renders): Promise<void> {
   await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
   while (!areProgramsReady(renders.renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
-  await untilDrawn(renders.renderer); // or the first question would halt the page for as long
-  for (const program of programsOf(renders.renderer)) {
+}
+
+/** Asks what each program takes, as its first draw would. */
+export async function readPrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
+  await untilDrawn(renderer); // or the first question would halt the page for as long
+  for (const program of programsOf(renderer)) {
     program.getUniforms();
     await yieldToMain();
   }

@@ -6,7 +6,7 @@ import { withTimeout, yieldToMain } from '../contracts/load-status';
 import { holdStill } from '../contracts/resting-matrices';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';
-import { preparePrograms, untilDrawn } from '../render/programs-ahead';
+import { preparePrograms, readPrograms, untilDrawn } from '../render/programs-ahead';
 import { drawGlassOnce } from '../render/renderer';
 import type { SceneContext } from './scene-context';
 
@@ -35,6 +35,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     timeout: COMPILE_MS,
     message: '畫面準備逾時，請重新載入。',
   });
+  await readPrograms(context.renderer); // however long the graphics card is at work
   await drawInParts(context, renderScene);
   if (!isSeen()) return;
   intro.start(performance.now());
