@@ -85,9 +85,9 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     },
     during: (work) => time?.during(work) ?? work,
     async picture(page, name) {
-      if (pictures) await takePicture(page, name);
+      if (pictures) await tools.draw(page, name);
     },
-    draw: takePicture,
+    draw: (page, name) => tools.during(takePicture(page, name)),
   };
 
   return {
@@ -99,7 +99,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
       return [...failures, ...opened.flatMap(({ faults }) => faults())].join('\n');
     },
     async takeLastPictures(name: string): Promise<void> {
-      const shots = opened.map(({ page }, index) => takePicture(page, `${name}-${index + 1}`));
+      const shots = opened.map(({ page }, index) => tools.draw(page, `${name}-${index + 1}`));
       await within(LAST_PICTURE_MS, Promise.all(shots)).catch((cause) =>
         console.warn('No picture of the failure', cause),
       );

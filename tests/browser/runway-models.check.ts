@@ -13,15 +13,14 @@ const MODELS = {
   'the runway model of a landing without further reports': ['落地減速', '脫離跑道'],
   'the model of the way to the gate': ['落地減速推定', '脫離跑道推定', '滑行推定', '進入機位推定'],
 };
-const SPEED = 2; // host seconds in a second: a landing and its way to the gate take minutes
 const LANDINGS = 4;
 const BEFORE_S = 60;
-/** Reports end on the final approach, at the touchdown or on the way out of the runway, one landing after the other. */
-const HEARD_AFTER_TOUCHDOWN_S = [-10, 0, 40];
+/** Reports end on the final approach, on the way to the gate or at the touchdown, one landing after the other. */
+const HEARD_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 
 export async function run({ open, during, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
-    clock: { hour: busiestHour(), speed: SPEED },
+    clock: { hour: busiestHour() },
     before: drawSeldom,
     paced: true,
   });

@@ -77,7 +77,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
 
   async function openFresh(attempts = 3): Promise<Opened> {
     buses = undefined;
-    const opened = await time.whileOpening(
+    const opened = await time.during(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
         await fresh.addInitScript(drawNothing);

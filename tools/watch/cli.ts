@@ -74,7 +74,7 @@ async function prepare(page: Page): Promise<void> {
 
 /** On a busy machine a page may give up loading, and whoever uses it tries again. */
 async function openScene(attempts = 3): Promise<Session> {
-  const opened = await time.whileOpening(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
+  const opened = await time.during(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
   await close(opened);

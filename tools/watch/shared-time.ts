@@ -37,6 +37,7 @@ export function createSharedTime() {
     await page.clock.install({ time: now - INSTALLED_WITHIN_MS });
     await page.clock.pauseAt(now);
     await page.addInitScript(drawSeldom, FRAME_MS);
+    await page.addInitScript(awaitCard);
     asked.set(page, requests);
   }
 
@@ -62,19 +63,15 @@ export function createSharedTime() {
       for (let left = ms; left > 0; left -= STEP_MS) await step(Math.min(left, STEP_MS));
     },
     /** Lets time go on until something is done that needs it. */
-    async during<Result>(work: Promise<Result>, restMs = LOOK_AGAIN_MS): Promise<Result> {
+    async during<Result>(work: Promise<Result>): Promise<Result> {
       let isDone = false;
       const done = () => void (isDone = true);
       work.then(done, done);
       while (!isDone) {
-        await pause(restMs);
-        await step(STEP_MS);
+        await pause();
+        if (asked.size) await step(STEP_MS); // without a page, time would race on while the browser opens one
       }
       return work;
-    },
-    /** No faster than the real time: the graphics card keeps to that, and a page waits for it only for some seconds. */
-    async whileOpening<Page>(page: Promise<Page>): Promise<Page> {
-      return this.during(page, STEP_MS);
     },
     /** Answers a request only so much later. */
     async hold(request: Request, ms: number): Promise<void> {
@@ -102,4 +99,14 @@ function drawSeldom(everyMs: number): void {
   window.cancelAnimationFrame = clearTimeout;
 }
 
-const pause = (ms = LOOK_AGAIN_MS) => new Promise((done) => setTimeout(done, ms));
+/** No request tells of the graphics card's work: a page that asks whether it is done gets its answer when it is. */
+function awaitCard(): void {
+  const context = WebGL2RenderingContext.prototype;
+  const { getSyncParameter } = context;
+  context.getSyncParameter = function (...asked) {
+    this.getError(); // answers only after all that was asked for before
+    return getSyncParameter.apply(this, asked);
+  };
+}
+
+const pause = () => new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
