@@ -21,7 +21,6 @@ const HEARD_AFTER_TOUCHDOWN_S = [-10, 140, 0];
 export async function run({ open, during, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', {
     clock: { hour: busiestHour() },
-    before: drawSeldom,
     paced: true,
   });
   await loseLanded(page);
@@ -43,21 +42,6 @@ export async function run({ open, during, picture }: CheckTools): Promise<void> 
   await picture(page, 'runway-models');
   const labels = await page.evaluate(() => [...(window as unknown as { texts: Set<string> }).texts]);
   expectThat(!labels.some((text) => text.includes('模型推估')), `the mark stands in front of the phase: ${labels}`);
-}
-
-/** One picture in a hundred frames: drawn in software, each would let the aircraft stand still for a second. */
-function drawSeldom(): void {
-  const announced = new EventTarget();
-  Object.assign(window, { __THREE_DEVTOOLS__: announced }); // the 3D library announces its renderer here
-  announced.addEventListener('observe', (event) => {
-    const { detail: renderer } = event as CustomEvent<{ render?(...args: unknown[]): void }>;
-    const draw = renderer.render;
-    let frames = 0;
-    if (!draw) return;
-    renderer.render = (...args) => {
-      if (frames++ % 100 === 0) draw.apply(renderer, args);
-    };
-  });
 }
 
 /** Shortly before several aircraft land within minutes. */
