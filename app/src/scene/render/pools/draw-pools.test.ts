@@ -74,6 +74,17 @@ test('meshes of any colour are one draw, which follows them as they move, hide, 
   expect(draws()).toEqual([[3]]);
 });
 
+test('what fades away in one pass is one draw, however far each has faded', () => {
+  const parts = [box(1), box(2), box(3)];
+  const { draws } = open(...parts, box(4));
+  expect(draws()).toEqual([[1, 2, 3, 4]]);
+  for (const { material } of parts)
+    Object.assign(material, { transparent: true, depthWrite: false, forceSinglePass: true, opacity: 0.3 });
+  expect(draws()).toEqual([[4], [1, 2, 3]]);
+  parts[0].material.opacity = 0.2;
+  expect(draws()).toEqual([[4], [1, 2, 3]]);
+});
+
 test('parts of what stands still may hide, come, go, turn and change their looks as ever', () => {
   const [one, two, three, wheel] = [box(1), box(2), box(3), box(5)];
   const city = new Group().add(one, two, three, wheel);

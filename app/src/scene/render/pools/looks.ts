@@ -3,8 +3,8 @@ import { isScenePlaceReader } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
 import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
 
-/** Numbers that a pool keeps for each of its pieces: colour and roughness, then glow and metalness. */
-export const LOOK_FLOATS = 8;
+/** Numbers that a pool keeps for each of its pieces: colour and roughness, glow and metalness, opacity. */
+export const LOOK_FLOATS = 12;
 
 /** What a piece's own look cannot say: all pieces of a pool agree in it. */
 const SHARED = [
@@ -36,9 +36,9 @@ const OTHER_MAPS = [
   'roughnessMap',
 ] as const;
 
-/** Panes hide nothing, not even one another: they may be drawn in any order. */
-export const isPane = (material: Material): boolean =>
-  material.transparent && !material.depthWrite && isScenePlaceReader(material);
+/** Panes, and what fades away in one pass, hide nothing, not even one another: they may be drawn in any order. */
+export const isSeenThrough = (material: Material): boolean =>
+  material.transparent && !material.depthWrite && (material.forceSinglePass || isScenePlaceReader(material));
 
 /** A standard material whose shader sees no mesh as such: those with the same one differ in little but their looks. */
 export function isPlain(material: Material): material is MeshStandardMaterial {
@@ -59,7 +59,7 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material.map?.id,
     material.emissiveMap?.id,
     isScenePlaceReader(originalMaterial(material)) && material.customProgramCacheKey(),
-    material.transparent && material.opacity,
+    material.transparent,
     ...SHARED.map((name) => material[name]),
   ].join();
 
@@ -91,6 +91,7 @@ export function writeLook(
   look[5] = emissive.g * glow;
   look[6] = emissive.b * glow;
   look[7] = material.metalness;
+  look[8] = material.opacity;
   for (let part = 0; part < LOOK_FLOATS; part++) {
     if (looks[at + part] === look[part]) continue;
     looks.set(look, at);
@@ -102,6 +103,7 @@ const look = new Float32Array(LOOK_FLOATS);
 
 const TAKES_SHADOWS = `(vPoolSurface.a < ${UNSHADED.toFixed(1)})`;
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
+const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 
 /** Draws like `sample`, but takes each piece's look from its row of `looks`. */
 export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value: DataTexture }): MeshStandardMaterial {
@@ -109,23 +111,25 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
   const glowsAsPainted = map !== null && map === emissiveMap; // then one picture does for both
   const material = new MeshStandardMaterial({ map, emissiveMap: glowsAsPainted ? null : emissiveMap });
   for (const name of SHARED) Object.assign(material, { [name]: sample[name] });
-  const { transparent, opacity } = sample;
-  if (transparent) Object.assign(material, { transparent, opacity, forceSinglePass: true });
+  const { transparent } = sample;
+  if (transparent) Object.assign(material, { transparent, forceSinglePass: true });
+  const varyings = VARYINGS + (transparent ? OPACITY_VARYING : '');
   const isPatched = sample !== originalMaterial(sample) || isShaderPatched(sample); // for roofs, or by its maker
   material.customProgramCacheKey = () =>
     `pooled-looks-${glowsAsPainted}-${isPatched && sample.customProgramCacheKey()}`;
   material.onBeforeCompile = (shader, renderer) => {
     if (isPatched) sample.onBeforeCompile(shader, renderer);
     shader.uniforms['poolLooks'] = looks;
-    shader.vertexShader = `uniform highp sampler2D poolLooks;\n${VARYINGS}${shader.vertexShader}`.replace(
+    shader.vertexShader = `uniform highp sampler2D poolLooks;\n${varyings}${shader.vertexShader}`.replace(
       '#include <batching_vertex>',
       /* glsl */ `#include <batching_vertex>
       int poolRow = int(getIndirectIndex(gl_DrawID));
       vPoolSurface = texelFetch(poolLooks, ivec2(0, poolRow), 0);
-      vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);`,
+      vPoolGlow = texelFetch(poolLooks, ivec2(1, poolRow), 0);
+      ${transparent ? 'vPoolOpacity = texelFetch(poolLooks, ivec2(2, poolRow), 0).r;' : ''}`,
     );
-    shader.fragmentShader = (VARYINGS + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
-      .replace('vec4( diffuse, opacity )', 'vec4( vPoolSurface.rgb, opacity )')
+    shader.fragmentShader = (varyings + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
+      .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
       .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${TAKES_SHADOWS}`)
       .replace(
         '#include <roughnessmap_fragment>',

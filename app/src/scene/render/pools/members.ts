@@ -9,7 +9,7 @@ import {
 } from 'three';
 import { isDrawnAsUsual } from '../plain-meshes';
 import { originalMaterial } from '../stand-in';
-import { isPane, isPlain, plainAttributes, plainLookKey } from './looks';
+import { isPlain, isSeenThrough, plainAttributes, plainLookKey } from './looks';
 import type { Drawn, Piece } from './pool';
 import { instancesOf, type Stretch } from './shapes';
 
@@ -25,7 +25,7 @@ export type Share = {
   slot: number;
   version: number;
   map: unknown;
-  opacity: number;
+  isSeenThrough: boolean;
   ownLooks: boolean;
   poolKey: string;
   attributes: string[];
@@ -119,8 +119,19 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
   const layout = attributes.map((name) => name + mesh.geometry.attributes[name].itemSize);
   const look = ownLooks ? plainLookKey(worn) : `${worn.uuid} ${mesh.matrixWorld.elements}`;
   const poolKey = [look, layout, ownLooks || mesh.receiveShadow, mesh.renderOrder].join('|');
-  const { version, map, opacity } = material;
-  return { worn, material, slot, version, map, opacity, ownLooks, poolKey, attributes, stretch };
+  const { version, map } = material;
+  return {
+    worn,
+    material,
+    slot,
+    version,
+    map,
+    isSeenThrough: isSeenThrough(material),
+    ownLooks,
+    poolKey,
+    attributes,
+    stretch,
+  };
 }
 
 /** Whether the mesh still wears what it wore. Asked for every mesh of every frame. */
@@ -130,7 +141,7 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
   for (const share of shares) {
     const { material, slot } = share;
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
-    if (material.map !== share.map || (isPane(material) && material.opacity !== share.opacity)) return false;
+    if (material.map !== share.map || isSeenThrough(material) !== share.isSeenThrough) return false;
     // Drawing a clear, two-sided material counts as a change of it.
     if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
@@ -144,8 +155,11 @@ function isStillAlike(mesh: Mesh, share: Share): boolean {
   return true;
 }
 
-/** What is clear must be drawn in order of distance, and so by itself; panes need not. */
+/** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
 export function isPoolable({ shares }: Member): boolean {
-  for (const { material } of shares) if ((material.transparent && !isPane(material)) || !material.visible) return false;
+  for (const share of shares) {
+    const { material, ownLooks } = share;
+    if (!material.visible || (material.transparent && !(ownLooks && share.isSeenThrough))) return false;
+  }
   return shares.length > 0;
 }
