@@ -26,7 +26,12 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
   drawGlassOnce(scene);
-  await finishInSlices(frameLoop.prepareSteps());
+  const countParked = () => layers.traffic?.parked.size;
+  let parkedBefore: number | undefined;
+  do {
+    parkedBefore = countParked();
+    await finishInSlices(frameLoop.prepareSteps());
+  } while (countParked() !== parkedBefore); // a frame adds few types of aircraft
   await settleDetail(context);
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
     overlay ? { objects: [overlay], scene: overlay } : [],
