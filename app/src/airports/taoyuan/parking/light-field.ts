@@ -1,10 +1,5 @@
 import { DataTexture, LinearFilter, type Material, Vector4 } from 'three';
-import {
-  addShaderPatch,
-  hasShaderPatch,
-  passScenePlace,
-  readsOnlyScenePlace,
-} from '../../../scene/blocks/geometry/shader-patch';
+import { addPlacePatch } from '../../../scene/blocks/geometry/shader-patch';
 import type { ParkingLamp } from './lamps';
 
 /** The light of many lamps as a picture of the ground: red for lamps on the ground, green for those on raised roads. */
@@ -87,14 +82,12 @@ export function applyParkingLightField(
 ): (level: number) => void {
   const night = { value: 0 };
   material.userData.parkingLightingField = true;
-  const wasPatched = hasShaderPatch(material);
-  addShaderPatch(material, '-parking-reflected-field-v2', (shader) => {
+  addPlacePatch(material, '-parking-reflected-field-v2', (shader) => {
     Object.assign(shader.uniforms, {
       parkingNight: night,
       parkingField: { value: texture },
       parkingBounds: { value: new Vector4(...bounds) },
     });
-    passScenePlace(shader);
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
@@ -119,7 +112,6 @@ export function applyParkingLightField(
         #include <lights_fragment_end>`,
       );
   });
-  if (!wasPatched) readsOnlyScenePlace(material);
   return (level) => {
     night.value = level;
   };

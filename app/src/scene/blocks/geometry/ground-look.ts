@@ -12,7 +12,7 @@ import {
 } from 'three';
 import { GROUND_KINDS, GROUND_SHADER, type GroundCode, type GroundKind } from './ground-shader';
 import type { PlanGrid } from './plan-map';
-import { addShaderPatch, passScenePlace } from './shader-patch';
+import { addPlacePatch } from './shader-patch';
 
 /** A picture of the ground plan and where it lies. */
 export type GroundPicture = { texture: Texture; grid: PlanGrid };
@@ -60,9 +60,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 
   return {
     dress(material, kind) {
-      addShaderPatch(material, `ground-${kind}`, (shader) => {
+      addPlacePatch(material, `ground-${kind}`, (shader) => {
         Object.assign(shader.uniforms, uniforms);
-        passScenePlace(shader);
         const { surface, depth, street = 1, light = '' }: GroundCode = GROUND_KINDS[kind];
         shader.fragmentShader = shader.fragmentShader
           .replace(

@@ -21,6 +21,20 @@ export function addShaderPatch(
   material.needsUpdate = true;
 }
 
+/** A change that reads nothing of its mesh but its place in the scene: many meshes may then be drawn together. */
+export function addPlacePatch(
+  material: Material,
+  key: string,
+  patch: (shader: WebGLProgramParametersWithUniforms) => void,
+): void {
+  const readsNoMore = !hasShaderPatch(material) || isScenePlaceReader(material);
+  addShaderPatch(material, key, (shader) => {
+    passScenePlace(shader);
+    patch(shader);
+  });
+  if (readsNoMore) readsOnlyScenePlace(material);
+}
+
 const placeReaders = new WeakSet<Material>();
 
 /** Says that a changed shader reads nothing of its mesh but what `passScenePlace` gives: then many meshes may share it. */

@@ -102,6 +102,7 @@ export function writeLook(
 const look = new Float32Array(LOOK_FLOATS);
 
 const TAKES_SHADOWS = `(vPoolSurface.a < ${UNSHADED.toFixed(1)})`;
+const ROUGHNESS = `(vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixed(1)}))`;
 const VARYINGS = 'flat varying vec4 vPoolSurface;\nflat varying vec4 vPoolGlow;\n';
 const OPACITY_VARYING = 'flat varying float vPoolOpacity;\n';
 
@@ -131,10 +132,8 @@ export function createPoolMaterial(sample: MeshStandardMaterial, looks: { value:
     shader.fragmentShader = (varyings + shader.fragmentShader.replace(/(?<!vec3 )\bemissive\b/g, 'vPoolGlow.rgb'))
       .replace('vec4( diffuse, opacity )', `vec4( vPoolSurface.rgb, ${transparent ? 'vPoolOpacity' : 'opacity'} )`)
       .replace('#include <lights_pars_begin>', `#include <lights_pars_begin>\n#define receiveShadow ${TAKES_SHADOWS}`)
-      .replace(
-        '#include <roughnessmap_fragment>',
-        `float roughnessFactor = vPoolSurface.a - (${TAKES_SHADOWS} ? 0.0 : ${UNSHADED.toFixed(1)});`,
-      )
+      .replace(/(?<!float )\broughness\b/g, ROUGHNESS)
+      .replace('#include <roughnessmap_fragment>', `float roughnessFactor = ${ROUGHNESS};`)
       .replace('#include <metalnessmap_fragment>', 'float metalnessFactor = vPoolGlow.a;');
     if (glowsAsPainted)
       shader.fragmentShader = shader.fragmentShader.replace(
