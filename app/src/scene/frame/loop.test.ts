@@ -81,11 +81,11 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
   };
   expect(movedBy(10)).toEqual(['aircraft 10', 'metro 10']);
   camera.position.y = 12_000;
-  expect(movedBy(20, 30, 40, 50)).toEqual(['aircraft 10', 'metro 20', 'aircraft 20', 'metro 20']);
-  expect(movedBy(150)).toEqual(['aircraft 110', 'metro 100']); // slow frames leave nothing out
-  movedBy(160);
+  expect(movedBy(26, 42, 58, 74, 90)).toEqual(['metro 16', 'aircraft 48', 'metro 48']);
+  expect(movedBy(190)).toEqual(['aircraft 132', 'metro 116']); // slow frames leave nothing out
+  movedBy(206);
   follow.target = { kind: 'flight', id: 'CI100' };
-  expect(movedBy(170)).toEqual(['aircraft 10', 'metro 20']);
+  expect(movedBy(222)).toEqual(['aircraft 32', 'metro 16']);
 });
 
 test('after a pause, or a long stall, layers are told how long it was before they go on', () => {
