@@ -69,7 +69,7 @@ type TrafficFrameOptions = {
   refreshers: readonly (() => void)[];
 };
 
-/** Returns the layer's `update`: one frame of all aircraft. The order of the steps is binding. */
+/** One frame of all aircraft. The order of the steps is binding. */
 export function createTrafficFrame({
   group,
   retainLastSeen,
@@ -89,7 +89,7 @@ export function createTrafficFrame({
   isNight,
   mayForget,
   refreshers,
-}: TrafficFrameOptions): (dt: number) => void {
+}: TrafficFrameOptions) {
   const { flights } = fleet;
   const { parked } = parking;
   const forgottenS = retainLastSeen ? FORGOTTEN_S.fading : FORGOTTEN_S.vanishing;
@@ -164,7 +164,12 @@ export function createTrafficFrame({
     aircraft.apronConflictStamp = aircraft.observed_at;
   }
 
-  return function update(dt) {
+  function updateServices(): void {
+    arrange();
+    services.update(everyone, now());
+  }
+
+  function update(dt: number, servesApart = false): void {
     const wallMs = wallClock();
     light.dt = frame.dt = dt;
     light.wallSeconds = wallMs / 1000;
@@ -185,7 +190,7 @@ export function createTrafficFrame({
     }
     refreshers[nextRefresher++]?.();
     arrange(); // some may be gone, others parked
-    services.update(everyone, frame.now);
+    if (!servesApart) services.update(everyone, frame.now);
 
     for (const aircraft of flights.values()) fade(aircraft);
     lighting.choose(flights.values(), parked.values());
@@ -195,7 +200,9 @@ export function createTrafficFrame({
     if (occupancy) endConflicts();
     for (const aircraft of parked.values()) lighting.updateParked(aircraft, frame.now, light);
     lighting.project();
-  };
+  }
+
+  return { update, updateServices };
 }
 
 const isGuided = ({ runwayLifecycle, arrivalPlan }: TrafficAircraft): boolean =>

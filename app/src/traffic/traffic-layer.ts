@@ -49,8 +49,9 @@ export type TrafficLayer = TrafficFollowing & {
   getSchedule(): SchedulePayload | undefined;
   things: readonly ThingSource[];
   search(): SearchItem[];
-  /** One frame; seconds. */
-  update(dt: number): void;
+  /** One frame; seconds. With `servesApart` the ground services wait for a call of their own. */
+  update(dt: number, servesApart?: boolean): void;
+  updateServices(): void;
   /** After a pause: everything is where it is now. */
   resume(awayS: number): void;
   updateLabels(show: boolean): void;
@@ -254,7 +255,7 @@ export function createTrafficLayer({
     now,
     renderTime,
   });
-  const update = createTrafficFrame({
+  const frames = createTrafficFrame({
     group,
     retainLastSeen,
     now,
@@ -333,7 +334,7 @@ export function createTrafficLayer({
       ...(partners.groundServices?.things ?? []),
     ],
     search: () => flightSearchItems(traffic),
-    update,
+    ...frames,
     resume(awayS): void {
       isCatchingUp = feed !== undefined;
       shownTime.reset();

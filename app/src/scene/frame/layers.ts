@@ -20,7 +20,7 @@ type Labelled = { updateLabels(show: boolean): void };
  */
 export type FrameLayers = {
   coaches?: Pick<CoachLayer, 'update'> & Resuming;
-  traffic?: Advancing & Labelled & Resuming;
+  traffic?: { update(dt: number, servesApart?: boolean): void; updateServices?(): void } & Labelled & Resuming;
   apronContext?: Advancing & Labelled & Resuming;
   apronEstimates?: { update(): void } & Labelled & Resuming;
   simulation?: Advancing & Labelled & Resuming;

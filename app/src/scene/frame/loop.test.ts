@@ -71,7 +71,7 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
   const moved: string[] = [];
   const note = (name: string) => (dt: number) => void moved.push(`${name} ${Math.round(dt * 1000)}`);
   const { camera, follow, frame } = setUp({
-    traffic: { update: note('aircraft'), updateLabels() {} },
+    traffic: { update: note('aircraft'), updateServices: () => void moved.push('services'), updateLabels() {} },
     metro: { update: note('metro'), updateLabels() {}, network: {} as never, trains: new Map() },
   });
   const movedBy = (...times: number[]) => {
@@ -81,7 +81,7 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
   };
   expect(movedBy(10)).toEqual(['aircraft 10', 'metro 10']);
   camera.position.y = 12_000;
-  expect(movedBy(26, 42, 58, 74, 90)).toEqual(['metro 16', 'aircraft 48', 'metro 48']);
+  expect(movedBy(26, 42, 58, 74, 90)).toEqual(['metro 16', 'services', 'aircraft 48', 'metro 48', 'services']);
   expect(movedBy(190)).toEqual(['aircraft 132', 'metro 116']); // slow frames leave nothing out
   movedBy(206);
   follow.target = { kind: 'flight', id: 'CI100' };
