@@ -83,9 +83,10 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
   camera.position.y = 12_000;
   expect(movedBy(26, 42, 58, 74, 90)).toEqual(['metro 16', 'services', 'aircraft 48', 'metro 48', 'services']);
   expect(movedBy(190)).toEqual(['aircraft 132', 'metro 116']); // slow frames leave nothing out
-  movedBy(206);
+  const uneven = movedBy(224, 240, 274, 290, 324, 340); // each pace has another number of turns
+  expect(uneven).toEqual(['metro 34', 'services', 'aircraft 84', 'metro 66', 'aircraft 50', 'metro 50']);
   follow.target = { kind: 'flight', id: 'CI100' };
-  expect(movedBy(222)).toEqual(['aircraft 32', 'metro 16']);
+  expect(movedBy(356)).toEqual(['aircraft 32', 'metro 16']);
 });
 
 test('after a pause, or a long stall, layers are told how long it was before they go on', () => {

@@ -101,7 +101,7 @@ export function createFrameLoop({
     const pixelM = (2 * awayM * Math.tan(MathUtils.degToRad(camera.fov) / 2)) / canvas.height;
     const restS = Math.min(pixelM / FASTEST_M_S, LONGEST_REST_S);
     turns = dt > 0 && !follow.target ? 1 + Math.floor(restS / dt) : 1;
-    turn = (turn + 1) % turns;
+    turn = turn + 1 < turns ? turn + 1 : 0; // the number changes with the pace of frames, and nobody may be passed over
   }
 
   const isNight = () => layers.environment?.isNight() ?? false;
