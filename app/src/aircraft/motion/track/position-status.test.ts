@@ -60,6 +60,7 @@ test.each<Case>([
     { phase: '地面停留', tag: '即時位置觀測', simulation: false },
   ],
   ['above it moves', { on_ground: true, speed_kmh: 4.1 }, {}, { phase: '地面移動' }],
+  ['it rolls, and no speed came', { on_ground: true, renderState: { speed: 75 } }, {}, { phase: '地面移動' }],
   ['it climbs', { vertical_rate: 251 }, {}, { phase: '爬升' }],
   ['no rate at all', undefined, undefined, { kind: 'observed', phase: '空中' }],
 ])('%s', (_case, aircraft, options, expected) => {

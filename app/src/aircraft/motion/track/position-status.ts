@@ -68,8 +68,9 @@ export function positionStatusOf(
   return { kind: 'observed', phase: notice ?? phase, tag: OBSERVED_TAG, simulation: false };
 }
 
-function observedPhaseOf({ on_ground, speed_kmh, vertical_rate }: StatusAircraft): string {
-  if (on_ground) return (speed_kmh ?? 0) > MOVING_KMH ? '地面移動' : '地面停留';
+/** A report may lack its speed, also that of an aircraft which still rolls out; the drawn one then tells. */
+function observedPhaseOf({ on_ground, speed_kmh, vertical_rate, renderState }: StatusAircraft): string {
+  if (on_ground) return (speed_kmh ?? renderState?.speed ?? 0) > MOVING_KMH ? '地面移動' : '地面停留';
   if ((vertical_rate ?? 0) > CLIMB_FPM) return '爬升';
   return (vertical_rate ?? 0) < -CLIMB_FPM ? '下降' : '空中';
 }
