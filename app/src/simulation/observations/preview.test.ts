@@ -400,6 +400,31 @@ test('an aircraft far away is tapped at its point, also a little beside it', asy
   expect(distance).toBeLessThan(camera.position.distanceTo(new Vector3(0, 900, 5050)));
 });
 
+test('the label of a fast aircraft stays where the picture has it, at any pace of frames', async () => {
+  const start = at('12:00:00');
+  const moving = {
+    ...FLYING,
+    heading: 180,
+    speed_kmh: 360,
+    nominal_origin_m: 0,
+    reported_altitude_m: 900,
+    get candidate_position(): ScenePoint {
+      return [100 * (Date.now() / 1000 - start), 900, 5000];
+    },
+  };
+  const { preview, camera, play } = await open([moving]);
+  await play(60);
+  const places = new Set<string>();
+  for (const frameMs of [16, 33, 16, 100, 16, 16]) {
+    camera.position.copy(preview.followPosition('899000')!).add(new Vector3(0, 0, 100));
+    camera.updateMatrixWorld();
+    await vi.advanceTimersByTimeAsync(frameMs);
+    preview.update();
+    places.add(part('.observation-preview').style.transform);
+  }
+  expect([...places]).toEqual(['translate(206px, 457.5px)']);
+});
+
 test('an open card keeps the focus while reports come, and closes with its aircraft, which the camera lets go', async () => {
   const { server, chosen, play } = await open([{ ...FLYING, callsign: 'B78952', heading: 0 }], { surroundings: false });
   chosen.choose('observation', '899000');

@@ -219,8 +219,10 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     list.render();
   }
 
+  /** Runs after the picture is drawn. */
   function update(showLabels = true): void {
     if (disposed) return;
+    labels.place(showLabels); // where the picture has them, before they move on
     followTracker();
     const time = now();
     airframes.update(time);
@@ -228,7 +230,6 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     if (isDue) passVisibility();
     const isListed = panel?.hidden === false;
     if (activity ? isListed && time - listedAt >= LOOK_AGAIN_S : isDue) renderList();
-    labels.place(showLabels);
   }
 
   // ── The user ──
