@@ -8,6 +8,8 @@ import { settleAircraftOnGround } from '../../app/src/aircraft/placement/model-p
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import type { AircraftFamily } from '../../app/src/aircraft/types/families';
 import { aircraftProfiles } from '../../app/src/aircraft/types/profiles';
+import { buildSongshanBoardingBridges } from '../../app/src/airports/songshan/airfield/boarding-bridges';
+import type { SongshanMaterials } from '../../app/src/airports/songshan/palette';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
 import {
   bridgeDockPose,
@@ -105,4 +107,16 @@ test('at every contact gate of Taoyuan the bridge meets the front left door, cle
   }
   expect(faults).toEqual([]);
   expect(docked).toBeGreaterThan(10 * gates.length);
+});
+
+test("at Songshan a bridge's moving end continues its fixed part", () => {
+  const data: AirportSceneData = JSON.parse(readFileSync(join(REPOSITORY, 'build/packages/RCSS/airport.json'), 'utf8'));
+  const gates = new Group();
+  buildSongshanBoardingBridges(gates, data.bridges, { mats: {} as SongshanMaterials });
+  const fixedFloors = Object.fromEntries(
+    gates.children.map(({ userData }) => [userData.bridgeId, userData.floorHeight]),
+  );
+  const { records } = createBoardingBridges({ data, group: gates });
+  expect(records).not.toHaveLength(0);
+  expect(records.filter(({ id, pivot }) => Math.abs(pivot[1] - fixedFloors[id]) > 0.2)).toEqual([]);
 });

@@ -83,6 +83,8 @@ export function placeStands(
       placed.bridges.push({
         id: `BRIDGE-${ref}`,
         gate_id: id,
+        floor_height: BRIDGE_FLOOR_M,
+        end_floor_height: BRIDGE_FLOOR_M,
         points: [
           besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
           besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
@@ -95,6 +97,7 @@ export function placeStands(
 }
 
 const BRIDGE_LEFT_M = 14;
+const BRIDGE_FLOOR_M = 5.9; // by eye: at rest it clears the propellers of a turboprop that parks there
 
 function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
