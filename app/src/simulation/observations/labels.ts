@@ -52,6 +52,9 @@ export function createObservationLabels({ doc, camera, group, viewport, onPress 
       labels.get(id)?.label.remove();
       labels.delete(id);
     },
+    mark(id: string, isChosen: boolean): void {
+      labels.get(id)?.label.classList.toggle('selected', isChosen);
+    },
     write(synthetic: boolean): void {
       for (const written of labels.values()) {
         writeText(written, synthetic);

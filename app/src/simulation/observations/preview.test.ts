@@ -429,6 +429,7 @@ test('an open card keeps the focus while reports come, and closes with its aircr
   const { server, chosen, play } = await open([{ ...FLYING, callsign: 'B78952', heading: 0 }], { surroundings: false });
   chosen.choose('observation', '899000');
   expect([chosen.followedName(), part('#observation-follow').textContent]).toEqual(['B78952', '停止跟隨']);
+  expect(part('.map-label.selected').textContent).toContain('B78952');
   part('#detail details').setAttribute('open', '');
   const button = part('#observation-focus');
   button.focus();

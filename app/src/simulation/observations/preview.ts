@@ -255,6 +255,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
       card: () => (entries.has(id) ? { markup: observationCard(latest(), view), className: 'flight-detail' } : null),
       onChosen(isChosen) {
         selected = isChosen ? id : null;
+        labels.mark(id, isChosen);
         if (!isChosen) return;
         passVisibility(); // it gets its model now
         list.closeDialog();

@@ -122,6 +122,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
       isGone,
       aircraft: () => performance()?.model ?? null,
       card: renderDetail,
+      onChosen: (isChosen) => label.classList.toggle('selected', isChosen && performance() !== null),
     };
   }
 

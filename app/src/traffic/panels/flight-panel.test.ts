@@ -27,6 +27,7 @@ test('the card of an aircraft opens, follows, keeps itself up to date, and close
   chosen.choose('flight', '899001');
   expect([card().hidden, card().className]).toEqual([false, 'detail glass flight-detail']);
   expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual(['CI100', '停止跟隨']);
+  expect(aircraft.label.className).toContain('selected');
   press('follow-flight');
   expect([chosen.followedName(), card().querySelector('#follow-flight')!.textContent]).toEqual([undefined, '跟隨航機']);
 

@@ -50,6 +50,7 @@ export function createFlightPanel({ traffic, choose, onGate }: FlightPanelOption
       aircraft: () => flights.get(id)?.object ?? null,
       card: () =>
         flights.has(id) ? { ...CARD, markup, refresh: (card) => writeFlightCard(card, latest(), traffic) } : null,
+      onChosen: (isChosen) => latest().label.classList.toggle('selected', isChosen),
     };
   }
 

@@ -500,6 +500,7 @@ export function createBoardingStands({
               },
             }
           : null,
+      onChosen: (isChosen) => latest().label.classList.toggle('selected', isChosen),
     };
   }
 
