@@ -102,6 +102,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
         ? null
         : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
     const span = [from.observed_at, to.observed_at] as const;
+    const stands = isGuess || time < from.observed_at; // whoever was just heard first has yet to begin
     const state: GroundGuideState = {
       stamp,
       from,
@@ -113,7 +114,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       beyond,
       time: start?.time ?? time - dt,
       distance: covered * shareOf(span, time),
-      speed: isGuess ? 0 : (start?.speed ?? pose.speed / KMH_PER_MS),
+      speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
       offset: [0, 0],

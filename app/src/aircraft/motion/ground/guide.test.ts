@@ -91,6 +91,16 @@ test('an aircraft whose first report tells no course stands there, and points ah
   for (const { yaw } of play(aircraft, 10.1, 29, guide)) expect(Math.cos(yaw!)).toBeCloseTo(-1);
 });
 
+test('a rolling aircraft that was just heard first stands at its first report until it is its time', () => {
+  const aircraft = observed([onGround(20, [300, 300], 36)]);
+  const guide = createGroundGuide(DATA);
+  const drawn = play(aircraft, 0, 10, guide);
+  appendObservation(aircraft, onGround(30, [400, 300], 36));
+  drawn.push(...play(aircraft, 10.1, 19.9, guide));
+  for (const { position } of drawn) expect(position[0]).toBeCloseTo(300, 1);
+  expect(last(play(aircraft, 20, 30, guide)).position[0]).toBeGreaterThan(350);
+});
+
 test('after the newest report it goes on for 16 s', () => {
   const drawn = play(observed([onGround(0, [100, 300], 36), onGround(10, [200, 300], 36)]), 0, 60);
   expect(last(drawn).position[0]).toBeCloseTo(360, 0);
@@ -127,7 +137,7 @@ test('an aircraft leaves a place that later reports prove wrong at once, and tax
   const guide = createGroundGuide(DATA);
   play(aircraft, 0, 5, guide);
   for (const time of [8, 16, 24]) appendObservation(aircraft, onGround(time, [500 + 10 * time, 300], 36));
-  expect(last(play(aircraft, 5, 12, guide)).position[0]).toBeGreaterThan(600);
+  expect(last(play(aircraft, 5, 12, guide)).position[0]).toBeGreaterThan(580);
 });
 
 test('it waits where it was while the only way is a long detour', () => {
