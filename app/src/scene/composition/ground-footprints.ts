@@ -43,7 +43,8 @@ export function dockableAircraft({ traffic, apronEstimates }: SceneLayers): Dock
       object,
       model: object.userData['model'],
       ground: renderState?.ground ?? on_ground ?? false,
-      speed: renderState?.speed ?? speed_kmh ?? 0,
+      // Its reports are half a minute ahead of what is drawn: the bridge is gone when the aircraft sets out.
+      speed: Math.max(renderState?.speed ?? 0, speed_kmh ?? 0),
     }),
   );
   const estimated = [...(apronEstimates?.aircraft.values() ?? [])].map(
