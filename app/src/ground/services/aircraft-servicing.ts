@@ -19,6 +19,7 @@ import {
   SERVICE_ROLES,
   withdrawServiceActor,
 } from './service-entries';
+import { PUSHED } from './service-plans';
 import {
   isSameServiceFlight,
   ownerTagsOf,
@@ -209,6 +210,7 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
+    if (plan === PUSHED && !byModel.get(object)?.tow.visible) return; // a tug that has yet to couple is too late
     const entry = entryFor(aircraft);
     if (hasJumped(entry, object)) {
       restart(entry);

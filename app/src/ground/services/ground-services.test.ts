@@ -129,6 +129,27 @@ test('a tug sets out early enough to couple two minutes before the departure, at
   expect([playUntil([reported], isCoupled, 419), playUntil([reported], isCoupled, 3)]).toEqual([false, true]);
 });
 
+test('a tug pushes a reported aircraft as far as its reports go back, and then leaves it', () => {
+  const { services, playUntil } = open();
+  const gate = featureOf('C4');
+  const object = parkAt(gate);
+  const matchedService = rowOf({ scheduled: '2026-03-20T12:02:00+08:00' });
+  const reported: ServicedAircraft = { object, id: 'abc', on_ground: true, matchedService, serviceGate: gate };
+  const tugs = () => [...services.entries.values()].flatMap(({ tow, tug }) => (tow.visible ? tug.object! : []));
+  expect(playUntil([reported], () => tugs().length)).toBe(true);
+
+  const start = object.position.clone();
+  const pushed = { ...reported, renderState: { ground: true, reverse: true, speed: 5.6 } };
+  const goesBack = () => {
+    placeAt(object, offsetPose(poseOf(object), -0.15));
+    return object.position.distanceTo(start) > 90;
+  };
+  expect(playUntil([pushed], goesBack)).toBe(true);
+  expect(tugs().map(({ position }) => position.distanceTo(object.position) < 40)).toEqual([true]);
+  playUntil([{ ...reported, renderState: { ground: true, reverse: true, speed: 0 } }], () => !tugs().length, 1);
+  expect(tugs()).toEqual([]);
+});
+
 test('an aircraft whose departure has come while the user looked away has its tug when he looks again', () => {
   const { services, playUntil } = open();
   const parked = { object: parkAt(featureOf('D10')), flight: { ...rowOf({}), key: 'K' } };

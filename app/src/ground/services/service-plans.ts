@@ -11,6 +11,9 @@ import { plannedTimeOf, type ServicePlan, turnaroundPhase } from './turnaround';
 
 const STANDS = { withinM: 55, slowerThanKmh: 4 };
 const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
+/** A push begins when the aircraft no longer only creeps, and lasts until it stands. */
+const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
+export const PUSHED: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /** What a standing aircraft needs, and for which second, row and place that was worked out. */
 type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: ServicePlan | null };
@@ -19,6 +22,7 @@ type Known = { second: number; row: ScheduleRow; x: number; z: number; plan: Ser
 export function createServicePlans(icao: string | undefined, features: readonly SceneFeature[]) {
   const stands = features.filter(({ kind, stand_heading }) => kind === 'stand' && stand_heading);
   const known = new WeakMap<Object3D, Known>();
+  const pushed = new WeakSet<Object3D>();
 
   /** Only at Songshan does the terminal tell the kind of route. */
   const routeOf = (row: ScheduleRow) =>
@@ -64,7 +68,13 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       return { phase: renderState.phase ?? '', groundDispatch: renderState.groundDispatch };
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
-    if (!renderState?.inferredArrival && groundSpeedOf(aircraft) > STANDS.slowerThanKmh) return null;
+    const speed = groundSpeedOf(aircraft);
+    if (renderState?.reverse && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
+      pushed.add(object);
+      return PUSHED;
+    }
+    if (pushed.has(object)) return null; // everybody makes way, also close to the stand
+    if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 
     const second = Math.floor(time);
     const [x, z] = [Math.round(object.position.x), Math.round(object.position.z)];

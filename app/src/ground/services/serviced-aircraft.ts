@@ -26,7 +26,9 @@ export type ServicedAircraft = {
   arrivalCandidate?: { row?: ScheduleRow; gate?: SceneFeature | null } | null;
   serviceGate?: SceneFeature;
   arrivalPlan?: Partial<Pick<ArrivalPlan, 'layout' | 'length' | 'distance' | 'parkedAt'>> | null;
-  renderState?: Partial<Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival'>> &
+  renderState?: Partial<
+    Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival' | 'reverse'>
+  > &
     Pick<ServicePlan, 'groundDispatch'>;
 };
 
