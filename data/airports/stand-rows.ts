@@ -88,7 +88,7 @@ export function placeStands(
         points: [
           besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
           besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
-          besideStop(pose, -3, -7),
+          besideStop(pose, -3, -BRIDGE_LEFT_M), // at rest it keeps off the propellers of a turboprop
         ],
       });
     }
@@ -97,7 +97,7 @@ export function placeStands(
 }
 
 const BRIDGE_LEFT_M = 14;
-const BRIDGE_FLOOR_M = 5.9; // by eye: at rest it clears the propellers of a turboprop that parks there
+const BRIDGE_FLOOR_M = 5.9; // by eye
 
 function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
