@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { strip } from '../../app/src/aircraft/placement/ground-obstacles';
 import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
+import type { TaichungSceneData } from '../../app/src/airports/taichung/build-taichung';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
+import { pointInPolygon } from '../../app/src/core/plan';
 import { type AirportSceneData, loadAirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
@@ -120,6 +123,13 @@ test('Kaohsiung has the taxiways that routes and reviews refer to, with the poin
   }
   expect(byId.get('TWY-OSM-102244714')!.points.length).toBeGreaterThan(10);
   expect(taxiways.filter(({ current_status }) => current_status === UNCONFIRMED)).toHaveLength(1);
+});
+
+test('no mark of a taxiway lies on the runway of Taichung', () => {
+  const { features, taxiway_control_points: marks = [] } = airports.get('RCMQ') as TaichungSceneData;
+  const { points, width } = features.find(({ id }) => id === 'RCMQ-RWY')!;
+  const runway = strip(points![0], points![1], width! / 2);
+  expect(marks.filter(({ center: [x, z] }) => pointInPolygon(runway, x, z))).toEqual([]);
 });
 
 test('a gate too narrow for its aircraft is found', () => {

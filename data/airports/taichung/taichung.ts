@@ -11,7 +11,7 @@ import {
 import { boardingDoorOf, centerAtBridge } from '../../../app/src/airports/taichung/bridges/stand-fitting';
 import type { TaichungSceneData } from '../../../app/src/airports/taichung/build-taichung';
 import { TAICHUNG_FRAME } from '../../../app/src/airports/taichung/frame';
-import { ringCentre } from '../../../app/src/core/plan';
+import { pointInPolygon, ringCentre } from '../../../app/src/core/plan';
 import { roundPoint } from '../../lib/plan';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import type { Structure } from '../gate-check';
@@ -81,6 +81,8 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
   const { data, parked } = buildAirport(plan);
   const named = data.taxiways.filter(({ ref }) => ref);
   const ends = named.flatMap(({ points }) => [points[0], points[points.length - 1]]);
+  const { points: [from, to] = [], width = 0 } = data.features.find(({ kind }) => kind === 'runway')!;
+  const runway = strip(from, to, width / 2);
   return {
     data: {
       ...data,
@@ -89,7 +91,10 @@ export function buildTaichungData(): BuiltAirport & { data: TaichungSceneData } 
         .filter(({ kind, points }) => kind !== 'building' || !isBuiltOver(points!))
         .map((one) => (one.kind === 'gate' ? { ...one, center: gatePlace(bridges[Number(one.ref) - 1]) } : one)),
       bridges: [], // the page builds its own
-      taxiway_control_points: [...new Set(ends)].map((center) => ({ center })),
+      // Each is a yellow mark on the ground, which a runway does not have.
+      taxiway_control_points: [...new Set(ends)]
+        .filter(([x, z]) => !pointInPolygon(runway, x, z))
+        .map((center) => ({ center })),
       terminal_appearance: TERMINAL_APPEARANCE,
     },
     parked,
