@@ -5,7 +5,9 @@ import type { DepartureMotion } from '../../aircraft/motion/ground/departure-mot
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { yawOfCourse } from '../../aircraft/motion/motion-units';
 import { simulationPhaseText } from '../../aircraft/motion/phase-text';
+import { classifyRunwayActivity } from '../../aircraft/motion/runway/activity';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf, disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { createStandPlacer, type StandFit, type StandPlacer } from '../../aircraft/placement/stand-placement';
@@ -184,7 +186,15 @@ export function createBoardingStands({
   /** Goes on with the models that the last walk had no time for. */
   let unfinished: ((now: number) => void) | null = null;
 
-  const preparation = createDeparturePreparation({ data, standLayout, routes, clock, aircraft: () => parked.values() });
+  let takeOffYaw: number | null = null;
+  const preparation = createDeparturePreparation({
+    data,
+    standLayout,
+    routes,
+    clock,
+    aircraft: () => parked.values(),
+    takeOffYaw: () => takeOffYaw,
+  });
   const departures = createParkedDepartures({
     isKaohsiung,
     standLayout,
@@ -247,6 +257,8 @@ export function createBoardingStands({
     const recent = flights.filter(
       ({ observed_at, renderState }) => now - observed_at < RECENT_S || renderState?.inferredArrival,
     );
+    const onRunway = recent.find((aircraft) => classifyRunwayActivity(data, aircraft, now));
+    if (onRunway) takeOffYaw = yawOfCourse(onRunway.track!, data.meta.bearing);
     const seen = recent.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
     const reported = recent.filter(coversGround).map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
     ground = reported;

@@ -36,6 +36,8 @@ type DeparturePreparationOptions = {
   routes: Pick<GroundPlanner, 'departureRouteSteps'>;
   /** Who may still use a checked stand's route. */
   aircraft(): Iterable<Preparing>;
+  /** As aircraft use the runways now, if any was seen. */
+  takeOffYaw?(): number | null;
   clock?: Clock;
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
@@ -54,6 +56,7 @@ export function createDeparturePreparation({
   standLayout,
   routes,
   aircraft,
+  takeOffYaw = () => null,
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DepartureRoute | null>({ clock });
@@ -123,7 +126,7 @@ export function createDeparturePreparation({
     cancel: jobs.cancel,
     /** Looks for the route of one aircraft, under its own key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
-      jobs.request(key, routes.departureRouteSteps(layout, model)),
+      jobs.request(key, routes.departureRouteSteps(layout, model, takeOffYaw())),
     /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
     checkedStand(model: string, layout: StandFit): PreparationJob | false | null {
       const key = `stand:${preparationSignature(model, layout)}`;

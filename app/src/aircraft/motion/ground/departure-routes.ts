@@ -41,6 +41,8 @@ const CLEARANCE: RouteStep = { phase: 'shared-route-clearance' };
 type DepartureSearch = {
   layout: StandPose;
   model: string;
+  /** As the noses of those who take off point now; without it the nearer end of a runway will do. */
+  takeOffYaw?: number | null;
   /** Asked before every search of the network. */
   edgeTest(): EdgeTest;
 };
@@ -52,10 +54,11 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
   return function* departureSteps({
     layout,
     model,
+    takeOffYaw = null,
     edgeTest,
   }: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
     const starts = yield* pushStarts(layout, model);
-    const holds = starts.length ? yield* holdingPoints() : [];
+    const holds = starts.length ? yield* holdingPoints(takeOffYaw) : [];
     if (!holds.length) return null;
 
     const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
@@ -114,7 +117,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return [...links.values()];
   }
 
-  function* holdingPoints(): Generator<RouteStep, RouteLink[]> {
+  function* holdingPoints(takeOffYaw: number | null): Generator<RouteStep, RouteLink[]> {
     yield HOLDS;
     const holds: RouteLink[] = [];
     for (const node of ground.nodes) {
@@ -126,7 +129,8 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         const away = distanceToSegment(from, to, x, z);
         const length = distance(from, to);
         const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-        const fromEnd = Math.min(along, length - along);
+        const starts = takeOffYaw === null ? [from, to] : [startOf(from, to, takeOffYaw)];
+        const fromEnd = Math.min(...starts.map((start) => (start === from ? along : length - along)));
         if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.farthestM) continue;
         if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
@@ -160,6 +164,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return true;
   }
 }
+
+const startOf = (from: PlanPoint, to: PlanPoint, yaw: number): PlanPoint =>
+  (to[0] - from[0]) * Math.cos(yaw) - (to[1] - from[1]) * Math.sin(yaw) > 0 ? from : to;
 
 function turnsBack(points: Polyline, index: number): boolean {
   if (!index || index === points.length - 1) return false;

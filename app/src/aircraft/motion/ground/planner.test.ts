@@ -7,6 +7,7 @@ import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
 import { KMH_PER_MS } from '../motion-units';
 import type { RunwayApproachMatch } from '../runway/approach-alignment';
 import { createGroundPlanner, type TaxiRoute } from './planner';
+import { finish } from './route-search';
 
 // A runway along +x, a taxiway beside it, a rapid exit, a way on at either end, and one stand behind the taxiway.
 const RUNWAY = { id: 'RWY', kind: 'runway', name: '09/27', width: 60, center: [1500, 0] as PlanPoint };
@@ -119,6 +120,14 @@ test('a departure is pushed onto the taxiway with its nose to the way out, and h
   const hold = route.stations.at(-1)!.point;
   expect([hold[1], Math.min(hold[0], 3000 - hold[0])]).toEqual([200, expect.closeTo(350)]);
   expect(route.runway).toBe('09/27');
+
+  for (const [takeOffYaw, start] of [
+    [0, 350],
+    [Math.PI, 2650],
+  ]) {
+    const there = finish(planner.departureRouteSteps(standFit(), 'A321', takeOffYaw))!;
+    expect(there.stations.at(-1)!.point[0]).toBeCloseTo(start);
+  }
 
   const steps = planner.departureRouteSteps(standFit(), 'A321');
   const phases = new Set<string>();

@@ -96,8 +96,12 @@ export type GroundPlanner = LandingRouting & {
   retain(aircraft: ObservedAircraft, now: number): boolean;
   retainCandidate(aircraft: ObservedAircraft, now: number): boolean;
   departureRoute(layout: StandPose, model: string): DepartureRoute | null;
-  /** The same in small steps: pause at any of them. */
-  departureRouteSteps(layout: StandPose, model: string): Generator<{ phase: string }, DepartureRoute | null>;
+  /** The same in small steps: pause at any of them. It leads to where others take off from, if that is known. */
+  departureRouteSteps(
+    layout: StandPose,
+    model: string,
+    takeOffYaw?: number | null,
+  ): Generator<{ phase: string }, DepartureRoute | null>;
   estimatedRoute(model: string, pose: AircraftPose, layout: StandFit): StandRoute | null;
 };
 
@@ -131,7 +135,8 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       const test = ground.edgeTest(model);
       return finish(departureSteps({ layout, model, edgeTest: () => test }));
     },
-    departureRouteSteps: (layout, model) => departureSteps({ layout, model, edgeTest: () => ground.edgeTest(model) }),
+    departureRouteSteps: (layout, model, takeOffYaw) =>
+      departureSteps({ layout, model, takeOffYaw, edgeTest: () => ground.edgeTest(model) }),
     locate: locateOnRoute,
     estimatedRoute(model, pose, layout) {
       const { position, yaw, speed, ground: onGround } = pose;
