@@ -97,7 +97,7 @@ export function placeStands(
 }
 
 const BRIDGE_LEFT_M = 14;
-const BRIDGE_FLOOR_M = 5.9; // by eye
+const BRIDGE_FLOOR_M = 5.2; // under the roofs of the piers, over the wings of a turboprop
 
 function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
   const share = refs.length > 1 ? index / (refs.length - 1) : 0;
