@@ -45,12 +45,18 @@ function measureOverlayCost(model: Object3D): OverlayCost {
 
 const isOnRunway = ({ motion }: ObservationEntry) => motion?.mode === 'arrival' || motion?.mode === 'departure';
 
-/** Those that can be turned the right way, the most wanted first. */
-function candidatesOf(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): ObservationEntry[] {
+/** Those that can be turned the right way, the most wanted first. Who flies already keeps his course when a report lacks it. */
+function candidatesOf(
+  entries: ReadonlyMap<string, ObservationEntry>,
+  selected: string | null,
+  models: ReadonlyMap<string, AircraftModel>,
+): ObservationEntry[] {
+  const hasCourse = ({ motion, row }: ObservationEntry) =>
+    motion?.ground || (row.heading ?? row.track) !== undefined || (motion && models.has(row.id));
   const rank = (entry: ObservationEntry) =>
     4 * Number(entry.row.id === selected) + 2 * Number(entry.motion?.ground === true) + Number(isOnRunway(entry));
   return [...entries.values()]
-    .filter(({ visible, motion, row }) => visible && (motion?.ground || (row.heading ?? row.track) !== undefined))
+    .filter((entry) => entry.visible && hasCourse(entry))
     .sort((a, b) => rank(b) - rank(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1))
     .slice(0, MOST_MODELS);
 }
@@ -109,7 +115,7 @@ export function createObservedAirframes(
     if (disposed) return;
     let hasBuilt = false;
     let isLacking = false;
-    const kept = candidatesOf(entries, selected);
+    const kept = candidatesOf(entries, selected, models);
     const needsRoom = selected !== null && kept[0]?.row.id === selected && !models.has(selected);
     for (const id of models.keys()) if (needsRoom || !kept.some(({ row }) => row.id === id)) remove(id);
     for (const entry of kept) {

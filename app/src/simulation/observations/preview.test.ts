@@ -400,6 +400,29 @@ test('an aircraft far away is tapped at its point, also a little beside it', asy
   expect(distance).toBeLessThan(camera.position.distanceTo(new Vector3(0, 900, 5050)));
 });
 
+test('an aircraft in the air stays there when a report lacks its course', async () => {
+  const start = at('12:00:00');
+  const seconds = () => Date.now() / 1000 - start;
+  const moving = {
+    ...FLYING,
+    speed_kmh: 360,
+    nominal_origin_m: 0,
+    reported_altitude_m: 900,
+    get heading() {
+      return seconds() > 58 && seconds() < 63 ? undefined : 180;
+    },
+    get candidate_position(): ScenePoint {
+      return [100 * seconds(), 900, 5000];
+    },
+  } as Partial<ObservationRow>;
+  const { preview, play } = await open([moving]);
+  await play(50);
+  for (let second = 0; second < 30; second++) {
+    await play(1);
+    expect(preview.airframes.models.get('899000')?.visible).toBe(true);
+  }
+});
+
 test('the label of a fast aircraft stays where the picture has it, at any pace of frames', async () => {
   const start = at('12:00:00');
   const moving = {
