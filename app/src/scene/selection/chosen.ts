@@ -6,6 +6,7 @@ import {
   type ThingCard,
   type ThingSource,
 } from '../contracts/thing';
+import { showToast } from '../panels/toast';
 import type { DetailCard } from './detail-card';
 
 type Point = readonly [number, number, number];
@@ -117,11 +118,17 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     return heir && !isSameThing(heir, gone) ? heir : undefined;
   }
 
+  /** The camera stays, perhaps in an empty sky: the user must know why. */
+  function sayGone(gone: SceneThing): void {
+    motion.nameView();
+    showToast(`${gone.followName()} 已無畫面位置`);
+  }
+
   function followHeir(gone: SceneThing): void {
     const heir = heirOf(gone);
     if (heir?.position()) return void motion.beginFollow(heir);
     motion.stopFollow();
-    motion.nameView();
+    sayGone(gone);
   }
 
   /** What it showed is gone, and has no more to tell. */
@@ -130,7 +137,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     if (next) return void take(next);
     clearSelection();
     onClose();
-    motion.nameView();
+    sayGone(gone);
   }
 
   function refresh(thing: SceneThing): void {

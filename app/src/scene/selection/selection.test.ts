@@ -218,6 +218,7 @@ test('a train that goes out of service takes its card and its follow along', () 
   chosen.update(2000);
   expect([detail().hidden, context.session.selection, context.follow.target]).toEqual([true, null, null]);
   expect(text('#view-name')).toBe('測試機場');
+  expect(text('#toast')).toMatch(/^高鐵 117 次.* 已無畫面位置$/);
 });
 
 test.each([
