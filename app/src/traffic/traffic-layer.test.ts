@@ -156,6 +156,15 @@ test('an aircraft flies where it was seen half a minute ago, as the model of its
   expect(label.style.display).toBe('none');
 });
 
+test('who was just heard is drawn only when a frame has moved it to its place: from very high up that is not the next one', async () => {
+  const { poll, play, only } = open();
+  await poll([flying(START - 15)]);
+  const { object } = only();
+  expect(object.visible).toBe(false);
+  play(0.1);
+  expect(object.visible).toBe(true);
+});
+
 test('frames filter no track again and build no model; only another family replaces it', async () => {
   const { poll, play, only, buildModel, answers } = open();
   await poll([flying(START - 15)]);

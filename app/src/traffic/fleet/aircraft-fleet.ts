@@ -111,6 +111,7 @@ export function createAircraftFleet({
     const object = models.get(id) ?? build(modelType);
     models.delete(id);
     object.position.set(...position);
+    object.visible = false; // until it is moved to where it was at the shown time
     object.rotation.order = 'YZX'; // yaw, then pitch, then roll
     tag(object, id);
     group.add(object);
