@@ -292,6 +292,13 @@ test('an aircraft that comes onto the runway faster than its reports is as fast 
   expect(first!.speed).toBeCloseTo(50, 0);
 });
 
+test('an aircraft that rolls on after a second without a frame is no faster than before', () => {
+  const aircraft = observed([onGround(0, [500, 0], 90), onGround(20, [1000, 0], 90)]);
+  const guide = createGroundGuide(DATA);
+  play(aircraft, 0.1, 5, guide);
+  expect(play(aircraft, 6, 6, guide)[0]!.speed).toBeCloseTo(90, 0);
+});
+
 test('a late report that shows a landed aircraft slower than predicted draws it back gradually', () => {
   const aircraft = observed([onGround(0, [500, 0], 216), onGround(10, [1050, 0], 180)]);
   const guide = createGroundGuide(DATA);

@@ -40,6 +40,8 @@ type RollJoin = {
   /** Its place on the runway in that frame. */
   place: PlanPoint;
   at: number;
+  /** km/h in that first frame, in which it may also be drawn anew far from the last one. */
+  speed: number;
   away: PlanPoint;
   drift: PlanPoint;
   duration: number;
@@ -104,6 +106,7 @@ export function createRunwayRoll(lines: GuideLines) {
       place: [x, z],
       time,
       at: time,
+      speed,
       away: [0, 0],
       drift: [0, 0],
       duration: 1,
@@ -122,6 +125,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const ahead = away[0] * Math.cos(course) - away[1] * Math.sin(course);
     if ((ROLL.peakSlope * ahead) / duration > is + 1) return join; // nobody rolls back: it is drawn anew
     join.away = away;
+    join.speed = drawn.speed;
     join.duration = duration;
     join.drift = [wasX - is * Math.cos(course), wasZ + is * Math.sin(course)];
     join.settles = settlingTime(Math.hypot(...join.drift));
@@ -134,7 +138,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const t = nearestOnSegment(a, b, pose.position[0], pose.position[2]);
     const onLine = between(a, b, t);
     const join = joinRunway(aircraft, pose, runway, onLine, step);
-    const elapsed = time - join.time || dt;
+    const elapsed = time - join.time;
     join.time = time;
     join.place = onLine;
     const left = offsetLeft((time - join.at) / join.duration);
@@ -153,6 +157,8 @@ export function createRunwayRoll(lines: GuideLines) {
       // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
       const [x, , z] = renderState.position;
       guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MS;
+    } else if (time === join.at) {
+      guided.speed = join.speed;
     }
     const { yaw, speed } = pose;
     if (!isNumber(yaw)) return guided;
