@@ -472,6 +472,16 @@ test('a speed that is repeated from the air counts for nothing on the ground, al
   expect(speeds).toEqual(speeds.map(() => expect.closeTo(36, -1)));
 });
 
+test('whoever brakes after the touchdown never gathers speed, though its reports repeat that from the air', () => {
+  const landed = (time: number) => 72 * time - 1.5 * Math.max(0, time - 8) ** 2;
+  const reports = [0, 10, 20, 30].map((time) =>
+    report(time, { position: [landed(time), 5.2, 0], on_ground: time > 20, speed_kmh: 259.2 }),
+  );
+  const aircraft = observed(reports);
+  const speeds = [12, 14, 16, 18, 20, 22, 24].map((time) => smoothedPose(aircraft, time, BEARING)!.speed);
+  expect(speeds).toEqual(speeds.toSorted((a, b) => b - a));
+});
+
 test('a wrong place on the ground gives no speed to the reports beside it', () => {
   const rolled = (time: number, off = 0) =>
     report(time, { position: [25 * time, 5.2, off], on_ground: true, speed_kmh: null, track: null, heading: null });

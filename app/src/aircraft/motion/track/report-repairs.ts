@@ -42,10 +42,11 @@ function keepInAir(sample: ObservationSample, { before, after }: Neighbours): Ob
 
 const REPEATED_MS = 3; // off by more, speed and course are those of the report before
 
-/** On the ground some receivers repeat speed and course from the air: as good as none. */
+/** On the ground, which its flag may tell late, some receivers repeat speed and course from the air: as good as none. */
 function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
-  const { on_ground, speed_kmh, track, heading } = sample;
-  if (!on_ground || !before || !told || !isConnected(before, sample)) return sample;
+  const { on_ground, position, speed_kmh, track, heading } = sample;
+  const isDown = on_ground || position[1] <= POSE_GROUND_Y;
+  if (!isDown || !before || !told || !isConnected(before, sample)) return sample;
   const course = courseOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
   if (course !== null && course !== courseOf(told)) return sample;
