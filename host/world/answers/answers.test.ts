@@ -49,6 +49,16 @@ test('the same second always gets the same answer, also after others were asked'
   }
 });
 
+test('an aircraft stays on the map of the island when its newest report lacks the course', async () => {
+  const answers = await Promise.all([8, 12, 16, 20].map((hour) => ask('/api/island-flights', { now: at(hour) })));
+  const aircraft = answers.flatMap(
+    ({ json }) => json['aircraft'] as { heading?: number; samples: { heading?: number }[] }[],
+  );
+  const isUntold = ({ heading }: { heading?: number }) => heading === undefined;
+  expect(aircraft.some(({ samples }) => isUntold(samples.at(-1)!) && !samples.every(isUntold))).toBe(true);
+  expect(aircraft.filter((one) => isUntold(one) && !one.samples.every(isUntold))).toEqual([]);
+});
+
 type Seen = { id: string; flight_code: string; on_ground: boolean; observed_at: number; position: number[] };
 
 test('positions and boards tell the same story, within the minute and a half that news may take', async () => {

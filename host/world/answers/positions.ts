@@ -66,7 +66,7 @@ export function islandAnswer(now: number) {
         id: transponder.address,
         callsign: transponder.callsign,
         ...place(latest),
-        heading: heading(latest),
+        heading: fixes.map(heading).find((course) => course !== undefined), // the last reported one
         altitude_m: Math.round(latest.height),
         speed_kmh: latest.speedKmh === undefined ? null : Math.round(latest.speedKmh),
         observed_at: latest.at,
