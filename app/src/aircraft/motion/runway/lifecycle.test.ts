@@ -417,6 +417,16 @@ test('what happened while the page was hidden is not played back, and begins not
   expect(play(waiting, 5, 6).some(({ runwayControlled }) => runwayControlled)).toBe(false);
 });
 
+test('whoever has landed since its last report goes on braking after a frame that took seconds', () => {
+  const { play } = open();
+  const low = { ms: 70, vertical_rate: -790 };
+  const aircraft = observed([at(0, { x: 100, y: 38, ...low }), at(5, { x: 450, y: 18, ...low })]);
+  const before = play(aircraft, 5, 14).at(-1)!;
+  const after = play(aircraft, 17, 20);
+  expect(phasesOf(after)).toEqual(['rollout']);
+  expect(after.every(({ ground, speed }) => ground && speed <= before.speed)).toBe(true);
+});
+
 test('a new flight, unknown ground or an hour that is no number ends or begins nothing wrong', () => {
   let groundY = POSE_GROUND_Y;
   const { lifecycle, play } = open({ groundHeight: () => groundY });

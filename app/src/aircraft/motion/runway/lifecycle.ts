@@ -239,13 +239,16 @@ export function createRunwayLifecycle({
 
   /** Reports after a gap in the drawing count for more than a model from before it. */
   function beginsAnew(
-    { lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
+    { kind, pose: modelled, lastStamp, lastTime, resumeEvidenceAfter = Infinity }: RunwayLifecycleState,
     { a, b, fresh, connected }: RunwayEvidence,
     pose: AircraftPose | null,
     time: number,
   ): boolean {
     if (!fresh || !connected || !a || !b || b.observed_at < lastStamp) return false;
-    return a.observed_at >= resumeEvidenceAfter || (pose?.reanchored === true && time - lastTime >= RETRY_S);
+    if (a.observed_at >= resumeEvidenceAfter) return true;
+    // Its last report knows nothing of the touchdown: it would fly on along the runway.
+    const hasLandedSince = kind === 'arrival' && modelled.ground && !b.on_ground && b.observed_at === lastStamp;
+    return !hasLandedSince && pose?.reanchored === true && time - lastTime >= RETRY_S;
   }
 
   function begin(
