@@ -212,7 +212,8 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
     const { object } = aircraft;
     if (plan === PUSHED && !byModel.get(object)?.tow.visible) return; // a tug that has yet to couple is too late
     const entry = entryFor(aircraft);
-    if (hasJumped(entry, object)) {
+    // After a pause in which nothing was drawn a pushed aircraft is farther on, and its tug with it.
+    if (plan !== PUSHED && hasJumped(entry, object)) {
       restart(entry);
       poseOf(object, entry.standPose);
     }

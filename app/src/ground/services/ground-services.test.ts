@@ -129,7 +129,7 @@ test('a tug sets out early enough to couple two minutes before the departure, at
   expect([playUntil([reported], isCoupled, 419), playUntil([reported], isCoupled, 3)]).toEqual([false, true]);
 });
 
-test('a tug pushes a reported aircraft as far as its reports go back, and then leaves it', () => {
+test('a tug pushes a reported aircraft as far as its reports go back, also through a pause, and then leaves it', () => {
   const { services, playUntil } = open();
   const gate = featureOf('C4');
   const object = parkAt(gate);
@@ -144,6 +144,8 @@ test('a tug pushes a reported aircraft as far as its reports go back, and then l
     placeAt(object, offsetPose(poseOf(object), -0.15));
     return object.position.distanceTo(start) > 90;
   };
+  playUntil([pushed], goesBack, 5);
+  placeAt(object, offsetPose(poseOf(object), -12));
   expect(playUntil([pushed], goesBack)).toBe(true);
   expect(tugs().map(({ position }) => position.distanceTo(object.position) < 40)).toEqual([true]);
   playUntil([{ ...reported, renderState: { ground: true, reverse: true, speed: 0 } }], () => !tugs().length, 1);
