@@ -258,7 +258,9 @@ export function createBoardingStands({
       ({ observed_at, renderState }) => now - observed_at < RECENT_S || renderState?.inferredArrival,
     );
     const onRunway = recent.find((aircraft) => classifyRunwayActivity(data, aircraft, now));
-    if (onRunway) takeOffYaw = yawOfCourse(onRunway.track!, data.meta.bearing);
+    const yaw = onRunway ? yawOfCourse(onRunway.track!, data.meta.bearing) : null;
+    // The same value until the direction changes: the ways out that were checked hold until then.
+    if (yaw !== null && (takeOffYaw === null || Math.cos(yaw - takeOffYaw) < 0)) takeOffYaw = yaw;
     const seen = recent.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
     const reported = recent.filter(coversGround).map(({ object, modelType }) => aircraftFootprintOf(object, modelType));
     ground = reported;

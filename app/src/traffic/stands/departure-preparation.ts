@@ -89,8 +89,12 @@ export function createDeparturePreparation({
   }
 
   /** A stand is of use only when its aircraft and its ground crew can leave it. */
-  function* checkStand(layout: StandFit, model: string): Generator<{ phase: string }, DepartureRoute | null> {
-    const route = yield* routes.departureRouteSteps(layout, model);
+  function* checkStand(
+    layout: StandFit,
+    model: string,
+    yaw: number | null,
+  ): Generator<{ phase: string }, DepartureRoute | null> {
+    const route = yield* routes.departureRouteSteps(layout, model, yaw);
     const segments = route && buildDepartureSegments(route).segments;
     if (!segments) return null;
     const { stations } = segments[0];
@@ -118,6 +122,19 @@ export function createDeparturePreparation({
     return false;
   }
 
+  function checkedStand(model: string, layout: StandFit, yaw = takeOffYaw()): PreparationJob | false | null {
+    const key = `stand:${preparationSignature(model, layout)}|${yaw}`;
+    let job = checks.get(key);
+    if (!job) {
+      if (!makeRoom()) return null;
+      job = jobs.request(key, checkStand(layout, model, yaw));
+      checks.set(key, job);
+    }
+    if (job.status === 'pending') return null;
+    if (job.status === 'ready' && segmentsOf(job) !== false) return job;
+    return yaw !== null && checkedStand(model, layout, null); // better to the other end than no aircraft
+  }
+
   return {
     isAircraftClear,
     isActorClear,
@@ -128,16 +145,6 @@ export function createDeparturePreparation({
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
       jobs.request(key, routes.departureRouteSteps(layout, model, takeOffYaw())),
     /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
-    checkedStand(model: string, layout: StandFit): PreparationJob | false | null {
-      const key = `stand:${preparationSignature(model, layout)}`;
-      let job = checks.get(key);
-      if (!job) {
-        if (!makeRoom()) return null;
-        job = jobs.request(key, checkStand(layout, model));
-        checks.set(key, job);
-      }
-      if (job.status === 'pending') return null;
-      return job.status === 'ready' && segmentsOf(job) !== false && job;
-    },
+    checkedStand: (model: string, layout: StandFit) => checkedStand(model, layout),
   };
 }

@@ -8,6 +8,7 @@ import { aircraftFootprint, type Footprint } from '../../aircraft/placement/foot
 import { NOON } from '../panels/flight-page.fixture';
 import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
+import { createDeparturePreparation } from './departure-preparation';
 
 vi.mock('../../aircraft/motion/ground/departure-motion', () => ({ createDepartureMotion: vi.fn() }));
 vi.mock('../../aircraft/motion/ground/departure-segments', () => ({ buildDepartureSegments: vi.fn() }));
@@ -218,6 +219,36 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
   expect(stands.parked.size).toBe(0);
   stands.play(130, [row]);
   expect(stands.parked.size).toBe(0);
+});
+
+test('at Kaohsiung a stand is left towards where others take off now, or to the other end where no way leads there', () => {
+  const { data } = openStands({ icao: 'RCKH' });
+  const [nearest, west] = [{ ...route }, { ...route }];
+  let takeOffYaw: number | null = null;
+  let isOpen = true;
+  const preparation = createDeparturePreparation({
+    data,
+    standLayout: { clear: () => true, place: () => null },
+    routes: {
+      *departureRouteSteps(_layout, _model, yaw) {
+        yield { phase: 'test' };
+        return yaw === Math.PI ? (isOpen ? west : null) : nearest;
+      },
+    },
+    aircraft: () => [],
+    takeOffYaw: () => takeOffYaw,
+    clock: () => 0,
+  });
+  function routeFrom(x: number) {
+    const layout = { ...aircraftFootprint('A320', [x, 30], [0, -1]), yaw: Math.PI / 2, adjusted: false };
+    for (let frame = 0; frame < 1000 && !preparation.checkedStand('A320', layout); frame++) preparation.advance();
+    return (preparation.checkedStand('A320', layout) || null)?.value;
+  }
+  expect(routeFrom(0)).toBe(nearest);
+  takeOffYaw = Math.PI;
+  expect(routeFrom(0)).toBe(west);
+  isOpen = false;
+  expect(routeFrom(200)).toBe(nearest);
 });
 
 test('at Kaohsiung the best stand is waited for while the check of its way out takes longer than that of another', () => {
