@@ -146,6 +146,7 @@ test('a tug pushes a reported aircraft as far as its reports go back, also throu
   };
   playUntil([pushed], goesBack, 5);
   placeAt(object, offsetPose(poseOf(object), -12));
+  playUntil([{ ...reported, renderState: { ground: true, speed: 5.6 } }], () => true);
   expect(playUntil([pushed], goesBack)).toBe(true);
   expect(tugs().map(({ position }) => position.distanceTo(object.position) < 40)).toEqual([true]);
   playUntil([{ ...reported, renderState: { ground: true, reverse: true, speed: 0 } }], () => !tugs().length, 1);

@@ -69,7 +69,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
     const speed = groundSpeedOf(aircraft);
-    if (renderState?.reverse && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
+    // The first frame after a pause doesn't know yet which way it goes.
+    const goesBack = renderState?.reverse ?? pushed.has(object);
+    if (goesBack && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
       pushed.add(object);
       return PUSHED;
     }
