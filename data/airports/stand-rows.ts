@@ -88,7 +88,7 @@ export function placeStands(
         points: [
           besideStop(pose, toBuilding, -BRIDGE_LEFT_M),
           besideStop(pose, toBuilding - 5, -BRIDGE_LEFT_M),
-          besideStop(pose, -3, -BRIDGE_LEFT_M), // at rest it keeps off the propellers of a turboprop
+          besideStop(pose, -3, -BRIDGE_RESTS_M),
         ],
       });
     }
@@ -97,6 +97,7 @@ export function placeStands(
 }
 
 const BRIDGE_LEFT_M = 14;
+const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and out of the way of those who pass
 const BRIDGE_FLOOR_M = 5.2; // under the roofs of the piers, over the wings of a turboprop
 
 function poseInRow({ refs, from, to, facing }: StandRow, index: number): StopPose {
