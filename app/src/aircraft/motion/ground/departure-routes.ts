@@ -129,8 +129,9 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
         const away = distanceToSegment(from, to, x, z);
         const length = distance(from, to);
         const along = ((x - from[0]) * (to[0] - from[0]) + (z - from[1]) * (to[1] - from[1])) / length;
-        const starts = takeOffYaw === null ? [from, to] : [startOf(from, to, takeOffYaw)];
-        const fromEnd = Math.min(...starts.map((start) => (start === from ? along : length - along)));
+        const heads =
+          takeOffYaw === null ? 0 : (to[0] - from[0]) * Math.cos(takeOffYaw) - (to[1] - from[1]) * Math.sin(takeOffYaw);
+        const fromEnd = Math.min(heads < 0 ? Infinity : along, heads > 0 ? Infinity : length - along);
         if (away < width / 2 + HOLD.besideRunwayM || away > HOLD.farthestM) continue;
         if (fromEnd < HOLD.beyondEndM || fromEnd > HOLD.beforeEndM) continue;
         holds.push({ node, cost: 0, path: [], runway: name });
@@ -164,9 +165,6 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return true;
   }
 }
-
-const startOf = (from: PlanPoint, to: PlanPoint, yaw: number): PlanPoint =>
-  (to[0] - from[0]) * Math.cos(yaw) - (to[1] - from[1]) * Math.sin(yaw) > 0 ? from : to;
 
 function turnsBack(points: Polyline, index: number): boolean {
   if (!index || index === points.length - 1) return false;
