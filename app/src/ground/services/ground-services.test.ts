@@ -144,9 +144,11 @@ test('a tug pushes a reported aircraft as far as its reports go back, also throu
     placeAt(object, offsetPose(poseOf(object), -0.15));
     return object.position.distanceTo(start) > 90;
   };
-  playUntil([pushed], goesBack, 5);
-  placeAt(object, offsetPose(poseOf(object), -12));
-  playUntil([{ ...reported, renderState: { ground: true, speed: 5.6 } }], () => true);
+  for (const seconds of [0, 5]) {
+    playUntil([pushed], goesBack, seconds);
+    placeAt(object, offsetPose(poseOf(object), -12));
+    playUntil([{ ...reported, renderState: { ground: true, reanchored: true, speed: 5.6 } }], () => true);
+  }
   expect(playUntil([pushed], goesBack)).toBe(true);
   expect(tugs().map(({ position }) => position.distanceTo(object.position) < 40)).toEqual([true]);
   playUntil([{ ...reported, renderState: { ground: true, reverse: true, speed: 0 } }], () => !tugs().length, 1);

@@ -69,8 +69,9 @@ export function createServicePlans(icao: string | undefined, features: readonly 
     const row = serviceRowOf(aircraft);
     if (!row || renderState?.modelLanding) return null;
     const speed = groundSpeedOf(aircraft);
-    // The first frame after a pause doesn't know yet which way it goes.
-    const goesBack = renderState?.reverse ?? pushed.has(object);
+    // The first frame after a pause doesn't know yet which way it goes: with a tug at its nose, backwards.
+    const hasTug = pushed.has(object) || (renderState?.reanchored && known.get(object)?.plan?.tug);
+    const goesBack = renderState?.reverse ?? hasTug;
     if (goesBack && speed > (pushed.has(object) ? PUSH_KMH.to : PUSH_KMH.from)) {
       pushed.add(object);
       return PUSHED;

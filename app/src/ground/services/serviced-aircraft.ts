@@ -27,7 +27,7 @@ export type ServicedAircraft = {
   serviceGate?: SceneFeature;
   arrivalPlan?: Partial<Pick<ArrivalPlan, 'layout' | 'length' | 'distance' | 'parkedAt'>> | null;
   renderState?: Partial<
-    Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival' | 'reverse'>
+    Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival' | 'reanchored' | 'reverse'>
   > &
     Pick<ServicePlan, 'groundDispatch'>;
 };
