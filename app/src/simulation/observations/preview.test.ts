@@ -207,24 +207,28 @@ test('an aircraft comes in evenly from its first report on, also over the edge o
   expect(steps.filter(({ ahead, down }) => Math.abs(ahead - 70) > 20 || Math.abs(down - 3.5) > 5)).toEqual([]);
 });
 
-test('an aircraft that was first seen at a wrong place fades over to the right one, and does not leap', () => {
+test.each<[string, (time: number) => { isHeard?: boolean; z?: number }]>([
+  ['first seen at a wrong place', (time) => ({ z: time < 20 ? 3700 : 0 })],
+  ['not heard for 75 s', (time) => ({ isHeard: time < 40 || time > 100 })],
+])('an aircraft that was %s fades over to where it is, and does not leap', (_, reportAt) => {
   const tracker = createObservationTracker({ data, context } as Parameters<typeof createObservationTracker>[0]);
   const leaps: number[] = [];
-  let last: number | undefined;
-  for (let time = 0; time < 120; time += 0.1) {
-    if (Math.round(time * 10) % 150 === 0) {
+  let last: Vector3 | undefined;
+  for (let time = 0; time < 140; time += 0.1) {
+    const { isHeard = true, z = 0 } = reportAt(time);
+    if (isHeard && Math.round(time * 10) % 150 === 0) {
       const moving = { heading: 180, speed_kmh: 252, reported_altitude_m: 900, nominal_origin_m: 0 };
-      const candidate_position: ScenePoint = [70 * time - 4000, 900, time < 20 ? 3700 : 0];
+      const candidate_position: ScenePoint = [70 * time - 4000, 900, z];
       tracker.ingest({ ...FLYING, ...moving, id: 'a', observed_at: time, candidate_position } as ObservationRow, time);
     }
     tracker.update(time);
     const state = tracker.sample('a');
-    const z = state?.position[2];
-    if (state && last !== undefined && Math.abs(z! - last) > 50) leaps.push(state.opacity);
-    last = z;
+    const place = state ? new Vector3(...state.position) : undefined;
+    if (place && last && place.distanceTo(last) > 50) leaps.push(state!.opacity);
+    last = place;
   }
   expect(leaps).toEqual([expect.closeTo(0, 0)]);
-  expect(last).toBeCloseTo(0, 0);
+  expect(last!.z).toBeCloseTo(0, 0);
   expect(tracker.sample('a')!.opacity).toBe(1);
 });
 

@@ -299,6 +299,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function fade(entry: TrackedAircraft, now: number): void {
     const { state } = entry;
     entry.lastPositionSince ??= now;
+    state.time = entry.shownAt = entry.clock;
+    entry.movedX = entry.movedZ = 0;
     state.opacity = 1 - (now - entry.lastPositionSince) / FADE_S;
     entry.hasState = state.opacity > 0;
     state.speed = 0;
