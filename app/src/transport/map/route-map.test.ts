@@ -71,6 +71,34 @@ test('when every tile fails, route and stops stay; names in tooltips are text', 
   ]);
 });
 
+test('who wants to be seen on the map reads there why he is not, until he looks elsewhere', async () => {
+  const device = await start(async () => basemap);
+  const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
+  const { requestTracking, state } = device.location;
+  const REFUSED = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
+  device.location.requestTracking = async () => {
+    state.error = REFUSED;
+    return { confirmed: true, enabled: false };
+  };
+  await device.location.setEnabled(false);
+  expect(note()).toBeUndefined();
+  press('locate');
+  await vi.advanceTimersByTimeAsync(0);
+  document.dispatchEvent(new Event('airport-transport-sheet-change'));
+  expect(note()).toBe(REFUSED);
+
+  Object.assign(device.location, { requestTracking });
+  press('locate');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(note()).toBe('正在取得位置');
+  device.send(fixAt(shifted(500, 0)));
+  expect(note()).toBeUndefined();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(note()).toBe('等待可靠位置');
+  press('fit');
+  expect(note()).toBeUndefined();
+});
+
 test('the marker goes 15 s after its fix; an app in the background has neither tiles nor a watch', async () => {
   const device = await start(async () => basemap);
   all('[data-map-action="locate"]')[0]!.click();

@@ -3,6 +3,7 @@ import { OUTSIDE_PAGES } from '../../core/sources';
 import type { PositionFix } from '../../runtime/location/device-location';
 import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
+import { currentRuntime } from '../../runtime/runtime-object';
 import { elementOf, setHidden } from '../page/elements';
 import type { TileStatus, TransportBasemap } from './basemap';
 import { createDrawingView, type ZoomAction } from './drawing-view';
@@ -53,6 +54,10 @@ export function createTransportRouteMap(
   let basemap: TransportBasemap | undefined;
   let isStarting = false; // stays set after a failure: the map is not tried again
   let tileStatus: TileStatus = 'loading';
+  let mapNote = NO_AIRPORT;
+  /** The user wants to be seen on the map, and is told what keeps him from it. */
+  let wantsPlace = false;
+  let placeNote = '';
 
   const isActive = () =>
     !signal.aborted &&
@@ -62,9 +67,15 @@ export function createTransportRouteMap(
     canvas.clientHeight > 0;
   const currentPosition = () => (user && isPositionFixUsable(user.fix) ? user.fix : null);
 
-  function showNote(text: string): void {
-    setText(note, text);
-    setHidden(note, !text);
+  function showNote(text = mapNote): void {
+    mapNote = text;
+    setText(note, placeNote || mapNote);
+    setHidden(note, !note.textContent);
+  }
+
+  function showPlaceNote(text: string): void {
+    placeNote = wantsPlace ? text : '';
+    showNote();
   }
 
   function showTileStatus(status: TileStatus): void {
@@ -91,6 +102,7 @@ export function createTransportRouteMap(
     const onLapse = () => {
       forgetUser();
       locate.setAttribute('aria-label', '等待可靠位置');
+      showPlaceNote('等待可靠位置');
     };
     lapse = setTimeout(onLapse, Math.max(0, fix.timestamp + FIX_AGE_MS.most - Date.now()));
   }
@@ -100,6 +112,9 @@ export function createTransportRouteMap(
     locate.setAttribute('aria-pressed', String(following));
     locate.setAttribute('aria-label', status || (following ? '正在跟隨目前位置' : FOLLOW));
     locate.title = status;
+    wantsPlace &&= following || status !== '';
+    const { enabled, error } = currentRuntime()?.location?.state ?? {};
+    showPlaceNote((!enabled && error) || status);
   }
 
   const compass = createHeadingFollower({ isActive, onHeading: (heading) => basemap?.heading(heading) });
@@ -184,8 +199,10 @@ export function createTransportRouteMap(
   function onClick(event: MouseEvent): void {
     const action = (event.target as Element).closest<HTMLElement>('[data-map-action]')?.dataset.mapAction;
     if (action === 'fit') follower.manualPan();
-    if (action === 'locate') void follower.follow();
-    else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
+    if (action === 'locate') {
+      wantsPlace = true;
+      void follower.follow();
+    } else if (action) (basemap ?? drawing).zoom(action as ZoomAction);
   }
 
   element.addEventListener('click', onClick, { signal });

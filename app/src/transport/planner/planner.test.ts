@@ -207,6 +207,10 @@ test('a searched place becomes the origin; its field outlives every key, and nam
   expect([document.activeElement === field, searchPlaces.mock.calls]).toEqual([true, []]);
 
   const bringIntoView = vi.spyOn(HTMLElement.prototype, 'scrollIntoView');
+  await act('locate');
+  expect(find('[data-origin-status]').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));
+  bringIntoView.mockClear();
+  await enter('[data-rail-origin-query]', '左營');
   await act('search-origin');
   expect(texts('.app-origin-result strong')).toEqual([HOSTILE]);
   expect(find('.app-origin-result').closest('div')).toBe(bringIntoView.mock.contexts.at(-1));

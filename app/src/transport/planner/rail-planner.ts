@@ -304,7 +304,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
       journeys?.act(action, index);
     else if (action === 'search-origin') void searchOrigin();
     else if (action === 'choose-origin') origin.choose(index);
-    else if (action === 'locate') void locator.locate({ explicit: true });
+    else if (action === 'locate') void locator.locate({ explicit: true }).then(card.showOrigin);
     else if (action === 'change-anchor') show({ boardingExpanded: true });
     else if (state.busy) return;
     else if (action === 'select-route' && itinerary) {

@@ -152,7 +152,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
       if (planButton.dataset.journeyWaiting !== String(waiting)) planButton.dataset.journeyWaiting = String(waiting);
     },
     drawOriginStatus: () => setText(originHost.querySelector('[data-origin-status]'), origin.status),
-    /** With the places that were found, which come below the field. */
+    /** With what stands below the field: the places that were found, or why there is no position. */
     showOrigin: () => originHost.scrollIntoView?.({ block: 'nearest' }),
     /** The plan button stands below the sheet, which may be scrolled away from the sentence. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
