@@ -67,6 +67,19 @@ test('a route breaks at a gap of grass, and goes on over a junction', () => {
   ).toHaveLength(2);
 });
 
+test('only a long way into a side road and back is driven', () => {
+  const drivenInto = (sideM: number) => {
+    const side = [0, sideM / 2, sideM].map((z): PlanPoint => [150, z]);
+    const { router } = routerOf([[EAST[0], side[0], EAST[1]]], [side]);
+    const shape: PlanPoint[] = [[20, 0], ...side, side[0], [280, 0]];
+    return Math.max(
+      ...finishSteps(router.routeSteps({ points: shape })).flatMap(({ points }) => points.map(([, z]) => z)),
+    );
+  };
+  expect(drivenInto(20)).toBeLessThan(1);
+  expect(drivenInto(60)).toBeGreaterThan(40);
+});
+
 test('a lone position stands on its road, unless another lies above it', () => {
   const { router } = routerOf(
     [EAST],

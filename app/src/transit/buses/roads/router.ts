@@ -127,7 +127,23 @@ function wholeWay(last: Trail): RoadPoint[] {
     const matters = !to || !('edge' in line[i]) || (turnsBack && distance(from, at) > SHORTEST_SPUR_M);
     if (matters && distance(from, at) > (to ? SHORTEST_LEG_M : 0)) kept.push(line[i]);
   }
+  cutShortSpurs(kept);
   return kept;
+}
+
+/** A side road's own points are the same on the way in and back. */
+function cutShortSpurs(line: RoadPoint[]): void {
+  for (let tip = 1; tip < line.length - 1; tip++) {
+    let points = 0;
+    let lengthM = 0;
+    while (line[tip - points - 1] && line[tip - points - 1] === line[tip + points + 1]) {
+      lengthM += distance(line[tip - points].point, line[tip - points - 1].point);
+      points++;
+    }
+    if (points === 0 || lengthM > SHORTEST_SPUR_M) continue;
+    line.splice(tip - points, 2 * points);
+    tip -= points;
+  }
 }
 
 function samplesOf(line: Polyline): PlanPoint[] {
