@@ -129,7 +129,7 @@ test('a tug sets out early enough to couple two minutes before the departure, at
   expect([playUntil([reported], isCoupled, 419), playUntil([reported], isCoupled, 3)]).toEqual([false, true]);
 });
 
-test('a tug pushes a reported aircraft as far as its reports go back, also through a pause, and then leaves it', () => {
+test('a tug pushes a reported aircraft as far as its reports go back, also through a pause, then leaves it until it is at a gate again', () => {
   const { services, playUntil } = open();
   const gate = featureOf('C4');
   const object = parkAt(gate);
@@ -153,6 +153,10 @@ test('a tug pushes a reported aircraft as far as its reports go back, also throu
   expect(tugs().map(({ position }) => position.distanceTo(object.position) < 40)).toEqual([true]);
   playUntil([{ ...reported, renderState: { ground: true, reverse: true, speed: 0 } }], () => !tugs().length, 1);
   expect(tugs()).toEqual([]);
+
+  playUntil([{ ...reported, renderState: { ground: true, reverse: false, speed: 30 } }], () => true);
+  object.position.copy(start);
+  expect(playUntil([reported], () => tugs().length)).toBe(true);
 });
 
 test('an aircraft whose departure has come while the user looked away has its tug when he looks again', () => {

@@ -13,6 +13,7 @@ const STANDS = { withinM: 55, slowerThanKmh: 4 };
 const NOSE_WHEEL = 0.34; // of the length, ahead of the middle
 /** A push begins when the aircraft no longer only creeps, and lasts until it stands. */
 const PUSH_KMH = { from: STANDS.slowerThanKmh, to: 1 };
+const TAXIES_KMH = 20;
 export const PUSHED: ServicePlan = { phase: '後推推估', tug: true, marshal: true };
 
 /** What a standing aircraft needs, and for which second, row and place that was worked out. */
@@ -76,6 +77,7 @@ export function createServicePlans(icao: string | undefined, features: readonly 
       pushed.add(object);
       return PUSHED;
     }
+    if (renderState?.reverse === false && speed > TAXIES_KMH) pushed.delete(object); // it may come back to a gate
     if (pushed.has(object)) return null; // everybody makes way, also close to the stand
     if (!renderState?.inferredArrival && speed > STANDS.slowerThanKmh) return null;
 
