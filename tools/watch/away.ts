@@ -35,6 +35,8 @@ const FRESH_MS = 8000;
 const ALL_PLANNED_MS = 30_000;
 const SPOILT_S = 20; // the feeds of what moves ask at least so often
 const LATE_MS = 6000;
+/** Whoever looks on sees no jump: an aircraft that the page had to guess is led to its place within so long. */
+const LED_BACK_MS = 10_000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
 type FetchAnswer = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
@@ -125,6 +127,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       compareKept(before, await see(page), await see(steady.page), note);
     }
     await page.unroute('**/api/**', answer);
+    await time.run(LED_BACK_MS);
   }
 
   /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
@@ -151,7 +154,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await (spoil ? disturb(spoil, before, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
-    if (!spoil) await other.evaluate(() => window.dispatchEvent(new Event('online'))); // asks for the same news
+    await other.evaluate(() => window.dispatchEvent(new Event('online'))); // asks for the same news
     await time.run(SETTLED_MS - UNSURE_MS);
     const [, earlier] = await seeBoth(page, other);
     await time.run(UNSURE_MS);
