@@ -18,3 +18,15 @@ test('an aircraft whose reports have it elsewhere flies on where it was drawn un
   expect(staysBehind(aircraft, place, pose, 0.7, 0.1)).toBe(false);
   expect(relocationOpacity(aircraft, 0.7)).toBeCloseTo(0);
 });
+
+test('on a page with a picture a second, who has changed places and must again does not shoot off', () => {
+  const aircraft: Relocated = {};
+  const place = { x: 0, z: 0 };
+  const pose = createPose();
+  const drawn = [100, 10_000, 10_100, 20_000].map((x, second) => {
+    pose.position = [x, 500, 0];
+    if (!staysBehind(aircraft, place, pose, second, 1)) place.x = x;
+    return place.x;
+  });
+  expect(drawn).toEqual([100, 200, 10_100, 10_200]);
+});

@@ -40,7 +40,8 @@ export function staysBehind(
     place.z += (aircraft.movedZ ?? 0) * elapsed;
     return true;
   }
-  if (elapsed > 0) {
+  // The step from a wrong place to the right one, or over a pause, is no speed to fly on with.
+  if (aircraft.relocatedAt === undefined && elapsed > 0 && elapsed < LONGEST_PAUSE_S) {
     aircraft.movedX = (pose.position[0] - place.x) / elapsed;
     aircraft.movedZ = (pose.position[2] - place.z) / elapsed;
   }
