@@ -2,7 +2,7 @@ import type { LocationSwitchState } from '../../runtime/location/device-location
 import type { LocationState, LocationStatus, TrackerFix } from '../../runtime/location/tracker';
 import { setText } from '../../runtime/page/page-utilities';
 
-const STATUS_TEXTS: Record<LocationStatus, string> = {
+export const STATUS_TEXTS: Record<LocationStatus, string> = {
   idle: '尚未啟用定位',
   locating: '正在取得您的位置…',
   inside: '持續定位中',
@@ -15,7 +15,6 @@ const STATUS_TEXTS: Record<LocationStatus, string> = {
   unsupported: '此瀏覽器不支援定位',
   insecure: '請使用 HTTPS 網址開啟定位功能',
 };
-export const OUTSIDE_TEXT = STATUS_TEXTS.outside;
 
 const COMPASS = ['北', '東北', '東', '東南', '南', '西南', '西', '西北'];
 const ROUGH_FROM_M = 100;

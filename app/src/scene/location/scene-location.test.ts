@@ -20,12 +20,14 @@ function openScene(service?: LocationSettings) {
   camera.lookAt(0, 0, 0);
   camera.updateMatrixWorld();
   let succeed = (_fix: PositionFix) => {};
+  let fail = (_failure: { code: number }) => {};
   const toasts: string[] = [];
   const focused: number[] = [];
   const layer = createDeviceLocationLayer({
     geolocation: {
-      watchPosition(success) {
+      watchPosition(success, failure) {
         succeed = success;
+        fail = failure!;
         return 1;
       },
       clearWatch() {},
@@ -47,7 +49,7 @@ function openScene(service?: LocationSettings) {
       coords: { latitude: 25 + northM / DEGREE_M, longitude: 121, accuracy, heading },
       timestamp: Date.now(),
     });
-  return { layer, locate, toasts, focused, camera };
+  return { layer, locate, lose: () => fail({ code: 2 }), toasts, focused, camera };
 }
 
 function createSwitch(confirmed = true): LocationSettings {
@@ -153,6 +155,20 @@ test('leaving the map is said once, and the place is no longer drawn', async () 
   locate(902);
   expect(toasts).toEqual(['您已超出地圖範圍']);
   expect([layer.marker.hidden, layer.root.visible, $('location-fields').hidden]).toEqual([true, false, false]);
+});
+
+test('a place that does not come, or that is lost for two minutes, is told on the map', async () => {
+  const { layer, locate, lose, toasts } = open(createSwitch());
+  $('locate-me').click();
+  await settle();
+  lose();
+  lose();
+  expect(toasts).toEqual(['目前無法取得位置，請確認裝置定位服務已開啟']);
+  locate(0);
+  lose();
+  expect([layer.controller.state.status, toasts.length]).toEqual(['inside', 1]);
+  vi.advanceTimersByTime(120_000);
+  expect(toasts.slice(1)).toEqual(['定位已逾時，請重新定位']);
 });
 
 test('switching off from the system notice ends the tracking', async () => {

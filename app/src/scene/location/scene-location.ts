@@ -16,7 +16,7 @@ import type { SceneControls } from '../camera/orbit-controls';
 import type { AirportSceneData } from '../contracts/scene-data';
 import type { GroundHeight } from '../contracts/scene-model';
 import { createLocationMarker } from './marker';
-import { createLocationPanel, OUTSIDE_TEXT } from './panel';
+import { createLocationPanel, STATUS_TEXTS } from './panel';
 
 export type DeviceLocationLayer = {
   readonly controller: LocationTracker;
@@ -56,6 +56,8 @@ const ABOVE_GROUND_M = 1;
 const FOCUS_M = { least: 240, most: 3000, ofAccuracy: 3 };
 const CAMERA_GLIDE = { perS: 6, longestStepS: 0.1 };
 const NOT_RETRIED: ReadonlySet<LocationStatus> = new Set(['denied', 'insecure', 'unsupported']);
+/** The marker is missing, or gone, while the user wants to see it. */
+const WITHOUT_PLACE: ReadonlySet<LocationStatus> = new Set(['outside', 'stale', 'timeout', 'unavailable']);
 
 /** Shows where the user is, and keeps the camera there while he wants it. */
 export function createDeviceLocationLayer({
@@ -120,7 +122,7 @@ export function createDeviceLocationLayer({
     if (NOT_RETRIED.has(status)) forgetTracking();
     if (status === 'inside' && fix && point) showPlace(point, fix.accuracy);
     else marker.hide();
-    if (status === 'outside' && lastStatus !== 'outside') toast(OUTSIDE_TEXT);
+    if (status !== lastStatus && WITHOUT_PLACE.has(status)) toast(STATUS_TEXTS[status]);
     lastStatus = status;
   }
 
@@ -186,7 +188,7 @@ export function createDeviceLocationLayer({
     follow.checked = true;
     const { status } = tracker.state;
     if (status === 'inside') focus();
-    else if (status === 'outside') toast(OUTSIDE_TEXT);
+    else if (status === 'outside') toast(STATUS_TEXTS.outside);
     else if (status !== 'locating') await startTracking();
   }
 
