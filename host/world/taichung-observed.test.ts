@@ -101,17 +101,21 @@ test.each([
   },
 );
 
-/** Every heard aircraft three seconds after each return. */
-async function sightings(leaves: boolean) {
+type Pause = 'none' | 'nobody looks' | 'the picture stands still';
+
+/** Every heard aircraft three seconds after each pause. */
+async function sightings(pause: Pause) {
   const { preview, play } = openObservations(Date.parse('2026-12-27T09:10:00+08:00') / 1000);
   const seen: Map<string, { name: string; at: Vector3; speedMs: number }>[] = [];
   for (const awayS of AWAY_S) {
     await play(60);
-    if (leaves) {
-      look(false);
+    if (pause === 'none') await play(awayS);
+    else {
+      if (pause === 'nobody looks') look(false);
       await vi.advanceTimersByTimeAsync(awayS * 1000);
       look(true);
-    } else await play(awayS);
+      preview.resume();
+    }
     await play(3);
     const heard = preview.snapshot().filter(({ row }) => Date.now() / 1000 - row.observed_at < HEARD_S);
     seen.push(
@@ -127,16 +131,18 @@ async function sightings(leaves: boolean) {
   return seen;
 }
 
-test('who looks away from Taichung and back finds its aircraft where a page that was never left draws them', async () => {
-  const steady = await sightings(false);
-  const left = await sightings(true);
-  const faults = steady.flatMap((drawn, visit) =>
-    [...drawn].flatMap(([id, { name, at, speedMs }]) => {
-      const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
-      // Each aircraft has a clock of its own, which takes minutes for its last second.
-      return apart < Math.max(30, speedMs) ? [] : `${AWAY_S[visit]} s away: ${name} ${Math.round(apart)} m`;
-    }),
-  );
+test('after a pause Taichung\'s aircraft are where a page that was never left draws them', async () => {
+  const steady = await sightings('none');
   expect(Math.max(...steady.map(({ size }) => size))).toBeGreaterThan(2);
-  expect(faults).toEqual([]);
+  for (const pause of ['nobody looks', 'the picture stands still'] as const) {
+    const left = await sightings(pause);
+    const faults = steady.flatMap((drawn, visit) =>
+      [...drawn].flatMap(([id, { name, at, speedMs }]) => {
+        const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
+        // Each aircraft has a clock of its own, which takes minutes for its last second.
+        return apart < Math.max(30, speedMs) ? [] : `${pause} for ${AWAY_S[visit]} s: ${name} ${Math.round(apart)} m`;
+      }),
+    );
+    expect(faults).toEqual([]);
+  }
 });

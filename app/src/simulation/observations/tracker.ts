@@ -214,7 +214,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     pose.yaw ??= state.yaw;
     pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
     pose.time = entry.clock;
-    const stood = entry.hasState && state.ground;
+    const isContinued = entry.clock - entry.shownAt <= LONGEST_FRAME_S; // after a pause it is put where it is
+    const stood = entry.hasState && state.ground && isContinued;
     const follows = stood && !state.estimated; // the runway model takes the reports as they are
     const isJoined = pose.ground && follows && joinTrack(entry, pose, entry.clock - before, newest.observed_at);
     const height = pose.ground
