@@ -131,7 +131,7 @@ async function sightings(pause: Pause) {
   return seen;
 }
 
-test('after a pause Taichung\'s aircraft are where a page that was never left draws them', async () => {
+test("after a pause Taichung's aircraft are where a page that was never left draws them", async () => {
   const steady = await sightings('none');
   expect(Math.max(...steady.map(({ size }) => size))).toBeGreaterThan(2);
   for (const pause of ['nobody looks', 'the picture stands still'] as const) {
