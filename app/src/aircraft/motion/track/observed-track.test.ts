@@ -472,6 +472,13 @@ test('a speed that is repeated from the air counts for nothing on the ground, al
   expect(speeds).toEqual(speeds.map(() => expect.closeTo(36, -1)));
 });
 
+test('whoever repeats speed and course from the air is believed on a taxiway, also after half a minute of silence', () => {
+  const taxiing = (time: number) =>
+    report(time, { position: [0, 5.2, 10 * time], on_ground: true, speed_kmh: 244.5, heading: 180 });
+  const reports = [0, 10, 20, 30, 40, 50, 80, 89].map(taxiing);
+  expect(verdicts(observed(reports))).toEqual(reports.map(() => 'accepted'));
+});
+
 test('whoever brakes after the touchdown never gathers speed, though its reports repeat that from the air', () => {
   const landed = (time: number) => 72 * time - 1.5 * Math.max(0, time - 8) ** 2;
   const reports = [0, 10, 20, 30].map((time) =>

@@ -43,7 +43,9 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   const gap = to.observed_at - from.observed_at;
   if (gap >= MAX_GAP_S) return UNKNOWN;
   const distance = planDistance(from.position, to.position);
-  const pair = [from, to];
+  const pair = repeatsVelocity(from, to)
+    ? [from, to].map((report) => ({ ...report, speed_kmh: undefined, track: undefined }))
+    : [from, to];
   const known = pair.filter(({ speed_kmh }) => isNumber(speed_kmh));
   const told = pair.map(courseOf).filter((value) => value !== null);
   const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfCourse(value, bearing));
@@ -73,3 +75,11 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   const aside = Math.abs(dx * z - dz * x) / length;
   return Math.max(off, aside / (ERROR.leastM + length * Math.abs(Math.sin(last - first))));
 }
+
+/** Some receivers repeat speed and course from the air for as long as an aircraft taxies: then only its nose tells. */
+const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
+  from.on_ground === true &&
+  to.on_ground === true &&
+  speedOf(to) > GROUND_MS.straight &&
+  from.speed_kmh === to.speed_kmh &&
+  from.track === to.track;
