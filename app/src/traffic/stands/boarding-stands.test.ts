@@ -52,10 +52,12 @@ test.each([
     [testAircraft({ ...seen, position: [...((seen as { position?: number[] }).position ?? [0, 0, 0])] as never })],
     NOON,
   );
-  expect([stands.parked.size, ...stands.states.values()]).toEqual([
-    0,
-    expect.objectContaining({ short, flightId: '899001' }),
-  ]);
+  const state = expect.objectContaining({ short, flightId: '899001' });
+  expect([stands.parked.size, ...stands.states.values()]).toEqual([0, state]);
+  stands.sync(boardAt(NOON, []), [testAircraft({})], NOON); // whoever chose the estimate must still find the flight
+  expect([...stands.states.values()]).toEqual([state]);
+  stands.sync(boardAt(NOON, []), [], NOON);
+  expect(stands.states.size).toBe(0);
 });
 
 test('another aircraft that is seen at the gate keeps the estimate away', () => {

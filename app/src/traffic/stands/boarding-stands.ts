@@ -250,7 +250,8 @@ export function createBoardingStands({
       now,
       [...parked.values()].map(({ flight }) => flight),
     );
-    states.clear();
+    // Whoever was heard stands for his estimate, also when the board no longer waits for the departure.
+    for (const [key, { flightId }] of states) if (!flights.some(({ id }) => id === flightId)) states.delete(key);
     const keys = new Set(entries.map(({ key }) => key));
     for (const key of remembered.keys()) if (!keys.has(key)) remembered.delete(key);
 
