@@ -151,6 +151,9 @@ describe('switches and choices', () => {
     await vi.advanceTimersByTimeAsync(500);
     expect(page.asked).toEqual(['update {"action":"edit","data":{"key":"k1","lead":60}}']);
     expect([sheet.open, view().setting, view().saving]).toEqual([false, null, false]);
+    expect(page.notice()).toBe('');
+    await change(page, radio('journey-lead', '180')); // the flight leaves in two hours
+    expect(page.notice()).toBe('提醒時間已過，此設定不會再提醒。');
 
     await page.click(act('track', 'data-key="cargo"'));
     await page.click(act('edit-role'));

@@ -1,3 +1,4 @@
+import { parseTaipeiTime } from '../core/taipei-time';
 import { isCargoFlight } from '../flights/flight-status-text';
 import type { HomeNavigation } from '../home/shell/navigation';
 import type { MemberClient } from '../runtime/member/client';
@@ -176,6 +177,9 @@ export function bindJourneyActions({
     try {
       await sync.update('edit', name === 'journey-role' ? { key, role: value } : { key, lead: Number(value) });
       if (flight.current()?.t?.key === key && sync.owner === owner) sheet.close();
+      const leftMin = (parseTaipeiTime(track.flight.scheduled) - Date.now() / 1000) / 60;
+      if (name === 'journey-lead' && Number(value) && Number(value) >= leftMin)
+        notify('提醒時間已過，此設定不會再提醒。');
     } finally {
       sheet.saving = false;
       if (sheet.isOpen) page.renderSettings();
