@@ -86,6 +86,9 @@ test('who wants to be seen on the map reads there why he is not, until he looks 
   await vi.advanceTimersByTimeAsync(0);
   document.dispatchEvent(new Event('airport-transport-sheet-change'));
   expect(note()).toBe(REFUSED);
+  map.update({ airport: 'RCKH' });
+  document.dispatchEvent(new Event('airport-transport-sheet-change'));
+  expect(note()).toBeUndefined();
 
   Object.assign(device.location, { requestTracking });
   press('locate');

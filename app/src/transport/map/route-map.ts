@@ -176,6 +176,8 @@ export function createTransportRouteMap(
     const key = updateKeyOf(next);
     if (key === updateKey) return;
     updateKey = key;
+    wantsPlace &&= locate.getAttribute('aria-pressed') === 'true'; // whoever was refused has moved on
+    showPlaceNote(placeNote);
     drawing.zoom('fit');
     redraw();
   }
