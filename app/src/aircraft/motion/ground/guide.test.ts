@@ -35,10 +35,16 @@ const DATA = {
 const onGround = (at: number, [x, z]: PlanPoint, speed_kmh: number, change: Partial<PositionReport> = {}) =>
   report(at, { position: [x, POSE_GROUND_Y, z], on_ground: true, speed_kmh, ...change });
 
-/** Draws the track as the scene does, ten frames a second. */
-function play(aircraft: ObservedAircraft, from: number, to: number, guide = createGroundGuide(DATA)): AircraftPose[] {
+/** Draws the track as the scene does, ten frames a second unless told otherwise. */
+function play(
+  aircraft: ObservedAircraft,
+  from: number,
+  to: number,
+  guide = createGroundGuide(DATA),
+  step = 0.1,
+): AircraftPose[] {
   const drawn: AircraftPose[] = [];
-  for (let time = from; time <= to + 1e-6; time += 0.1) {
+  for (let time = from; time <= to + 1e-6; time += step) {
     const pose = guide.update(aircraft, observedMotionPose(aircraft, time, EASTWARD_BEARING), { time, dt: 0.1 });
     if (!pose) continue;
     aircraft.renderState = copyPose(pose);
@@ -47,11 +53,11 @@ function play(aircraft: ObservedAircraft, from: number, to: number, guide = crea
   return drawn;
 }
 const last = <T>(list: readonly T[]): T => list[list.length - 1]!;
-const topSpeed = (poses: readonly AircraftPose[]) =>
+const topSpeed = (poses: readonly AircraftPose[], step = 0.1) =>
   Math.max(
     ...poses.slice(1).map(({ position: [x, , z] }, index) => {
       const [beforeX, , beforeZ] = poses[index]!.position;
-      return Math.hypot(x - beforeX, z - beforeZ) / 0.1;
+      return Math.hypot(x - beforeX, z - beforeZ) / step;
     }),
   );
 
@@ -151,13 +157,17 @@ test('it waits where it was while the only way is a long detour', () => {
 const drawnAt = (x: number, change: Partial<AircraftPose>): AircraftPose =>
   ({ ...createPose(), position: [x, POSE_GROUND_Y, 300], yaw: 0, ground: true, ...change }) as AircraftPose;
 
-test('an aircraft that was silent for long goes on from where it was left', () => {
-  const renderState = drawnAt(200, { lastObserved: true, speed: 0 });
-  const drawn = play(observed([onGround(50, [290, 300], 36), onGround(60, [390, 300], 36)], { renderState }), 50, 75);
-  expect(drawn[0]!.position[0]).toBeLessThan(202);
-  expect(topSpeed(drawn)).toBeLessThan(20);
-  expect(last(drawn).position[0]).toBeGreaterThan(380);
-});
+test.each([0.1, 1])(
+  'an aircraft that was silent for long goes on from where it was left, with a frame every %f s',
+  (step) => {
+    const renderState = drawnAt(200, { lastObserved: true, speed: 0 });
+    const aircraft = observed([onGround(50, [290, 300], 36), onGround(60, [390, 300], 36)], { renderState });
+    const drawn = play(aircraft, 50, 75, createGroundGuide(DATA), step);
+    expect(drawn[0]!.position[0]).toBeLessThan(202);
+    expect(topSpeed(drawn, step)).toBeLessThan(20);
+    expect(last(drawn).position[0]).toBeGreaterThan(380);
+  },
+);
 
 test('a silent aircraft waits where it could turn off, and then takes the way that its reports show', () => {
   const aircraft = observed([onGround(0, [20, 300], 36), onGround(10, [120, 300], 36)]);
