@@ -46,6 +46,25 @@ test('following starts with the button or a guidance, and ends with a pan', asyn
   expect(watches.size).toBe(0);
 });
 
+test('positions that are too vague to show end the search for one, but not the view of a good one', () => {
+  const { geolocation, location, send } = createTestLocation();
+  const statuses: string[] = [];
+  createLocationFollower({
+    geolocation,
+    settings: location,
+    isActive: () => true,
+    onFix() {},
+    onState: ({ status }) => statuses.push(status),
+  }).guidance(true);
+  const vague = (more = {}) => fixAt(shifted(0, 0), { accuracy: 2000, ...more });
+  for (const fix of [vague(), vague({ accuracyAuthorization: 'reduced' }), fixAt(shifted(0, 0)), vague()]) send(fix);
+  expect(statuses.slice(-3)).toEqual([
+    '暫時無法取得可靠位置',
+    '地圖定位需要精確位置，請在 Android 設定開啟精確位置。',
+    '',
+  ]);
+});
+
 test('the compass is switched once for each change, and a heading lapses after 2.5 s', async () => {
   let read: (reading: CompassReading) => void = () => undefined;
   const native = {

@@ -10,6 +10,8 @@ import type { FollowState } from './map-types';
 
 const WATCH_TIMEOUT_MS = 10_000;
 const LOCATING = '正在取得位置';
+const UNRELIABLE = '暫時無法取得可靠位置';
+const NOT_PRECISE = '地圖定位需要精確位置，請在 Android 設定開啟精確位置。';
 
 /** `clear`: location is switched off, so no position may stay on the map. */
 export type FollowerReport = { following: boolean; status: string; clear?: boolean };
@@ -44,7 +46,13 @@ export function createLocationFollower({
   const report = (status = '') => onState?.({ following, status });
 
   function accept(fix: PositionFix | undefined): void {
-    if (!fix || !isPositionFixUsable(fix, now()) || (last && fix.timestamp < last.timestamp)) return;
+    if (!fix || (last && fix.timestamp < last.timestamp)) return;
+    if (!isPositionFixUsable(fix, now())) {
+      // As long as such positions come, the watch doesn't time out.
+      if (fix !== last && !isPositionFixUsable(last, now()))
+        report(fix.coords.accuracyAuthorization === 'reduced' ? NOT_PRECISE : UNRELIABLE);
+      return;
+    }
     if (!isInTaiwan(fix.coords)) {
       report('目前位置不在地圖支援範圍');
       return;
@@ -67,7 +75,7 @@ export function createLocationFollower({
     report(following ? LOCATING : '');
     own.id = geolocation.watchPosition(
       (fix) => watch === own && isActive() && accept(fix),
-      () => watch === own && report('暫時無法取得可靠位置'),
+      () => watch === own && report(UNRELIABLE),
       { timeout: WATCH_TIMEOUT_MS },
     );
   }
