@@ -114,7 +114,6 @@ async function sightings(pause: Pause) {
       if (pause === 'nobody looks') look(false);
       await vi.advanceTimersByTimeAsync(awayS * 1000);
       look(true);
-      preview.resume();
     }
     await play(3);
     const heard = preview.snapshot().filter(({ row }) => Date.now() / 1000 - row.observed_at < HEARD_S);

@@ -1,7 +1,7 @@
 import { type Camera, type Object3D, Vector3 } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { isSeen } from '../../runtime/page/sight';
+import { isSeen, onSight } from '../../runtime/page/sight';
 import { type Feed, startFeed } from '../../runtime/requests/feed';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -296,6 +296,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   const isKept = (event: Event) => (event as PageTransitionEvent).persisted;
+  onSight((seen) => void (seen && tracker?.resume(now())), signal, doc);
   events.addEventListener('pagehide', (event) => isKept(event) || dispose(), { signal });
   if (options.autoStart) {
     list.showSection(true);
@@ -307,8 +308,6 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     followCandidates: () => observedCandidates(view),
     snapshot,
     update,
-    /** After a pause, in which nobody looked or the picture stood still. */
-    resume: () => tracker?.resume(now()),
     followPosition,
     things: [
       {

@@ -41,7 +41,7 @@ export const LAST_POSITION = '最後位置';
 const FADE_S = 100;
 /** An aircraft's clock makes up what it is off within about `settlesS`, at these shares of real time. */
 const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
-/** Counted in full: with shorter ones a slow page would fall behind all reports that it keeps. */
+/** With shorter ones a slow page would fall behind all reports that it keeps. After a longer one everybody is put anew. */
 const LONGEST_FRAME_S = 2;
 const WAITS_AFTER_S = 16;
 const MEASURED_S = 0.05;
@@ -163,10 +163,13 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   function advanceClock(entry: TrackedAircraft, now: number): void {
+    const elapsed = Math.max(0, now - entry.clockAt);
     const late = now - OBSERVATION_DISPLAY_DELAY - entry.clock;
+    // Over a pause it leaps: to drive after its reports would take it four times as long.
     entry.clock +=
-      MathUtils.clamp(now - entry.clockAt, 0, LONGEST_FRAME_S) *
-      MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
+      elapsed > LONGEST_FRAME_S
+        ? Math.max(0, late)
+        : elapsed * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
     entry.clockAt = now;
   }
 
@@ -214,7 +217,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     pose.yaw ??= state.yaw;
     pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
     pose.time = entry.clock;
-    const isContinued = entry.clock - entry.shownAt <= LONGEST_FRAME_S; // after a pause it is put where it is
+    const isContinued = entry.clock - entry.shownAt <= LONGEST_FRAME_S;
     const stood = entry.hasState && state.ground && isContinued;
     const follows = stood && !state.estimated; // the runway model takes the reports as they are
     const isJoined = pose.ground && follows && joinTrack(entry, pose, entry.clock - before, newest.observed_at);
