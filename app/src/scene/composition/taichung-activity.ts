@@ -70,6 +70,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     camera,
     getBoard: () => latestBoard([layers.flightBoard?.snapshot(), schedule.snapshot()]),
     getObserved: () => layers.observations?.snapshot() ?? [],
+    groundLook: model.groundLook,
     ...lighting(context),
     choose,
   });

@@ -9,6 +9,7 @@ import { SERVICE_KINDS } from '../../ground/vehicles/kinds';
 import { createMaterialFade, type MaterialFade } from '../../ground/vehicles/material-fade';
 import { type CrewMotion, copyPose, headingTo, newCrewMotion, placeAt } from '../../ground/vehicles/motion';
 import { createServiceModel } from '../../ground/vehicles/service-models';
+import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { buildPolygonGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { PAVING_M } from '../overlay-aircraft';
 import { apronJoinPolygons } from './apron-join';
@@ -98,15 +99,14 @@ export function walkMember(member: CrewMember, target: CrewTarget, time: number)
 }
 
 /** The tow bar, and the paving that closes the gap at the apron's end. */
-export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D) {
+export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
   const tow = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   tow.name = 'Simulated towbar';
   crewGroup.add(tow);
   const { y, ...look } = JOIN;
-  const join = new Mesh(
-    buildPolygonGeometry(apronJoinPolygons.polygons, y),
-    new MeshStandardMaterial({ ...look, polygonOffset: true }),
-  );
+  const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
+  groundLook?.dress(paving, 'overlay');
+  const join = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);
   join.name = 'Estimated runtime apron join · no operational identity';
   join.receiveShadow = true;
   simulationGroup.add(join);

@@ -9,6 +9,7 @@ import { flashServiceBeacons } from '../../ground/vehicles/beacons';
 import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
 import { placeTowBar } from '../../ground/vehicles/service-models';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
+import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { ObservationPosition } from '../observations/preview';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {
@@ -30,6 +31,7 @@ type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
   /** Limits the time that searches take in a frame. */
   clock?: Clock;
+  groundLook?: GroundLook | undefined;
 };
 
 export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
@@ -57,14 +59,14 @@ export function isObservedNear(
 
 /** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
 export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
-  const { getObserved = () => [], clock } = options;
+  const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
   Object.assign(root.userData, ESTIMATED);
   const members: CrewMember[] = [];
   for (const key of CREW_KEYS) yield members.push(createCrewMember(key));
   const [tug] = members;
   group.add(root.add(...members.map(({ object }) => object)));
-  const props = buildCrewProps(root, group);
+  const props = buildCrewProps(root, group, groundLook);
   const canStand = yield* createCrewGroundSteps(options);
   const searches = createCrewSearches(canStand, clock);
   /** As of this frame: a search asks thousands of times. */

@@ -6,6 +6,7 @@ import type { TaichungSurroundingsData } from '../../airports/taichung/surroundi
 import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
+import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/preview';
 import { createSimulationCrewSteps, isObservedNear } from './crew';
@@ -32,6 +33,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   now?(): number;
   /** Limits the time that the crew's searches take in a frame. */
   clock?: Clock;
+  groundLook?: GroundLook | undefined;
   doc?: Document;
   events?: EventTarget;
 };
@@ -58,7 +60,7 @@ const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict &
 
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
-  const { data, context, group, getBoard, getObserved = () => NOBODY, clock } = options;
+  const { data, context, group, getBoard, getObserved = () => NOBODY, clock, groundLook } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
@@ -66,7 +68,14 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   const root = Object.assign(new Group(), { name: 'Taichung automatic airport activity · simulated' });
   Object.assign(root.userData, ESTIMATED);
   group.add(root);
-  const crew = yield* createSimulationCrewSteps(root, { aprons: data.aprons, data, context, getObserved, clock });
+  const crew = yield* createSimulationCrewSteps(root, {
+    aprons: data.aprons,
+    data,
+    context,
+    getObserved,
+    clock,
+    groundLook,
+  });
   const plans = createFlightPlans(path, crew);
   const frame = { dt: 0, time: 0, night: false, enabled: true };
   let shown: Performance | null = null;
