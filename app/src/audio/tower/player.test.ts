@@ -108,6 +108,19 @@ test('with the card closed the same frame plays on in the dock; a player that ne
   expect(onStopFollow).toHaveBeenCalledOnce();
 });
 
+test('who chooses the tower again after its player could not be loaded hears it', async () => {
+  const service = scriptedService();
+  const loadAPI = vi.fn(service.loadAPI).mockRejectedValueOnce(new Error('no network'));
+  const { player } = open({ loadAPI });
+  await pass();
+  player.refresh();
+  expect([status(), loadAPI.mock.calls.length]).toEqual(['ATC 無法播放', 1]);
+  player.activate();
+  await service.ready();
+  service.report(1);
+  expect([status(), document.querySelectorAll('iframe').length]).toEqual(['ATC 播放中', 1]);
+});
+
 test('a prepared player waits muted while the page is inert, is lent to the card, and follows its switch', async () => {
   document.body.insertAdjacentHTML(
     'beforeend',

@@ -159,6 +159,10 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
     layOut();
     visible = measure();
     if (!maySound()) return;
+    if (state === 'error' && !isReady) {
+      dropFrame(); // the network may be back
+      finished = false;
+    }
     void loadFrame();
     if (state === 'playing') position();
     else start(true);
