@@ -6,10 +6,10 @@ import { readAirfield } from '../lib/airport-map';
 import { round2, roundPoint } from '../lib/plan';
 import { joinTaxiways, type TaxiLine } from './taxi-network';
 
-/** What a runway has beside its ends, in metres from them and in the order of the designators. */
+/** What a runway has beside its ends, in metres from them. */
 export type RunwayExtras = {
-  displaced?: [number, number];
-  /** The same as places, which pages other than Taoyuan's ask for. */
+  displaced?: SceneFeature['displaced'];
+  /** From the first point and from the second one. Pages other than Taoyuan's also ask for these places. */
   thresholdsAt?: [number, number];
 };
 
@@ -30,7 +30,7 @@ export function runwayFeatures(icao: AirportCode, extras: Record<string, RunwayE
       center: [round2((ax + bx) / 2), round2((az + bz) / 2)],
       length: round2(length),
       width,
-      ...(thresholds && { thresholds }),
+      ...(thresholdsAt && { thresholds, displaced: [thresholdsAt[1], thresholdsAt[0]] }),
       ...own,
     };
   });

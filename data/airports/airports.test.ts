@@ -1,12 +1,13 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { displacedThreshold, runwaysOf } from '../../app/src/aircraft/motion/runway/runways';
 import { strip } from '../../app/src/aircraft/placement/ground-obstacles';
 import { SCENE_CAPABILITIES } from '../../app/src/airports/facts';
 import type { TaichungSceneData } from '../../app/src/airports/taichung/build-taichung';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
-import { pointInPolygon } from '../../app/src/core/plan';
+import { distance, pointInPolygon } from '../../app/src/core/plan';
 import { type AirportSceneData, loadAirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { REPOSITORY } from '../lib/sources';
 import { runSteps } from '../lib/steps';
@@ -130,6 +131,14 @@ test('no mark of a taxiway lies on the runway of Taichung', () => {
   const { points, width } = features.find(({ id }) => id === 'RCMQ-RWY')!;
   const runway = strip(points![0], points![1], width! / 2);
   expect(marks.filter(({ center: [x, z] }) => pointInPolygon(runway, x, z))).toEqual([]);
+});
+
+test('who lands at Kaohsiung touches down behind the painted thresholds', () => {
+  const [runway] = runwaysOf(airports.get('RCKH')!);
+  const painted = runway.thresholds!.map(({ point }, end) => distance(runway.points[end], point));
+  expect([displacedThreshold(runway, true), displacedThreshold(runway, false)]).toEqual(
+    painted.map((metres) => expect.closeTo(metres, 0)),
+  );
 });
 
 test('a gate too narrow for its aircraft is found', () => {

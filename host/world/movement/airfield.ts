@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { runwayEndInUse } from '../../../app/src/aircraft/motion/runway/end';
+import { displacedThreshold } from '../../../app/src/aircraft/motion/runway/runways';
 import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { geoToScene } from '../../../app/src/core/geo-frame';
@@ -73,7 +74,6 @@ function readAirfield(icao: AirportCode) {
     .filter(({ kind }) => kind === 'runway')
     .map((feature): readonly [RunwayEnd, RunwayEnd] => {
       const [first, second] = line(feature.points!);
-      const names = feature.name!.split('/');
       const end = (from: RegionPoint, to: RegionPoint): RunwayEnd => {
         const course = courseBetween(from, to);
         const name = runwayEndInUse(feature.name!, course);
@@ -84,7 +84,7 @@ function readAirfield(icao: AirportCode) {
           to,
           course,
           length: feature.length!,
-          displaced: feature.displaced?.[names.indexOf(name)] ?? 0,
+          displaced: displacedThreshold(feature, from === first),
           elevation,
         };
       };

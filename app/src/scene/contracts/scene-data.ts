@@ -45,7 +45,7 @@ export type SceneFeature = {
   max_aircraft?: string;
   length?: number;
   width?: number;
-  /** Displaced thresholds in metres, in the order of the designators in the name. */
+  /** How far inwards the threshold lies for who lands over the second point, and over the first; metres. */
   displaced?: [number, number];
   thresholds?: { ref: string; point: PlanPoint }[];
   annex?: boolean;

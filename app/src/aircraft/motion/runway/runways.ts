@@ -17,10 +17,7 @@ export function runwaysOf({ features }: { features: readonly SceneFeature[] }): 
   return runways;
 }
 
-/**
- * How far inwards the threshold lies for who arrives over the runway's first or second point. The data lists the
- * distances in the order of the designators, and the first point lies at the end of the second one.
- */
+/** How far inwards the threshold lies for who arrives over the runway's first or second point. */
 export const displacedThreshold = ({ displaced }: Pick<SceneFeature, 'displaced'>, arrivesOverFirst: boolean): number =>
   displaced?.[arrivesOverFirst ? 1 : 0] ?? 0;
 
