@@ -36,6 +36,8 @@ type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
   queuedAt: number;
   /** Since the last `begin`. */
   requested: boolean;
+  /** It may begin now. */
+  isDue: boolean;
   unit: FleetUnit | null;
   completed: boolean;
 };
@@ -87,6 +89,7 @@ export function createServiceFleet({
   const units = sites.bays.map(createUnit);
   const jobs = new Map<Object3D, FleetJob>();
   let now = 0;
+  let isAfterPause = false;
   const journeys = createFleetJourneys({
     ...tests,
     units,
@@ -120,7 +123,7 @@ export function createServiceFleet({
     const away = ({ point }: FleetBay) => distance(point, asked.target.point);
     const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
     const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MS : 0));
-    const fresh = { zone: nearest?.zone, queuedAt, requested: true, unit: null, completed: false };
+    const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
     jobs.set(source, job);
     return job;
@@ -130,6 +133,7 @@ export function createServiceFleet({
   function request(source: Object3D, asked: FleetRequest): boolean {
     const job = jobs.get(source) ?? addJob(source, asked);
     job.requested = true;
+    job.isDue = !asked.dueInS;
     copyPose(asked.target, job.target);
     job.reference = asked.reference;
     job.profile = asked.profile;
@@ -138,7 +142,7 @@ export function createServiceFleet({
     if (!unit) return false;
     unit.reference = job.reference; // a reported aircraft may have replaced the schedule's
     unit.profile = job.profile;
-    if (unit.state === 'arrived' && !asked.dueInS) handOver(unit, job);
+    if (unit.state === 'arrived' && job.isDue) handOver(unit, job);
     // Somebody has come to where it was sent.
     else if (unit.state === 'inbound' && unit.failures && !isAt(unit.target, job.target))
       journeys.send(unit, job.target, 'inbound');
@@ -205,6 +209,7 @@ export function createServiceFleet({
   function isFree(unit: FleetUnit): boolean {
     const { state, reference, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
+    if (state === 'returning' && unit.kind === 'tug' && isAfterPause) return true; // its aircraft was only not heard yet
     const leftM = LEFT_M[unit.kind];
     if (state !== 'returning' || !leftM || unit.givesWay) return state === 'standby';
     return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > leftM;
@@ -240,7 +245,7 @@ export function createServiceFleet({
   }
 
   /** A tug that is wanted after a pause has come meanwhile: the aircraft leaves before one could drive up. */
-  function assignJobs(isAfterPause: boolean): void {
+  function assignJobs(): void {
     for (let job = nextJob(); job; job = nextJob()) {
       const unit = nearestFreeUnit(job)!;
       const { source, reference, profile } = job;
@@ -251,6 +256,7 @@ export function createServiceFleet({
       placeAt(unit.object, job.target);
       unit.state = 'arrived';
       unit.history = undefined;
+      if (job.isDue) handOver(unit, job); // at once: its aircraft may be rolling back already
     }
   }
 
@@ -276,7 +282,8 @@ export function createServiceFleet({
         unit.object.visible = true;
       }
     }
-    assignJobs(options?.isAfterPause ?? false);
+    isAfterPause = options?.isAfterPause ?? false;
+    assignJobs();
     for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
     const spent = journeys.advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
     const seconds = clampStep(dt, 1);

@@ -210,7 +210,8 @@ export function createAircraftServicing({ apron, layer, camera, shuttleRetiremen
 
   function serve(aircraft: ServicedAircraft, plan: ServicePlan, time: number): void {
     const { object } = aircraft;
-    if (plan === PUSHED && !byModel.get(object)?.tow.visible) return; // a tug that has yet to couple is too late
+    // A tug that has yet to couple is too late.
+    if (plan === PUSHED && !byModel.get(object)?.tow.visible && !apron.isAfterPause()) return;
     const entry = entryFor(aircraft);
     // After a pause in which nothing was drawn a pushed aircraft is farther on, and its tug with it.
     if (plan !== PUSHED && hasJumped(entry, object)) {

@@ -168,6 +168,32 @@ test('an aircraft whose departure has come while the user looked away has its tu
   expect(playUntil([{ ...parked, groundPlan: { phase: '', tug: true, marshal: true } }], isCoupled, 2)).toBe(true);
 });
 
+test.each([true, false])(
+  'a reported aircraft that is being pushed when the user looks again has its tug; with a fleet: %s',
+  (fleetEnabled) => {
+    const { services, playUntil } = open({ fleetEnabled });
+    const gate = featureOf('C4');
+    const object = parkAt(gate);
+    const reported: ServicedAircraft = {
+      object,
+      id: 'abc',
+      on_ground: true,
+      matchedService: rowOf({}),
+      serviceGate: gate,
+    };
+    playUntil([reported], () => true);
+    services.resume(600);
+    const start = object.position.clone();
+    const pushed = { ...reported, renderState: { ground: true, reverse: true, speed: 5.6 } };
+    const goesBack = () => {
+      placeAt(object, offsetPose(poseOf(object), -0.15));
+      return object.position.distanceTo(start) > 60;
+    };
+    expect(playUntil([pushed], goesBack)).toBe(true);
+    expect([...services.entries.values()].map(({ tow }) => tow.visible)).toEqual([true]);
+  },
+);
+
 test('whoever was leaving an aircraft when the user looked away, or is not wanted since, is gone when he looks again', () => {
   const { services, playUntil } = open();
   const parked = { object: parkAt(featureOf('C4')), flight: { ...rowOf({}), key: 'K' } };

@@ -154,7 +154,18 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     isInTheWay: (place) => isInTheWay(grounded, place, 'bus'),
     getObstacleVersion,
   });
-  const apron: Apron = { pavement, canPlace, actors, fleet, vehiclePools, crew, retirement, getObstacleVersion, clock };
+  const apron: Apron = {
+    pavement,
+    canPlace,
+    actors,
+    fleet,
+    vehiclePools,
+    crew,
+    retirement,
+    getObstacleVersion,
+    clock,
+    isAfterPause: () => forFleet.isAfterPause,
+  };
   const servicing = createAircraftServicing({ apron, layer, camera, shuttleRetirement: shuttles.retirement });
   const { entries } = servicing;
   const planFor = createServicePlans(data.meta?.icao, data.features);

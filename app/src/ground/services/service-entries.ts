@@ -82,6 +82,8 @@ export type Apron = {
   /** Changes when somebody near a place has moved. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
+  /** The user looks again: who has come meanwhile is there at once. */
+  isAfterPause(): boolean;
 };
 
 const PRIORITY = { tug: 0, baggage: 1, fuel: 2 } satisfies Record<WorkingKind, number>;
