@@ -202,6 +202,20 @@ test('coaches stand and drive behind each other, until a report has one far ahea
   expect(page.placeOf('coming').x).toBeGreaterThan(-200);
 });
 
+test('a coach that is ahead of its report does not leap back when the picture stood still for a moment', async () => {
+  const page = await open(payload({ vehicles: [{ ...coach, ...east(-600), speed_kmh: 36 }] }));
+  page.passTo(30);
+  const ahead = page.placeOf('one').x;
+  page.answer = payload({ vehicles: [{ ...coach, ...east(-500), speed_kmh: 0, observed_at: START + 30 }] });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(31);
+  page.now += 3;
+  page.layer.resume(3);
+  page.passTo(34.25);
+  expect(page.placeOf('one').x - ahead).toBeGreaterThan(-1);
+});
+
 test('who looks away while a coach follows another finds it behind that one still', async () => {
   const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
   const { layer, placeOf, passTo } = await open(payload({ vehicles }));

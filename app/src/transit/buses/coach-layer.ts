@@ -21,8 +21,8 @@ export type CoachLayer = {
   /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
   openRoads(): Promise<void>;
   update(dt: number, view: CoachView): void;
-  /** After a pause: every coach is put where its last report has it now. */
-  resume(): void;
+  /** After a pause of so many seconds: each coach has driven on, or after a long one is where its last report has it now. */
+  resume(awayS?: number): void;
   refresh(): Promise<void>;
   dispose(): void;
   readonly pickables: Object3D[];

@@ -22,6 +22,8 @@ import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/route
 
 export const MOST_COACHES = 40;
 const STEP_S = 0.25;
+/** After a shorter pause everybody still knows where they were. */
+const SHORTEST_AWAY_S = 5;
 /** Without new reports all have come to rest by then. */
 const ALL_STAND_AFTER_S = RECKONED_S + 15;
 
@@ -97,6 +99,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
 
   const drawn: PreparedCoach[] = [];
   let isPutAnew = true;
+  let missedS = 0;
 
   function step(coaches: readonly PreparedCoach[], now: number, dt: number): void {
     drawn.length = 0;
@@ -129,6 +132,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     anchors: [] as PlanPoint[],
     /** One frame: the coaches to draw, each in its new pose. */
     drive(now: number, dt: number): readonly PreparedCoach[] {
+      for (; missedS > 0; missedS -= STEP_S) step(traffic.coaches, now - missedS, STEP_S);
       if (isPutAnew && traffic.coaches.length > 0) {
         driveFromReports(now);
         isPutAnew = false;
@@ -136,8 +140,9 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
       step(traffic.coaches, now, dt);
       return drawn;
     },
-    resume(): void {
-      isPutAnew = true;
+    resume(awayS = Infinity): void {
+      if (awayS < SHORTEST_AWAY_S) missedS = awayS;
+      else isPutAnew = true;
     },
     /** After the network has changed. */
     follow: () => queue(catchUp),
