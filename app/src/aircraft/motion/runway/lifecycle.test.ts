@@ -427,6 +427,20 @@ test('whoever has landed since its last report goes on braking after a frame tha
   expect(after.every(({ ground, speed }) => ground && speed <= before.speed)).toBe(true);
 });
 
+test('who looks again while an aircraft rolls out sees it roll, also while its reports still say that it flies', () => {
+  const { lifecycle, play } = open();
+  const sinking = [0, 10, 20, 30, 40, 48].map((time) =>
+    at(time, { x: -3000 + 70 * time, y: 200 - 3.9 * time, ms: 70, vertical_rate: -790 }),
+  );
+  const level = { y: 2.5, vertical_rate: 0 };
+  const late = [at(56, { x: 900, ms: 60, ...level }), at(62, { x: 1230, ms: 50, ...level })];
+  const aircraft = observed([...sinking, ...late, at(70, { x: 1590, ms: 40 })], arrival);
+  play(aircraft, 10, 52);
+  lifecycle.resume([aircraft], START + 57 + 30);
+  const after = play(aircraft, 57, 68);
+  expect(after.filter(({ ground }) => !ground).length * FRAME_S).toBeLessThan(1);
+});
+
 test('a new flight, unknown ground or an hour that is no number ends or begins nothing wrong', () => {
   let groundY = POSE_GROUND_Y;
   const { lifecycle, play } = open({ groundHeight: () => groundY });

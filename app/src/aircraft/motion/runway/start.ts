@@ -3,6 +3,7 @@ import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, wrapAngle } from '../motion-units';
+import { filteredTrack } from '../track/filter';
 import { movementKey } from '../track/observation-deduper';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { buildRunwayEntry } from './entry';
@@ -14,6 +15,7 @@ import {
   runwayProjection,
 } from './evidence';
 import { accelerationDistance, aimFinal, type RunwayLifecycleState, takeoffPerformance } from './phases';
+import { reportedTouchdown } from './reported-moments';
 
 const { degToRad } = MathUtils;
 
@@ -89,7 +91,6 @@ export function startLifecycle(
 ): RunwayLifecycleState | null {
   const { a, b, fresh, connected } = evidence;
   if (!pose || pose.lastObserved || !fresh || !connected || !a || !b) return null;
-  if (a.observed_at < cutOff || b.observed_at < cutOff) return null;
   const service = aircraft.matchedService?.kind ?? aircraft.board_match?.direction;
   if (ended && !showsSomethingNew(ended, evidence, pose, service)) return null;
 
@@ -98,11 +99,18 @@ export function startLifecycle(
   const [x, y, z] = pose.position;
   const ground = groundHeight(x, z);
   if (!Number.isFinite(ground)) return null;
-  const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), ...found };
+  const { frame } = found;
+  // Many say until late in the roll that they fly: who looks again then would see them hover along the runway.
+  const { accepted } = filteredTrack(aircraft, data.meta.bearing);
+  const lands =
+    service === 'arrival' &&
+    !pose.ground &&
+    reportedTouchdown({ runwayFrame: frame, target: 0, started: time }, accepted, groundHeight) !== undefined;
+  if (!lands && (a.observed_at < cutOff || b.observed_at < cutOff)) return null;
+  const scene: Scene = { pose, evidence, a, b, service, ground, height: Math.max(0, y - ground), lands, ...found };
   const kind = kindOf(aircraft, scene, time, surface);
   if (!kind || !kinds.includes(kind)) return null;
 
-  const { frame } = found;
   const model = modelFor(aircraft);
   const speed = Math.max(0, pose.speed / KMH_PER_MS);
   const state: RunwayLifecycleState = {
@@ -175,6 +183,8 @@ type Scene = Found & {
   service: string | null | undefined;
   ground: number;
   height: number;
+  /** A known arrival that a report, perhaps a later one, shows rolling. */
+  lands: boolean;
 };
 
 /** The one runway that an aircraft can be using; null where two are equally near. */
@@ -236,7 +246,7 @@ function kindOf(
     !crossing &&
     !liftsOff &&
     !rollsReportedAirborne &&
-    (evidence.descending || touchedDown) &&
+    (evidence.descending || touchedDown || scene.lands) &&
     height <= ARRIVAL.highestM &&
     pose.speed >= ARRIVAL.kmh &&
     frame.along < frame.length - ARRIVAL.beforeEndM;
