@@ -37,6 +37,8 @@ export type CameraMotion = {
   beginFollow(thing?: SceneThing): void;
   stopFollow(): void;
   restoreFollowView(): void;
+  /** After an aircraft that flew away with the camera. */
+  leaveEmptySky(): void;
   updateFollowStatus(): void;
   /** In the page's top bar; without a name, the airport's. */
   nameView(name?: string): void;
@@ -53,6 +55,7 @@ const AIRCRAFT_TURN_MS = 1200;
 const SAVED_VIEW_MS = 600;
 const LOW_VIEW = { below: 0.3, raisedTo: 0.55 }; // the share of height in the direction towards the camera
 const REACH = { maxDistance: 1.8, far: 2.5, leastMaxDistanceM: 12_000 }; // of a view's distance
+const SKY_FROM_M = 500; // higher up there is nothing but aircraft
 const LEAST_DISTANCE_M = { usual: 90, closest: 12 };
 
 export function setTopView(session: SceneSession, on: boolean): void {
@@ -230,6 +233,10 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     nameAirportView(mode === 'top' ? '俯視全區' : '全區視角');
   }
 
+  function leaveEmptySky(): void {
+    if (controls.target.y > SKY_FROM_M) showAirportOverview('perspective');
+  }
+
   function restoreFollowView(): void {
     const view = follow.restoreView();
     if (!view) return;
@@ -293,6 +300,7 @@ export function createCameraMotion(context: FollowedScene, choosing: () => Choos
     beginFollow,
     stopFollow,
     restoreFollowView,
+    leaveEmptySky,
     updateFollowStatus,
     listFollowCandidates,
     selectCarouselCandidate: (candidate) => asRuntimeChange(() => selectFollowCandidate(candidate)),

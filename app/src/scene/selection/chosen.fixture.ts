@@ -17,6 +17,7 @@ export function openTestChoice(sources: readonly ThingSource[]) {
     },
     moveCamera() {},
     nameView() {},
+    leaveEmptySky() {},
     asRuntimeChange: (action) => action(),
   };
   const session: { selection: FollowTarget | null } = { selection: null };

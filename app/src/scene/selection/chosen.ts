@@ -20,6 +20,7 @@ export type ChosenMotion = {
   moveCamera(point: Point, distance?: number, keepFollow?: boolean, keepLocationFollow?: boolean, from?: Point): void;
   /** In the page's top bar; without a name, the airport's. */
   nameView(name?: string): void;
+  leaveEmptySky(): void;
   /** Unlike the user's own, such a change lets the flight tour go on. */
   asRuntimeChange(action: () => void): void;
 };
@@ -118,7 +119,6 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     return heir && !isSameThing(heir, gone) ? heir : undefined;
   }
 
-  /** The camera stays, perhaps in an empty sky: the user must know why. */
   function sayGone(gone: SceneThing): void {
     motion.nameView();
     showToast(`${gone.followName()} 已無畫面位置`);
@@ -129,6 +129,7 @@ export function createChosen({ sources, motion, card, session, onClose }: Chosen
     if (heir?.position()) return void motion.beginFollow(heir);
     motion.stopFollow();
     sayGone(gone);
+    motion.leaveEmptySky();
   }
 
   /** What it showed is gone, and has no more to tell. */

@@ -250,6 +250,24 @@ test.each([
   },
 );
 
+test.each([
+  [2000, '測試機場 · 全區視角'],
+  [5, '測試機場'],
+])('after an aircraft that is lost %d m up the view is %s', (heightM, named) => {
+  const { chosen, things, overview } = openTestScene([]);
+  let isGone = false;
+  const aircraft = {
+    ...{ kind: 'flight', id: 'a', viewM: 100, followName: () => 'CI100', isGone: () => isGone },
+    position: () => (isGone ? null : new Vector3(10, heightM, 10)),
+    card: () => null,
+  };
+  things.push({ kind: 'flight', find: () => aircraft } as never);
+  chosen.choose('flight', 'a');
+  isGone = true;
+  chosen.update(1000);
+  expect([text('#view-name'), overview.active, text('#toast')]).toEqual([named, heightM > 5, 'CI100 已無畫面位置']);
+});
+
 test('what has no place leaves the camera and the name of what that shows', () => {
   const context = openCard(feature('T2', 'terminal'));
   const lost = { kind: 'flight', id: 'a', name: () => 'CI100', position: () => null, isGone: () => false };
