@@ -441,6 +441,15 @@ test('who looks again while an aircraft rolls out sees it roll, also while its r
   expect(after.filter(({ ground }) => !ground).length * FRAME_S).toBeLessThan(1);
 });
 
+test('who comes back minutes later does not see the landing that he left', () => {
+  const { lifecycle, play } = open();
+  const aircraft = observed(approaching());
+  expect(play(aircraft, 5, 6)[0]?.runwayControlled).toBe(true);
+  hear(aircraft, at(300, { x: 1500, ms: 0 }));
+  lifecycle.resume([aircraft], START + 306 + 30);
+  expect(play(aircraft, 306, 307).some((pose) => pose?.runwayControlled)).toBe(false);
+});
+
 test('a new flight, unknown ground or an hour that is no number ends or begins nothing wrong', () => {
   let groundY = POSE_GROUND_Y;
   const { lifecycle, play } = open({ groundHeight: () => groundY });

@@ -84,6 +84,8 @@ const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
 const BESIDE_M = 35;
 const RESUME_OVERLAP_S = 2;
+/** Who is heard again so long after the reports that a model knows has long finished what that would still play. */
+const OVERTAKEN_S = 60;
 const JUST_BEFORE_S = 0.001;
 
 const PHASE = {
@@ -461,7 +463,8 @@ export function createRunwayLifecycle({
       cutOff = time - RESUME_OVERLAP_S;
       for (const aircraft of list) {
         const state = aircraft.runwayLifecycle;
-        if (state && state.lastTime <= time && time < state.expires) {
+        const isOvertaken = state && aircraft.observed_at - state.lastStamp > OVERTAKEN_S;
+        if (state && !isOvertaken && state.lastTime <= time && time < state.expires) {
           // so long ago that the next frame puts it where its reports are
           state.lastTime = Math.min(state.lastTime, time - longestPauseS - JUST_BEFORE_S);
           state.resumeEvidenceAfter = cutOff;
