@@ -140,6 +140,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       kind === 'flight' || kind === 'observation' ? heard.includes(id) : kind !== 'bus' || !hasStayed;
   }
 
+  let known: PlacedThing[] = [];
   for (let turn = 0; turn < turns; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
@@ -150,7 +151,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
 
     if (spoil || awayS < AWAKE_S) await openBeside();
     await openCard(page, time, draw(3));
-    const before = await see(page);
+    const before = await see(page, known);
     await (spoil ? disturb(spoil, before, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
@@ -159,6 +160,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     const [, earlier] = await seeBoth(page, other);
     await time.run(UNSURE_MS);
     const [after, steady] = await seeBoth(page, other);
+    known = [...after.things.values()];
     const shownTime = clock.now() / 1000 - OBSERVATION_DISPLAY_DELAY;
     compareKept(before, after, steady, note);
     const isComparable = await comparable(spoil !== undefined);
@@ -177,16 +179,16 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     };
     await letPlan(page, after, steady, FRESH_MS);
     await letPlan(other, steady, after, ALL_PLANNED_MS);
-    // Where the schedule names no stand, whoever has come first keeps his, and a new page may find him another one.
-    const rests = (key: string, one: Sight, next: Sight) => {
+    const moves = (key: string, one: Sight, next: Sight) => {
       const [from, to] = [one, next].map(({ things }) => things.get(key)?.place);
-      return from !== undefined && to !== undefined && distanceToPath(to, from, from) < 1;
+      return from !== undefined && to !== undefined && distanceToPath(to, from, from) >= 1;
     };
+    // Where the schedule names no stand, whoever comes first keeps his: a new page may find another one for him, or none.
     const keepsStand = ({ kind, id }: FollowTarget) =>
       kind === 'parked' &&
       !AIRPORT_FACTS[icao].traffic.parksAtGates &&
-      rests(`${kind}:${id}`, before, after) &&
-      rests(`${kind}:${id}`, earlier, later);
+      !moves(`${kind}:${id}`, before, after) &&
+      !moves(`${kind}:${id}`, steady, later);
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
     const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
     const endsOf = ({ kind, id, place }: PlacedThing) => {
