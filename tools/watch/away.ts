@@ -155,7 +155,9 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await (spoil ? disturb(spoil, before, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
-    await other.evaluate(() => window.dispatchEvent(new Event('online'))); // asks for the same news
+    // Both have the same news then: who comes back asks by itself.
+    for (const one of spoil ? [page, other] : [other])
+      await one.evaluate(() => window.dispatchEvent(new Event('online')));
     await time.run(SETTLED_MS - UNSURE_MS);
     const [, earlier] = await seeBoth(page, other);
     await time.run(UNSURE_MS);
