@@ -3,6 +3,7 @@ import { isCargoFlight } from '../flights/flight-status-text';
 import type { HomeNavigation } from '../home/shell/navigation';
 import type { MemberClient } from '../runtime/member/client';
 import { openAirportScene } from '../runtime/page/navigation-memory';
+import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
 import type { FlightDetailPage } from './detail/page';
 import type { SettingsSheet } from './detail/settings-sheet';
@@ -177,8 +178,8 @@ export function bindJourneyActions({
     try {
       await sync.update('edit', name === 'journey-role' ? { key, role: value } : { key, lead: Number(value) });
       if (flight.current()?.t?.key === key && sync.owner === owner) sheet.close();
-      const leftMin = (parseTaipeiTime(track.flight.scheduled) - Date.now() / 1000) / 60;
-      if (name === 'journey-lead' && Number(value) && Number(value) >= leftMin)
+      const leadS = name === 'journey-lead' ? Number(value) * 60 : 0;
+      if (leadS && parseTaipeiTime(track.flight.scheduled) - leadS <= pageNow() / 1000)
         notify('提醒時間已過，此設定不會再提醒。');
     } finally {
       sheet.saving = false;
