@@ -3,9 +3,11 @@ import { chineseAirlineName } from '../../flights/airline-names';
 import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import {
   boardRows,
+  flightCodes,
   flightSearchTerms,
   flightSearchText,
   matchesSearchText,
+  normalizeFlightCode,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
@@ -44,7 +46,11 @@ export type FlightSearchOptions = {
   now: number;
 };
 
-type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & { text: string; terms: string[] };
+type IndexedFlight = Omit<FlightMatch, 'airport' | 'state'> & {
+  text: string;
+  terms: string[];
+  codes: (string | null)[];
+};
 
 /**
  * Finds today's flights of all airports that a query names by code, airline, place or airport. What can be found of a
@@ -71,8 +77,9 @@ export function createFlightFinder() {
           airport_icao: airport.icao,
         });
         const terms = flightSearchTerms(flight, chineseAirlineName).map(compact);
+        const codes = flightCodes(flight).map(normalizeFlightCode);
         const time = clockOnly ? flight.scheduled_clock || NO_CLOCK : clockOf(serviceEventTime(flight));
-        return { flight, kind, payload, clockOnly, time, source, text, terms };
+        return { flight, kind, payload, clockOnly, time, source, text, terms, codes };
       }),
     );
     indexes.set(payload, { day, flights });
@@ -81,6 +88,7 @@ export function createFlightFinder() {
 
   function find({ airports, boardOf, query, direction, now }: FlightSearchOptions): FlightSearchResult {
     const wanted = compact(query);
+    const code = normalizeFlightCode(query); // a ticket may say BR32 or BR0032 where the board has BR032
     const matches: FlightMatch[] = [];
     let usableAirports = 0;
     for (const airport of airports) {
@@ -88,9 +96,10 @@ export function createFlightFinder() {
       const state = scheduleFreshness(payload, failed, now);
       if (!payload || state === 'unavailable') continue;
       usableAirports += 1;
-      for (const { text, terms, ...flight } of indexOf(payload, airport, now)) {
+      for (const { text, terms, codes, ...flight } of indexOf(payload, airport, now)) {
         if (direction !== 'all' && direction !== flight.kind) continue;
-        if (matchesSearchText(text, query) || terms.some((term) => term.includes(wanted)))
+        const isNamed = code !== null && codes.includes(code);
+        if (isNamed || matchesSearchText(text, query) || terms.some((term) => term.includes(wanted)))
           matches.push({ ...flight, airport, state });
       }
     }
