@@ -236,6 +236,19 @@ test('places that were found go when the app does, and nothing asks to choose on
   expect([texts('.app-origin-result'), texts('[data-origin-status]')]).toEqual([[], ['請搜尋並選擇地點']]);
 });
 
+test('a start without a station near it asks for the station, not for the start again', async () => {
+  const { openAt } = await startTransportPage();
+  searchPlaces.mockResolvedValue({
+    places: [{ id: 'p', name: '新竹市', address: '', latitude: 24.807, longitude: 120.969 }],
+  });
+  await openAt('RCTP', 'T1', 'to');
+  await enter('[data-rail-origin-query]', '新竹市');
+  await act('search-origin');
+  await act('choose-origin');
+  await act('plan');
+  expect(texts('[data-rail-validation]')).toEqual(['出發地附近沒有捷運站，請選擇上車站。']);
+});
+
 test('the start that was chosen stays when only the terminal changes; without a terminal it is asked for', async () => {
   const { openAt } = await startTransportPage();
   searchPlaces.mockResolvedValue({

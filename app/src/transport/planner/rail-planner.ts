@@ -258,7 +258,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   }
 
   async function plan(trip: RailPlannerContext): Promise<void> {
-    state.validation = obstacleOf(trip, state);
+    state.validation = obstacleOf(trip, state, origin.value);
     if (state.validation) {
       const { field } = state.validation;
       state.boardingExpanded ||= field === 'boarding';

@@ -56,8 +56,13 @@ export const stationForOrigin = (state: PlannerState, origin: JourneyOrigin | nu
   )?.id ?? '';
 
 /** Why no plan can be asked for, and which field mends it. */
-export function obstacleOf(context: RailPlannerContext, state: PlannerState): PlannerState['validation'] {
+export function obstacleOf(
+  context: RailPlannerContext,
+  state: PlannerState,
+  origin: JourneyOrigin | null,
+): PlannerState['validation'] {
   const destination = destinationOf(context, state);
+  if (!state.boarding && origin) return { message: '出發地附近沒有捷運站，請選擇上車站。', field: 'boarding' };
   if (!state.boarding) return { message: '請使用目前位置，或搜尋出發車站。', field: 'boarding' };
   if (!destination && context.mode === 'to' && !context.terminal) return { message: '請先選擇航廈。' };
   if (!destination) return { message: '請選擇目的站。', field: 'destination' };
