@@ -4,6 +4,7 @@ type Place = { id: string; name: string; address: string; latitude: number; long
 type Entry = Place & { words: string; rank: number };
 
 const MAX_RESULTS = 6;
+const TOWN_RANK = 2;
 /** Lines that meet list their station each; the parts of a building are listed, too. */
 const SAME_PLACE_DEG = 0.004;
 
@@ -21,15 +22,22 @@ const OPERATORS: Readonly<Record<string, string>> = {
   NTALRT: '安坑輕軌',
 };
 
-/** Stations, towns and named buildings round the airports, found by any part of their name. */
+/** Stations, towns and named buildings round the airports, found by any part of their name; an address gives its town. */
 export function createPlaceSearch() {
   const entries = listEntries();
+
+  /** An address begins with it; what follows may be the name of a district elsewhere, too. */
+  const townOf = (address: string) =>
+    entries
+      .filter(({ rank, words }) => rank === TOWN_RANK && address.includes(words))
+      .sort((a, b) => address.indexOf(a.words) - address.indexOf(b.words))
+      .slice(0, 1);
 
   return (query: string): Place[] => {
     const wanted = normalise(query);
     if (!wanted) return [];
-    const found = entries
-      .filter((entry) => entry.words.includes(wanted))
+    const named = entries.filter(({ words }) => words.includes(wanted));
+    const found = (named.length ? named : townOf(wanted))
       .map((entry) => ({ entry, score: scoreOf(entry, wanted) }))
       .sort((a, b) => a.score - b.score);
     const results: Place[] = [];
@@ -79,7 +87,13 @@ function listEntries(): Entry[] {
     },
   );
   const districts = towns.map(
-    (town): Entry => ({ id: `town:${town.name}`, address: '行政區', words: normalise(town.name), rank: 2, ...town }),
+    (town): Entry => ({
+      id: `town:${town.name}`,
+      address: '行政區',
+      words: normalise(town.name),
+      rank: TOWN_RANK,
+      ...town,
+    }),
   );
   const buildings = (placeList.buildings as Named[]).map(([name, longitude, latitude]): Entry => {
     const place = { latitude, longitude };
