@@ -13,7 +13,7 @@ import {
   type Points,
   Scene,
 } from 'three';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addShaderPatch } from '../../blocks/geometry/shader-patch';
 import { createSoftLights } from '../../blocks/lights/soft-lights';
 import { holdStill, placeAnew } from '../../contracts/resting-matrices';
@@ -195,12 +195,16 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   const made = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const { draws } = openWith({ renderer: { compileAsync: () => made } }, box(1), box(2));
+  const [one, two] = [box(1), box(2)];
+  const { draws } = openWith({ renderer: { compileAsync: () => made } }, one, two);
   expect([draws(), draws()]).toEqual([
     [[1], [2]],
     [[1], [2]],
   ]);
+  const freed = vi.fn();
+  one.geometry.addEventListener('dispose', freed);
   finish();
   await new Promise((done) => setTimeout(done));
-  expect(draws()).toEqual([[1, 2]]);
+  expect([draws(), draws()]).toEqual([[[1, 2]], [[1, 2]]]);
+  expect(freed).toHaveBeenCalledOnce(); // what the renderer keeps of a mesh that it no longer draws
 });

@@ -47,6 +47,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       delete share.piece;
     }
     member.isPooled = false;
+    member.shownIn = -1;
     pooled.delete(member);
   }
 
@@ -193,6 +194,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       waiting++;
       return undefined;
     }
+    if (member.shownIn < 0) mesh.geometry.dispose(); // the graphics card may have it from when it was drawn by itself
     for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
     show(member);
     return member;
