@@ -13,6 +13,8 @@ test('the free area lies above a sheet and beside panels, and needs some room', 
   expect(findFreeDetailRect({ ...phone, top: 40, obstacles: [sheet] })).toEqual(rect(12, 40, 388, 428));
   const panels = [rect(10, 70, 60, 410), rect(1050, 70, 1390, 500), rect(10, 10, 1390, 60)];
   expect(findFreeDetailRect({ ...desktop, obstacles: panels })).toEqual(rect(72, 12, 1038, 888));
+  const announcement = rect(480, 650, 920, 790);
+  expect(findFreeDetailRect({ ...desktop, obstacles: [...panels, announcement] })).toEqual(rect(72, 12, 1038, 638));
   expect(findFreeDetailRect({ ...phone, obstacles: [rect(0, 170, 400, 800)] })).toEqual(rect(12, 12, 388, 158));
   expect(findFreeDetailRect({ width: 400, height: 300, obstacles: [rect(0, 110, 400, 300)] })).toBeUndefined();
 });

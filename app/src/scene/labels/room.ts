@@ -2,7 +2,7 @@
 export type ScreenRect = { left: number; top: number; right: number; bottom: number };
 
 const EDGE_PX = 12;
-/** Shares of the view's size: what lies at the bottom like a sheet, and what stands at a side like a panel. */
+/** Shares of the view's size: what lies below like a sheet, wide or in the middle, and what stands at a side. */
 const SHEET = { width: 0.55, top: 0.2 };
 const PANEL = { height: 0.3, startsRightOf: 0.5, endsLeftOf: 0.35 };
 const LEAST_PX = { width: 80, height: 100 };
@@ -23,7 +23,8 @@ export function findFreeDetailRect({
   const free = { left: EDGE_PX, top: Math.max(EDGE_PX, top), right: width - EDGE_PX, bottom: height - EDGE_PX };
   for (const box of obstacles) {
     const isWide = box.right - box.left >= width * SHEET.width;
-    if (isWide && box.top > height * SHEET.top) {
+    const isAcross = isWide || (box.left < width / 2 && box.right > width / 2);
+    if (isAcross && box.top > height * SHEET.top) {
       free.bottom = Math.min(free.bottom, box.top - EDGE_PX);
     } else if (!isWide && box.bottom - box.top >= height * PANEL.height) {
       if (box.left >= width * PANEL.startsRightOf) free.right = Math.min(free.right, box.left - EDGE_PX);
