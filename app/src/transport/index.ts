@@ -1,6 +1,6 @@
 import { createNotice } from '../journeys/notice';
 import { currentRuntime } from '../runtime/runtime-object';
-import { hasSavedGuidance } from './guidance/rail/store';
+import { hasKeptGuidance } from './guidance/kept-record';
 import { takeEntryClick } from './page/entry-button';
 import type { PageContext } from './page/session';
 
@@ -73,5 +73,5 @@ export async function bindTransport(
   document.addEventListener('click', onEntryClick, { signal, capture: true });
   window.addEventListener('pagehide', () => listeners.abort(), { signal });
 
-  if (hasSavedGuidance()) await withPage();
+  if (hasKeptGuidance()) await withPage();
 }

@@ -12,6 +12,7 @@ import { journeyMapSections } from '../../../journeys/routes/journey-cards';
 import { instantOf } from '../../../journeys/transit/clock';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import { isSeen, onSight } from '../../../runtime/page/sight';
+import { currentRuntime } from '../../../runtime/runtime-object';
 import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession } from '../../page/parts';
 import { announceChange, createCorrectionDialog, currentOwner, pageGeolocation, pageLocationSettings } from '../common';
 import { mixedCardMarkup } from './card';
@@ -28,6 +29,7 @@ import {
   serviceNameOf,
 } from './course';
 import { createReplanning } from './replanning';
+import { createCourseStore } from './store';
 import { createTracking } from './tracking';
 
 const TICK_MS = 10_000;
@@ -38,7 +40,7 @@ const OWN_STEPS = ['next', 'previous', 'set-station'];
 
 type Options = Pick<MixedGuidanceOptions, 'root' | 'onRender'> & Partial<MixedGuidanceOptions> & NoticeSinks;
 
-/** Leads leg by leg along a journey on foot, by bus, metro and train. It does not outlive the page. */
+/** Leads leg by leg along a journey on foot, by bus, metro and train. */
 export function createMixedGuidance(options: Options): MixedGuidanceSession {
   const { root, onRender, onMap, getOwner = currentOwner } = options;
   let active: Course | null = null;
@@ -46,6 +48,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   let ticker: ReturnType<typeof setInterval> | undefined;
   let lastTick = '';
 
+  const store = createCourseStore();
   const estimator = createNextStationEstimator();
   const notices = createGuidanceNotices(options.onGuidanceNotice);
   const reminder = createTransferReminder(options.onTransferReminder);
@@ -88,6 +91,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   function refresh(): void {
     const course = active;
     if (!course) return;
+    store.save(course);
     updateReminder(course); // also for a train that set off as the phone was put away
     announceChange();
     if (!course.shown || !isSeen()) return;
@@ -214,8 +218,21 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     }
   }
 
-  /** Without a journey of its own it withdraws nothing: what is pending then belongs to the rail guidance. */
+  /** After a reload, or a look at an airport's page. */
+  function restore(): void {
+    const course = store.read(getOwner());
+    if (!course) return;
+    active = { ...course, nextReplanAt: Date.now() + FOUND_AGAIN_MS };
+    goToLeg(active, course.leg, course.boarded ? { boardedAt: course.boardedAt } : {});
+  }
+
   function close(): void {
+    drop();
+    store.clear();
+  }
+
+  /** Without a journey of its own it withdraws nothing: what is pending then belongs to the rail guidance. */
+  function drop(): void {
     if (!active) return;
     active = null;
     notices.reset();
@@ -265,9 +282,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   }
 
   function onOwner(event: Event): void {
-    const { owner, scope } = fields((event as CustomEvent).detail);
+    const { owner, scope, initial } = fields((event as CustomEvent).detail);
     const next = owner ?? scope;
-    if (active && typeof next === 'string' && next !== active.owner) end();
+    if (initial === true && !active) restore();
+    else if (active && typeof next === 'string' && next !== active.owner) end();
   }
 
   const focusOpener = () =>
@@ -278,6 +296,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
   onSight(onVisibility, signal);
   for (const target of [window, document]) target.addEventListener('airport-member-scope-changed', onOwner, { signal });
   dialog.dialog.addEventListener('close', focusOpener, { signal });
+  queueMicrotask(() => !active && !signal.aborted && currentRuntime()?.guidanceOwner && restore());
 
   return {
     get active() {
@@ -294,7 +313,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     resume: () => setShown(true),
     close,
     dispose(): void {
-      close();
+      drop(); // the record stays for the next page
       tracking.dispose();
       dialog.dispose();
     },

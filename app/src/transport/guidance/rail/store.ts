@@ -1,9 +1,6 @@
-import { fields, isFiniteNumber, isListOf, isRecord } from '../../../core/shape';
+import { type Fields, fields, isListOf, isRecord } from '../../../core/shape';
 import { type GuidanceContext, type GuidanceState, guidancePhases } from '../../../journeys/guidance/state';
-
-const KEY = 'airport-active-rail-guidance-v1';
-const KEPT_MS = 12 * 3_600_000;
-const LONGEST = 2_000_000;
+import { createKeptRecord } from '../kept-record';
 
 const CONTEXT_KEYS = [
   'airport',
@@ -43,13 +40,10 @@ function isLeg(leg: unknown): boolean {
   return typeof mode === 'string' && Array.isArray(stations) && Array.isArray(stops) && stops.every(isRecord);
 }
 
-function parseRecord(value: unknown, owner: string): SavedRailGuidance | null {
-  const record = fields(value);
+function parseRecord(record: Fields): SavedRailGuidance | null {
   const { legs } = fields(fields(record.context).itinerary);
-  const isOwn = record.schema === 1 && record.owner === owner;
   const isUnderWay = guidancePhases.some((phase) => phase === record.phase && phase !== 'complete');
-  const isCurrent = isFiniteNumber(record.expires) && record.expires > Date.now();
-  if (!isOwn || !isUnderWay || !isCurrent || !isListOf(legs, 1, Infinity) || !legs.every(isLeg)) return null;
+  if (!isUnderWay || !isListOf(legs, 1, Infinity) || !legs.every(isLeg)) return null;
   return {
     ...(record as SavedRailGuidance),
     legIndex: Math.min(wholeNumber(record.legIndex), legs.length - 1),
@@ -59,49 +53,19 @@ function parseRecord(value: unknown, owner: string): SavedRailGuidance | null {
   };
 }
 
-/** Whether a guidance may go on after a reload; `read` tells whose it is and whether it still holds. */
-export function hasSavedGuidance(): boolean {
-  try {
-    return sessionStorage.getItem(KEY) !== null;
-  } catch {
-    return false; // a forbidden storage, of which the store warns
-  }
-}
-
-/** Lets a guidance outlive a reload. A storage that is full, broken or forbidden only means that it does not. */
 export function createGuidanceStore(storage?: Storage) {
-  let hasWarned = false; // it is written every few seconds
-
-  function attempt<Result>(work: (storage: Storage) => Result): Result | null {
-    try {
-      return work(storage ?? sessionStorage);
-    } catch (cause) {
-      if (!hasWarned) console.warn('The guidance will not survive a reload', cause);
-      hasWarned = true;
-      return null;
-    }
-  }
-
+  const kept = createKeptRecord('rail', storage);
   return {
-    save(
-      { context, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }: Progress,
-      owner = 'guest',
-    ): void {
-      const text = JSON.stringify({
-        schema: 1,
-        owner,
-        expires: Date.now() + KEPT_MS,
-        context: Object.fromEntries(CONTEXT_KEYS.map((key) => [key, context[key]])),
-        phase,
-        legIndex,
-        manualStopIndex,
-        progressBasis,
-        automaticIntent,
-      });
-      if (text.length < LONGEST) attempt((own) => own.setItem(KEY, text));
+    save({ context, ...progress }: Progress, owner = 'guest'): void {
+      const { phase, legIndex, manualStopIndex, progressBasis, automaticIntent } = progress;
+      const own = Object.fromEntries(CONTEXT_KEYS.map((key) => [key, context[key]]));
+      kept.write({ context: own, phase, legIndex, manualStopIndex, progressBasis, automaticIntent }, owner);
     },
-    read: (owner = 'guest') => attempt((own) => parseRecord(JSON.parse(own.getItem(KEY) ?? 'null'), owner)),
-    clear: (): void => void attempt((own) => own.removeItem(KEY)),
+    read(owner = 'guest'): SavedRailGuidance | null {
+      const record = kept.read(owner);
+      return record && parseRecord(record);
+    },
+    clear: kept.clear,
   };
 }
 
