@@ -195,16 +195,16 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   const made = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const [one, two] = [box(1), box(2)];
-  const { draws } = openWith({ renderer: { compileAsync: () => made } }, one, two);
-  expect([draws(), draws()]).toEqual([
-    [[1], [2]],
-    [[1], [2]],
-  ]);
+  const [one, two, passing] = [box(1), box(2), box(3)];
+  const { draws } = openWith({ renderer: { compileAsync: () => made } }, one, two, passing);
+  expect(draws()).toEqual([[1], [2], [3]]);
   const freed = vi.fn();
-  one.geometry.addEventListener('dispose', freed);
+  for (const { geometry } of [one, passing]) geometry.addEventListener('dispose', () => freed(geometry));
+  passing.visible = false;
+  expect(draws()).toEqual([[1], [2]]);
+  expect(freed).not.toHaveBeenCalled();
   finish();
   await new Promise((done) => setTimeout(done));
   expect([draws(), draws()]).toEqual([[[1, 2]], [[1, 2]]]);
-  expect(freed).toHaveBeenCalledOnce(); // what the renderer keeps of a mesh that it no longer draws
+  expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // the renderer draws neither any more
 });

@@ -1,4 +1,13 @@
-import { type Camera, Frustum, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
+import {
+  type BufferGeometry,
+  type Camera,
+  Frustum,
+  Group,
+  type Mesh,
+  Object3D,
+  type Scene,
+  type WebGLRenderer,
+} from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
 import { createPool, frustumOf, type Pool, type Room } from './pool';
@@ -37,6 +46,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   let frame = 0;
   let joinMs = 0;
   let waiting = 0;
+  /** Of meshes that were drawn by themselves while they waited: the graphics card need not keep them. */
+  const passing = new Set<BufferGeometry>();
   /** Pools of this frame whose programs are still to be made. */
   const unready: Pool[] = [];
   let makesPrograms = false;
@@ -47,7 +58,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       delete share.piece;
     }
     member.isPooled = false;
-    member.shownIn = -1;
     pooled.delete(member);
   }
 
@@ -99,8 +109,14 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return true;
   }
 
+  function wait(mesh: Mesh): undefined {
+    waiting++;
+    passing.add(mesh.geometry);
+  }
+
   function join(member: Member): void {
     const { mesh } = member;
+    passing.add(mesh.geometry);
     for (const share of member.shares) {
       const { stretch, attributes } = share;
       const makeShape = () => poolShapeOf(mesh, attributes, stretch);
@@ -165,10 +181,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       }
       leave(member);
     }
-    if (joinMs <= 0) {
-      waiting++;
-      return undefined;
-    }
+    if (joinMs <= 0) return wait(mesh);
     const started = clock();
     const described = describeMember(mesh, changes);
     known.set(mesh, described);
@@ -182,19 +195,12 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     if (!member || !isPoolable(member)) return undefined;
     if (!member.isPooled) {
       if (!hasCompany(member)) return undefined;
-      if (joinMs <= 0) {
-        waiting++;
-        return undefined;
-      }
+      if (joinMs <= 0) return wait(mesh);
       const started = clock();
       join(member);
       joinMs -= clock() - started;
     }
-    if (!canDraw(member)) {
-      waiting++;
-      return undefined;
-    }
-    if (member.shownIn < 0) mesh.geometry.dispose(); // the graphics card may have it from when it was drawn by itself
+    if (!canDraw(member)) return wait(mesh);
     for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
     show(member);
     return member;
@@ -233,6 +239,10 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   function gather(camera: Camera, budgetMs: number): void {
+    if (waiting === 0) {
+      for (const geometry of passing) geometry.dispose();
+      passing.clear();
+    }
     joinMs = budgetMs;
     waiting = 0;
     if (++frame % SWEEP_FRAMES === 0) sweep();
