@@ -14,6 +14,14 @@ export const SCENE_PANEL_IDS = [
 /** Everything that opens beside the tool bar. Music closes its own panel when another tool is pressed. */
 export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as const;
 
+/** In such a window the operations bar has no room to be open beside a panel or the card. */
+export const CROWDED_WINDOW = '(max-height: 520px), (max-width: 720px) and (max-height: 700px)';
+
+function foldOperations(): void {
+  if (!matchMedia(CROWDED_WINDOW).matches) return;
+  document.querySelector<HTMLElement>('#operations-toggle[aria-expanded="true"]')?.click();
+}
+
 export function hidePanels(except = ''): void {
   for (const id of SCENE_PANEL_IDS) {
     const panel = id === except ? null : document.getElementById(id);
@@ -24,6 +32,13 @@ export function hidePanels(except = ''): void {
 export function showDetail(): void {
   hidePanels();
   setDetailHidden(false);
+  foldOperations();
+}
+
+/** Leaves neither a panel nor the card. */
+export function hideAll(): void {
+  for (const id of sceneToolPanelIds) document.getElementById(id)?.toggleAttribute('hidden', true);
+  setDetailHidden(true);
 }
 
 /** True when the call opened the panel. */
@@ -32,7 +47,10 @@ export function togglePanel(id: (typeof SCENE_PANEL_IDS)[number] | 'airport-musi
   const opens = panel.hidden !== false;
   hidePanels(opens ? id : '');
   panel.hidden = !opens;
-  if (opens) setDetailHidden(true);
+  if (opens) {
+    setDetailHidden(true);
+    foldOperations();
+  }
   return opens;
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AirportCode } from '../../core/capabilities';
+import { showDetail } from '../../runtime/page/panel-registry';
 import { createBoardingAnnouncer } from '../boarding/announcement-player';
 import { type BoardingNotice, freshBoardingNotices } from '../boarding/notices';
 import { NOON, openFlightPage, testAircraft, testSchedule, testService } from './flight-page.fixture';
@@ -165,6 +166,19 @@ test('the bar unfolds, and the arrow keys walk its tabs', () => {
   expect([document.activeElement!.id, panels()]).toEqual(['operation-boarding-tab', [false, false, true]]);
   key('Home');
   expect(panels()).toEqual([true, false, false]);
+});
+
+test('on a phone on its side the open bar and the card make room for each other', () => {
+  vi.spyOn(window, 'matchMedia').mockImplementation((query) =>
+    Object.assign(new EventTarget(), { matches: query.includes('max-height') } as MediaQueryList),
+  );
+  open();
+  const isOpen = () => [byId('operations-content'), byId('detail')].map(({ hidden }) => !hidden);
+  byId('operations-toggle').click();
+  showDetail();
+  expect(isOpen()).toEqual([false, true]);
+  byId('operations-toggle').click();
+  expect(isOpen()).toEqual([true, false]);
 });
 
 test('Taichung shows the activity of its timetable, and says that it is a model', () => {

@@ -1,4 +1,5 @@
 import { ctaIcon, watchViewportResize } from '../../runtime/page/page-utilities';
+import { CROWDED_WINDOW, hideAll } from '../../runtime/page/panel-registry';
 import { currentRuntime } from '../../runtime/runtime-object';
 import './operations-bar.css';
 
@@ -44,6 +45,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
   const lists = byKind<HTMLElement>((kind) => `#${kind}-events`);
   const audio = document.getElementById('operations-audio');
   const wide = matchMedia(WIDE);
+  const crowded = matchMedia(CROWDED_WINDOW);
   let current: OperationKind = 'departure';
 
   // ── Folding ──
@@ -133,7 +135,12 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
 
   // ── Binding ──
 
-  toggle.addEventListener('click', () => collapse(!bar.classList.contains('collapsed')));
+  toggle.addEventListener('click', () => {
+    const opens = bar.classList.contains('collapsed');
+    if (opens && crowded.matches) hideAll();
+    collapse(!opens);
+  });
+  crowded.addEventListener('change', () => crowded.matches && collapse(true));
   previous.addEventListener('click', () => wide.matches || scroll(lists[current], -1));
   next.addEventListener('click', () => wide.matches || scroll(lists[current], 1));
   for (const kind of OPERATION_KINDS) {
