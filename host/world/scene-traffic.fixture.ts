@@ -5,10 +5,12 @@ import { Group, PerspectiveCamera } from 'three';
 import { createGroundContinuation } from '../../app/src/ground/kaohsiung/hand-over/ground-continuation';
 import { look as lookAt } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { normalizeWeather, windVector } from '../../app/src/scene/environment/weather';
 import { createTrafficLayer } from '../../app/src/traffic/traffic-layer';
 import { buildKaohsiungApron } from '../../data/airports/kaohsiung/apron';
 import { REPOSITORY } from '../../data/lib/sources';
 import { answerApi } from './answers/answers';
+import { environmentAnswer } from './answers/environment';
 
 const POLL_S = 15;
 
@@ -76,6 +78,10 @@ export function openTraffic(
     deviceNow: () => now,
     wallClock: clock,
     pause: async () => {},
+    wind() {
+      const { weather } = environmentAnswer(data.meta.icao, now, 'day');
+      return windVector(normalizeWeather(weather, new Date(clock()), icao), data.meta.bearing);
+    },
     moveCamera() {},
     onGate() {},
     choose() {},

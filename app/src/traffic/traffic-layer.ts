@@ -14,6 +14,7 @@ import { createPageClock } from '../runtime/requests/page-clock';
 import { yieldToMain } from '../scene/contracts/load-status';
 import type { AirportSceneData, SceneFeature } from '../scene/contracts/scene-data';
 import { type Choose, markedAs, type SceneThing, type ThingSource } from '../scene/contracts/thing';
+import type { WindVector } from '../scene/environment/weather';
 import type { SearchItem } from '../scene/selection/search-dialog';
 import { drawBarUnseen } from './feed/listening';
 import { dropOutdatedPositions } from './feed/outdated-positions';
@@ -71,6 +72,8 @@ export type TrafficLayerOptions = {
   moveCamera(point: readonly [number, number, number], distance?: number): void;
   isNight?(): boolean;
   isLightingEnabled?(): boolean;
+  /** At the airport, in scene axes. */
+  wind?(): WindVector | undefined;
   choose: Choose;
   onGate(gate: string): void;
 

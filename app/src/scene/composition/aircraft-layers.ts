@@ -29,6 +29,7 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     moveCamera: context.motion.moveCamera,
     choose: context.chosen.choose,
     ...lighting(context),
+    wind: () => layers.environment?.wind(),
     standLayout: context.kaohsiung?.standLayout,
     groundContinuation: preview?.groundContinuation,
     operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),

@@ -253,6 +253,7 @@ export function createEnvironmentController({
       apply();
     },
     isLightingEnabled: () => lightingEnabled,
+    wind: () => wind,
     /** Whether the lamps are on: at night, unless the user switched them off. */
     isNight: () => lampsOn,
   };

@@ -8,6 +8,7 @@ import { createGroundServices } from '../../ground/services/ground-services';
 import { createNullGroundOperations } from '../../ground/services/null-ground-operations';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { Choose } from '../../scene/contracts/thing';
+import type { WindVector } from '../../scene/environment/weather';
 import { createBoardingStands } from '../stands/boarding-stands';
 import type { TrafficCapabilities } from '../traffic-capabilities';
 import { createOccupancyFor } from './ground-traffic';
@@ -28,6 +29,7 @@ type GroundPartnersOptions = {
   onSync(): void;
   isNight(): boolean;
   isLightingEnabled(): boolean;
+  wind?(): WindVector | undefined;
   choose: Choose;
   onGate(gate: string): void;
   moveCamera(point: readonly [number, number, number], distance?: number): void;

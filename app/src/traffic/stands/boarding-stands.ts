@@ -23,6 +23,7 @@ import type { MaterialFade } from '../../ground/vehicles/material-fade';
 import { morphHTML } from '../../runtime/page/morph-html';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { Choose, SceneThing } from '../../scene/contracts/thing';
+import type { WindVector } from '../../scene/environment/weather';
 import { createFlightLabels } from '../fleet/flight-labels';
 import { isOnGround, reportedCodes, type TrafficAircraft } from '../fleet/traffic-aircraft';
 import { createDeparturePreparation, type PreparationJob, preparationSignature } from './departure-preparation';
@@ -123,6 +124,8 @@ export type BoardingStandsOptions = {
   onGate(gate: string): void;
   standLayout?: StandPlacer;
   occupancy?: GroundOccupancy | null;
+  /** At the airport, in scene axes. */
+  wind?(): WindVector | undefined;
   /** Service vehicles to avoid; the owner is "parked:" and the key. */
   serviceObstacles?(owner: string): readonly Footprint[];
   /** The page's planner; a second one would map the same ground again. */
@@ -136,6 +139,8 @@ const FIN_COLOR = 0x587e9e;
 const LABEL_LIFT_M = 18;
 const RECENT_S = 60;
 const CONFIRMED_AHEAD_S = 15;
+/** So long after somebody used a runway, the wind tells more about the direction. An estimate. */
+const WIND_TELLS_S = 3600;
 const NEIGHBOUR_M = 40;
 const MOST_ENDED = 512;
 /** A flight that left its stand doesn't come back to it. */
@@ -164,6 +169,7 @@ export function createBoardingStands({
   onGate,
   standLayout = createStandPlacer(data),
   occupancy = null,
+  wind = () => undefined,
   serviceObstacles = () => [],
   routes = createGroundPlanner({ data, standLayout, modelFor: () => 'Unknown', staticPreparation: true }),
   buildModel = buildAircraftModel,
@@ -187,6 +193,7 @@ export function createBoardingStands({
   let unfinished: ((now: number) => void) | null = null;
 
   let takeOffYaw: number | null = null;
+  let runwayUsedAt = -Infinity;
   const preparation = createDeparturePreparation({
     data,
     standLayout,
@@ -259,7 +266,9 @@ export function createBoardingStands({
       ({ observed_at, renderState }) => now - observed_at < RECENT_S || renderState?.inferredArrival,
     );
     const onRunway = recent.find((aircraft) => classifyRunwayActivity(data, aircraft, now));
-    const yaw = onRunway ? yawOfCourse(onRunway.track!, data.meta.bearing) : null;
+    let yaw = onRunway ? yawOfCourse(onRunway.track!, data.meta.bearing) : null;
+    if (onRunway) runwayUsedAt = now;
+    else if (now - runwayUsedAt > WIND_TELLS_S) yaw = headwindYaw();
     // The same value until the direction changes: the ways out that were checked hold until then.
     if (yaw !== null && (takeOffYaw === null || Math.cos(yaw - takeOffYaw) < 0)) takeOffYaw = yaw;
     const seen = recent.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));
@@ -290,6 +299,12 @@ export function createBoardingStands({
     }
     for (const [key, { retired }] of parked) if (retired || !kept.has(key)) remove(key);
     onSync?.();
+  }
+
+  /** Aircraft take off into the wind. */
+  function headwindYaw(): number | null {
+    const { x, z, speed } = wind() ?? { x: 0, z: 0, speed: 0 };
+    return speed > 0 ? Math.atan2(-z, x) : null;
   }
 
   const coversGround = ({ object, renderState, on_ground }: TrafficAircraft): boolean =>

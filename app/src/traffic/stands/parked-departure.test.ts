@@ -5,7 +5,7 @@ import { buildDepartureSegments, type DepartureSegments } from '../../aircraft/m
 import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/planner';
 import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
-import { NOON } from '../panels/flight-page.fixture';
+import { NOON, testAircraft } from '../panels/flight-page.fixture';
 import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
 import { createDeparturePreparation } from './departure-preparation';
@@ -249,6 +249,40 @@ test('at Kaohsiung a stand is left towards where others take off now, or to the 
   expect(routeFrom(0)).toBe(west);
   isOpen = false;
   expect(routeFrom(200)).toBe(nearest);
+});
+
+test('an estimate leaves to where aircraft take off into the wind, until one is seen to use the runway otherwise', () => {
+  const asked: unknown[] = [];
+  const runway = {
+    id: 'R',
+    kind: 'runway',
+    name: '18/36',
+    center: [500, 0],
+    width: 60,
+    points: [
+      [500, -1500],
+      [500, 1500],
+    ],
+  };
+  const stands = openStands({
+    features: [gateAt('A5', 0), gateAt('A6', 100), runway as never],
+    wind: () => ({ x: 0, z: -1, speed: 12 }),
+    routes: {
+      locate: locateOnRoute,
+      *departureRouteSteps(_layout, _model, takeOffYaw) {
+        asked.push(takeOffYaw);
+        yield { phase: 'test' };
+        return route;
+      },
+    },
+  });
+  stands.play(2, [departure(60)]);
+  const track = stands.data.meta.bearing + 90;
+  const landing = { track, position: [500, 200, -4000], altitude_m: 200, speed_kmh: 250, vertical_rate: -700 } as const;
+  const flights = [testAircraft({ ...landing, position: [...landing.position], on_ground: false, flight_code: 'BR9' })];
+  stands.sync(boardAt(NOON + 3, [departure(60)]), flights, NOON + 3);
+  stands.play(6, [departure(60), departure(60, { gate: 'A6' })]);
+  expect(asked).toEqual([Math.PI / 2, expect.closeTo(-Math.PI / 2)]);
 });
 
 test('at Kaohsiung the best stand is waited for while the check of its way out takes longer than that of another', () => {
