@@ -1,4 +1,12 @@
-import { between, distance, distancesAlong, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import {
+  between,
+  distance,
+  distancesAlong,
+  distanceToSegment,
+  nearestOnSegment,
+  type PlanPoint,
+  type Polyline,
+} from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
@@ -195,6 +203,13 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return { ...measured(points), forks, endsAtStand: false };
   }
 
+  /** The direction of a line in which a runway comes nearer. */
+  function wayOut({ segment: { a, b, direction } }: Snap): number {
+    const away = ([x, z]: PlanPoint) =>
+      least(runwaysOf(data).map(({ points: [from, to] }) => distanceToSegment(from, to, x, z)));
+    return away(b) <= away(a) ? direction : direction + Math.PI;
+  }
+
   const isBesideLine = ([x, z]: PlanPoint): boolean => {
     for (const { a, b, width } of near.at(x, z)) {
       const t = nearestOnSegment(a, b, x, z);
@@ -204,7 +219,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     return false;
   };
 
-  return { segments, snap, snaps, routeBetween, wayAhead, contains };
+  return { segments, snap, snaps, routeBetween, wayAhead, wayOut, contains };
 }
 
 /** A line that ends on another one, or touches it between its ends, can be left there. */

@@ -86,7 +86,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     if (covered < SAME_PLACE_M) {
       covered = 0;
       const told = isNumber(to.track) ? yawOfCourse(to.track, bearing) : pose.yaw;
-      const yaw = told ?? found.end.segment.direction;
+      const yaw = told ?? lines.wayOut(found.end); // who lands is heard before
       const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);

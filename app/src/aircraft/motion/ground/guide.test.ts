@@ -97,6 +97,11 @@ test('an aircraft whose first report tells no course stands there, and points ah
   for (const { yaw } of play(aircraft, 10.1, 29, guide)) expect(Math.cos(yaw!)).toBeCloseTo(-1);
 });
 
+test('an aircraft that is first heard on a way to the runway points there, before any course is known', () => {
+  const aircraft = observed([onGround(20, [200, 450], 36, { heading: null, track: null })]);
+  expect(last(play(aircraft, 0, 10)).yaw).toBeCloseTo(Math.PI / 2);
+});
+
 test('a rolling aircraft that was just heard first stands at its first report until it is its time', () => {
   const aircraft = observed([onGround(20, [300, 300], 36)]);
   const guide = createGroundGuide(DATA);
