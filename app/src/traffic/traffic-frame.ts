@@ -133,8 +133,7 @@ export function createTrafficFrame({
     if (!pose) return; // no usable report yet: it stays where it is
     rememberPose(aircraft, pose, frame.time);
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
-    if (!wasDrawn || !staysBehind(aircraft, aircraft.object.position, pose, frame.time, elapsed))
-      placeModel(aircraft, pose);
+    if (!wasDrawn || !staysBehind(aircraft, aircraft.object, pose, frame.time, elapsed)) placeModel(aircraft, pose);
   }
 
   function fade(aircraft: TrafficAircraft): void {

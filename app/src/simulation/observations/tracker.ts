@@ -142,7 +142,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
 
   // ── Frames: these records are filled anew for each aircraft ──
 
-  const drawn = new Vector3();
+  const drawn = { position: new Vector3(), rotation: { y: 0 } };
   const tracked = createPose();
   const later = createPose();
   const posed = createPose();
@@ -253,8 +253,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const { yaw, position } = state;
     trajectory.renderState = copyPose(pose, trajectory.renderState);
     entry.shownAt = clock;
-    if (entry.hasState && staysBehind(entry, drawn.fromArray(position), pose, clock, clock - shownAt)) {
-      drawn.toArray(position);
+    drawn.position.fromArray(position);
+    drawn.rotation.y = yaw;
+    if (entry.hasState && staysBehind(entry, drawn, pose, clock, clock - shownAt)) {
+      drawn.position.toArray(position);
     } else {
       copyPose(pose, state);
       position[1] -= POSE_GROUND_Y;

@@ -1,11 +1,13 @@
 import type { AircraftPose } from '../aircraft-pose';
+import { wrapAngle } from '../motion-units';
 
 // Now and then a report shows an aircraft so far from where it was drawn that no way leads there: after a long silence,
-// or when a model guessed wrong. It then fades out at the wrong place and in at the right one, and doesn't leap.
+// or when a model guessed wrong. It then fades out at the wrong place and in at the right one, and doesn't leap. So does
+// one that proves to point another way.
 
 const FADE_S = 0.6; // each way, by eye
 /** No aircraft gets further than this between two frames. */
-const REACH = { leastM: 5, groundMs: 100, airMs: 350 };
+const REACH = { leastM: 5, groundMs: 100, airMs: 350, turnRad: 1.2 };
 /** After a longer pause nobody remembers where an aircraft was. */
 const LONGEST_PAUSE_S = 2;
 
@@ -17,13 +19,16 @@ export type Relocated = {
   movedZ?: number;
 };
 
+type Drawn = { position: { x: number; z: number }; rotation: { y: number } };
+
 /**
- * Whether a visible aircraft stays behind its pose in this frame. It then fades out at `place`, which moves on as
- * before: nobody stands in the sky. `time` is the render clock and `elapsed` how far that has gone since it was drawn last.
+ * Whether a visible aircraft stays behind its pose in this frame. It then fades out where it was drawn, and moves
+ * on as before: nobody stands in the sky. `time` is the render clock and `elapsed` how far that has gone since it was
+ * drawn last.
  */
 export function staysBehind(
   aircraft: Relocated,
-  place: { x: number; z: number },
+  { position: place, rotation }: Drawn,
   pose: AircraftPose,
   time: number,
   elapsed: number,
@@ -31,9 +36,9 @@ export function staysBehind(
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
   if (since >= 2 * FADE_S) {
     const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
-    const leaps =
-      elapsed < LONGEST_PAUSE_S && Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
-    aircraft.relocatedAt = leaps ? time : undefined;
+    const isElsewhere = Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
+    const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - rotation.y)) > REACH.turnRad;
+    aircraft.relocatedAt = elapsed < LONGEST_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;
   }
   if (aircraft.relocatedAt !== undefined && time - aircraft.relocatedAt < FADE_S) {
     place.x += (aircraft.movedX ?? 0) * elapsed;
