@@ -128,7 +128,7 @@ test.each<[string, boolean, string]>([
     throw new Error('連線中斷。');
   });
   await downloads.updateAllMapPackages();
-  expect([textOf('notice'), textOf('catalog-feedback')]).toEqual([sentence, sentence]);
+  expect(['notice', 'catalog-feedback', 'download-description'].map(textOf)).toEqual([sentence, sentence, '']);
   expect(store.install).toHaveBeenCalledTimes(2);
   expect([dialog().open, manager.isBusy(), offers('cancel')]).toEqual([true, false, false]);
 });

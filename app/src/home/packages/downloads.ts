@@ -211,6 +211,7 @@ export function createPackageDownloads({
       console.warn('Not every map package was updated', cause);
       const message = messageOf(cause, '暫時無法下載或更新地圖。');
       reportResult(message);
+      dialog.explain(''); // it told what was going on
       dialog.say(message);
     } finally {
       state.queue = undefined;
