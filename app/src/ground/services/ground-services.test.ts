@@ -30,7 +30,8 @@ const rowOf = (more: Partial<ScheduleRow>): ScheduleRow => ({
   ...more,
 });
 
-function open(options: Partial<GroundServicesOptions> = {}) {
+/** The page has been open for a while, unless it `isNew`. */
+function open({ isNew = false, ...options }: Partial<GroundServicesOptions> & { isNew?: boolean } = {}) {
   const camera = new PerspectiveCamera();
   camera.position.set(0, 200, 300);
   const services = createGroundServices({
@@ -46,6 +47,7 @@ function open(options: Partial<GroundServicesOptions> = {}) {
     ...options,
   });
   const chosen = openTestChoice(services.things);
+  if (!isNew) for (const agoS of [60, 30]) services.update([], NOON - agoS);
   let now = NOON;
   /** Whether it came to that in time. */
   function playUntil(everyone: ServicedAircraft[], isDone: () => unknown, seconds = 400): boolean {
@@ -168,10 +170,15 @@ test('an aircraft whose departure has come while the user looked away has its tu
   expect(playUntil([{ ...parked, groundPlan: { phase: '', tug: true, marshal: true } }], isCoupled, 2)).toBe(true);
 });
 
-test.each([true, false])(
-  'a reported aircraft that is being pushed when the user looks again has its tug; with a fleet: %s',
-  (fleetEnabled) => {
-    const { services, playUntil } = open({ fleetEnabled });
+test.each([
+  { when: 'looks again', isNew: false, fleetEnabled: true },
+  { when: 'looks again', isNew: false, fleetEnabled: false },
+  { when: 'opens the page', isNew: true, fleetEnabled: true },
+  { when: 'opens the page', isNew: true, fleetEnabled: false },
+])(
+  'a reported aircraft that is being pushed when the user $when has its tug; with a fleet: $fleetEnabled',
+  ({ isNew, fleetEnabled }) => {
+    const { services, playUntil } = open({ isNew, fleetEnabled });
     const gate = featureOf('C4');
     const object = parkAt(gate);
     const reported: ServicedAircraft = {
@@ -181,8 +188,8 @@ test.each([true, false])(
       matchedService: rowOf({}),
       serviceGate: gate,
     };
-    playUntil([reported], () => true);
-    services.resume(600);
+    playUntil(isNew ? [] : [reported], () => true);
+    services.resume(isNew ? 5 : 600); // its first picture takes long
     const start = object.position.clone();
     const pushed = { ...reported, renderState: { ground: true, reverse: true, speed: 5.6 } };
     const goesBack = () => {

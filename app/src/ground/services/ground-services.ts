@@ -197,9 +197,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     ({ fuel, baggage }) => isPending(fuel.exit?.search) || isPending(baggage.exit?.search),
   );
   const forRetirement = { time: 0, enabled: true, routingBudget: SHARE_OF_FRAME };
-  const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: false };
+  const forFleet = { now: 0, routingBudget: 0, lighting: true, isAfterPause: true };
   let lastTime: number | undefined;
-  let settlesFor = 0;
+  let settlesFor = SETTLES_S; // nobody has seen yet who came before the page was opened
   let disposed = false;
 
   /** Returns the iterations that are left for the fleet. */
@@ -266,8 +266,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     update,
     /** Somebody looks again after so many seconds. */
     resume(awayS: number): void {
-      forFleet.isAfterPause = awayS > DRIVES_ON_S;
-      if (forFleet.isAfterPause) fleet?.resume();
+      if (awayS > DRIVES_ON_S) {
+        forFleet.isAfterPause = true;
+        fleet?.resume();
+      }
       lastTime = undefined;
       settlesFor = SETTLES_S;
       finishLeaving();

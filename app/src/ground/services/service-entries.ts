@@ -82,7 +82,7 @@ export type Apron = {
   /** Changes when somebody near a place has moved. */
   getObstacleVersion(about: PlanPoint): string;
   clock: Clock | undefined;
-  /** The user looks again: who has come meanwhile is there at once. */
+  /** The user looks again, or for the first time: who has come meanwhile is there at once. */
   isAfterPause(): boolean;
 };
 
