@@ -220,7 +220,7 @@ test('without location the buttons get there, go back, and correct the station',
   expect(page.summary()).toBeNull();
 });
 
-test('it goes on after a reload, also with a damaged record beside it, and is gone once it has ended', async () => {
+test('it goes on after a reload, but not from a damaged record, long after its end, or once it was ended', async () => {
   const parts = { createMixedGuidance: createGuidance, createJourneysMode };
   await journey();
   while (!cardText().includes('剩餘')) await press('next');
@@ -228,8 +228,12 @@ test('it goes on after a reload, also with a damaged record beside it, and is go
   leavePage();
   const key = 'airport-active-mixed-guidance-v1';
   const record = sessionStorage.getItem(key)!;
-  for (const broken of ['{', record.replace('"legs":[', '"legs":[null,'), record.replace('"leg":', '"leg":99')]) {
-    sessionStorage.setItem(key, broken);
+  const longOver = record.replace(/\d{4}-\d\d-\d\dT[^"]+/g, (time) =>
+    new Date(Date.parse(time) - 4 * 3_600_000).toISOString(),
+  );
+  const damaged = ['{', record.replace('"legs":[', '"legs":[null,'), record.replace('"leg":', '"leg":99')];
+  for (const text of [...damaged, longOver]) {
+    sessionStorage.setItem(key, text);
     expect((await startPhone(parts)).summary()).toBeNull();
     leavePage();
   }

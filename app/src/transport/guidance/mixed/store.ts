@@ -7,7 +7,13 @@ import {
 import { instantOf } from '../../../journeys/transit/clock';
 import type { MixedGuidanceContext } from '../../page/parts';
 import { createKeptRecord } from '../kept-record';
-import { type Course, createCourse, legOf } from './course';
+import { type Course, createCourse, legOf, legsOf } from './course';
+
+const FORGOTTEN_MS = 3_600_000;
+
+/** Whoever is that late has long arrived, and only forgot to say so. */
+const isLongOver = (course: Course): boolean =>
+  Date.now() > instantOf(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
 
 /** By the rules that it had to keep when it came. */
 function readJourney(value: unknown): JourneyPreview | null {
@@ -47,7 +53,7 @@ export function createCourseStore() {
         trackingApproved: trackingApproved === true,
         shown: false,
       };
-      return journey.alternatives[course.alternative] && legOf(course) ? course : null;
+      return journey.alternatives[course.alternative] && legOf(course) && !isLongOver(course) ? course : null;
     },
     clear: kept.clear,
   };
