@@ -53,7 +53,8 @@ export function buildNationalCarGeometry(type: NationalTrainType, cab: boolean, 
     car.box([2.65, 0.82, 2.36], [x, 0.52, 0], TRAIN_COLOURS.bogie);
   car.box([0.19, 2.24, 2.33], [length + 0.095, 1.85, 0], TRAIN_COLOURS.darkFrame);
 
-  const geometry = car.finish(length);
+  const otherEnd = built.get([type, cab, !lit].join()); // it differs in its lights alone
+  const geometry = { ...car.finish(length), ...(otherEnd && { body: otherEnd.body, windows: otherEnd.windows }) };
   built.set(key, geometry);
   return geometry;
 }
