@@ -193,6 +193,7 @@ export function createBoardingStands({
   let unfinished: ((now: number) => void) | null = null;
 
   let takeOffYaw: number | null = null;
+  let takeOffRunway: string | undefined;
   let runwayUsedAt = -Infinity;
   const preparation = createDeparturePreparation({
     data,
@@ -201,6 +202,7 @@ export function createBoardingStands({
     clock,
     aircraft: () => parked.values(),
     takeOffYaw: () => takeOffYaw,
+    takeOffRunway: () => takeOffRunway,
   });
   const departures = createParkedDepartures({
     isKaohsiung,
@@ -265,10 +267,14 @@ export function createBoardingStands({
     const recent = flights.filter(
       ({ observed_at, renderState }) => now - observed_at < RECENT_S || renderState?.inferredArrival,
     );
-    const onRunway = recent.find((aircraft) => classifyRunwayActivity(data, aircraft, now));
-    let yaw = onRunway ? yawOfCourse(onRunway.track!, data.meta.bearing) : null;
-    if (onRunway) runwayUsedAt = now;
-    else if (now - runwayUsedAt > WIND_TELLS_S) yaw = headwindYaw();
+    let yaw = now - runwayUsedAt > WIND_TELLS_S ? headwindYaw() : null;
+    for (const aircraft of recent) {
+      const activity = classifyRunwayActivity(data, aircraft, now);
+      if (!activity) continue;
+      yaw = yawOfCourse(aircraft.track!, data.meta.bearing);
+      if (activity.kind === 'departure') takeOffRunway = activity.runway;
+      runwayUsedAt = now;
+    }
     // The same value until the direction changes: the ways out that were checked hold until then.
     if (yaw !== null && (takeOffYaw === null || Math.cos(yaw - takeOffYaw) < 0)) takeOffYaw = yaw;
     const seen = recent.map((aircraft) => ({ aircraft, codes: reportedCodes(aircraft) }));

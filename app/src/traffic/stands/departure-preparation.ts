@@ -38,6 +38,7 @@ type DeparturePreparationOptions = {
   aircraft(): Iterable<Preparing>;
   /** As aircraft use the runways now, if any was seen. */
   takeOffYaw?(): number | null;
+  takeOffRunway?(): string | undefined;
   clock?: Clock;
 };
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
@@ -57,6 +58,7 @@ export function createDeparturePreparation({
   routes,
   aircraft,
   takeOffYaw = () => null,
+  takeOffRunway = () => undefined,
   clock,
 }: DeparturePreparationOptions) {
   const jobs = createRouteJobScheduler<DepartureRoute | null>({ clock });
@@ -143,7 +145,7 @@ export function createDeparturePreparation({
     cancel: jobs.cancel,
     /** Looks for the route of one aircraft, under its own key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
-      jobs.request(key, routes.departureRouteSteps(layout, model, takeOffYaw())),
+      jobs.request(key, routes.departureRouteSteps(layout, model, takeOffYaw(), takeOffRunway())),
     /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
     checkedStand: (model: string, layout: StandFit) => checkedStand(model, layout),
   };

@@ -251,7 +251,7 @@ test('at Kaohsiung a stand is left towards where others take off now, or to the 
   expect(routeFrom(200)).toBe(nearest);
 });
 
-test('an estimate leaves to where aircraft take off into the wind, until one is seen to use the runway otherwise', () => {
+test('an estimate leaves to where aircraft take off into the wind, until one is seen to take off elsewhere', () => {
   const asked: unknown[] = [];
   const runway = {
     id: 'R',
@@ -269,8 +269,8 @@ test('an estimate leaves to where aircraft take off into the wind, until one is 
     wind: () => ({ x: 0, z: -1, speed: 12 }),
     routes: {
       locate: locateOnRoute,
-      *departureRouteSteps(_layout, _model, takeOffYaw) {
-        asked.push(takeOffYaw);
+      *departureRouteSteps(_layout, _model, ...takeOff) {
+        asked.push(takeOff);
         yield { phase: 'test' };
         return route;
       },
@@ -278,11 +278,14 @@ test('an estimate leaves to where aircraft take off into the wind, until one is 
   });
   stands.play(2, [departure(60)]);
   const track = stands.data.meta.bearing + 90;
-  const landing = { track, position: [500, 200, -4000], altitude_m: 200, speed_kmh: 250, vertical_rate: -700 } as const;
-  const flights = [testAircraft({ ...landing, position: [...landing.position], on_ground: false, flight_code: 'BR9' })];
+  const rolling = { track, altitude_m: 30, speed_kmh: 150, groundSamples: 2, flight_code: 'BR9' };
+  const flights = [testAircraft({ ...rolling, position: [500, 5, -1200] })];
   stands.sync(boardAt(NOON + 3, [departure(60)]), flights, NOON + 3);
   stands.play(6, [departure(60), departure(60, { gate: 'A6' })]);
-  expect(asked).toEqual([Math.PI / 2, expect.closeTo(-Math.PI / 2)]);
+  expect(asked).toEqual([
+    [Math.PI / 2, undefined],
+    [expect.closeTo(-Math.PI / 2), '18'],
+  ]);
 });
 
 test('at Kaohsiung the best stand is waited for while the check of its way out takes longer than that of another', () => {

@@ -43,6 +43,8 @@ type DepartureSearch = {
   model: string;
   /** As the noses of those who take off point now; without it the nearer end of a runway will do. */
   takeOffYaw?: number | null;
+  /** Either designator of the runway from which they do. Others will do where no way leads there. */
+  takeOffRunway?: string | undefined;
   /** Asked before every search of the network. */
   edgeTest(): EdgeTest;
 };
@@ -50,15 +52,21 @@ type DepartureSearch = {
 export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) {
   const isOpenTaxiway = ({ onTaxiway, runway }: TaxiNode) => onTaxiway && !runway;
 
+  return function* departureSteps(search: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
+    const route = yield* shortestWay(search);
+    return route || !search.takeOffRunway ? route : yield* shortestWay({ ...search, takeOffRunway: undefined });
+  };
+
   /** Back from a stand and forward to a holding point: the shortest of several ways, pushes counting most. */
-  return function* departureSteps({
+  function* shortestWay({
     layout,
     model,
     takeOffYaw = null,
+    takeOffRunway,
     edgeTest,
   }: DepartureSearch): Generator<RouteStep, DepartureRoute | null> {
     const starts = yield* pushStarts(layout, model);
-    const holds = starts.length ? yield* holdingPoints(takeOffYaw) : [];
+    const holds = starts.length ? yield* holdingPoints(takeOffYaw, takeOffRunway) : [];
     if (!holds.length) return null;
 
     const pushes = yield* searchPushes({ graph: ground, starts, isClear: edgeTest() });
@@ -96,7 +104,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       if (yield* isDrivable(taxied, model, false)) best = route;
     }
     return best;
-  };
+  }
 
   function* pushStarts({ center, u }: StandPose, model: string): Generator<RouteStep, RouteLink[]> {
     yield STARTS;
@@ -117,7 +125,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
     return [...links.values()];
   }
 
-  function* holdingPoints(takeOffYaw: number | null): Generator<RouteStep, RouteLink[]> {
+  function* holdingPoints(takeOffYaw: number | null, takeOffRunway = ''): Generator<RouteStep, RouteLink[]> {
     yield HOLDS;
     const holds: RouteLink[] = [];
     for (const node of ground.nodes) {
@@ -125,6 +133,7 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       if (!isOpenTaxiway(node)) continue;
       const [x, z] = node.point;
       for (const { points, width = 0, name = '' } of ground.runways) {
+        if (!name.includes(takeOffRunway)) continue;
         const [from, to] = points;
         const away = distanceToSegment(from, to, x, z);
         const length = distance(from, to);

@@ -146,6 +146,19 @@ test('a departure is pushed onto the taxiway with its nose to the way out, and h
   ]);
 });
 
+test('a departure goes to the runway from which others take off, or to another one where no way leads there', () => {
+  const ends: Polyline = [
+    [600, 400],
+    [2400, 400],
+  ];
+  const features = [...AIRPORT.features, { ...RUNWAY, id: 'NEAR', name: '10/28', points: ends }];
+  const standLayout = { clear: () => true, place: () => null };
+  const planner = createGroundPlanner({ data: { ...AIRPORT, features }, standLayout, modelFor: () => 'A321' });
+  const runwayFor = (takeOffRunway: string) =>
+    finish(planner.departureRouteSteps(standFit(), 'A321', null, takeOffRunway))!.runway;
+  expect(['27', '28', '36'].map(runwayFor)).toEqual(['09/27', '10/28', '10/28']);
+});
+
 test('a landed aircraft leaves where a way leads to its stand, and parks as the stand says', () => {
   const planner = createPlanner();
   const layout = standFit();

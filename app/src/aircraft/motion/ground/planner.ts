@@ -101,6 +101,7 @@ export type GroundPlanner = LandingRouting & {
     layout: StandPose,
     model: string,
     takeOffYaw?: number | null,
+    takeOffRunway?: string,
   ): Generator<{ phase: string }, DepartureRoute | null>;
   estimatedRoute(model: string, pose: AircraftPose, layout: StandFit): StandRoute | null;
 };
@@ -135,8 +136,8 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       const test = ground.edgeTest(model);
       return finish(departureSteps({ layout, model, edgeTest: () => test }));
     },
-    departureRouteSteps: (layout, model, takeOffYaw) =>
-      departureSteps({ layout, model, takeOffYaw, edgeTest: () => ground.edgeTest(model) }),
+    departureRouteSteps: (layout, model, takeOffYaw, takeOffRunway) =>
+      departureSteps({ layout, model, takeOffYaw, takeOffRunway, edgeTest: () => ground.edgeTest(model) }),
     locate: locateOnRoute,
     estimatedRoute(model, pose, layout) {
       const { position, yaw, speed, ground: onGround } = pose;
