@@ -5,23 +5,27 @@ import { preparePages } from './prepare';
 
 const HELP = `npm run -s soak -- <page> [options]    lets a page run in fast motion and tells what it has kept
 
-It fails when the page holds much more at the end than it did after twenty minutes.
+It fails when the page holds much more in the second half than in the first, after half an hour to settle.
 
 ${SESSION_HELP}
---minutes 75     of the page's time
---speed is 10 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
+--minutes 150    of the page's time
+--speed is 20 and --hour 10 unless named: near dawn and dusk a scene readies itself for the other light, once`;
 
 /** By then most kinds of trains, vehicles and aircraft have come by, whose shapes and programs are rightly kept. */
-const FIRST_LOOK_MIN = 20;
+const SETTLED_MIN = 30;
+/** In each half: a single look may fall on a moment when much or little traffic is there. */
+const LOOKS = 11;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
-const MOST_GROWTH = 0.3;
+const MOST_GROWTH = 0.15;
+/** One more kind of train or vehicle may bring so many shapes. */
+const FEW = 20;
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: {
     ...SESSION_OPTIONS,
-    minutes: { type: 'string', default: '75' },
-    speed: { type: 'string', default: '10' },
+    minutes: { type: 'string', default: '150' },
+    speed: { type: 'string', default: '20' },
     hour: { type: 'string', default: '10' },
     help: { type: 'boolean', short: 'h', default: false },
   },
@@ -56,16 +60,28 @@ try {
   }
 
   const wait = (minutes: number) => page.waitForTimeout((minutes * 60_000) / Number(values.speed));
-  await wait(FIRST_LOOK_MIN);
-  const early = await count();
-  await wait(Number(values.minutes) - FIRST_LOOK_MIN);
-  const late = await count();
+  const halfMin = (Number(values.minutes) - SETTLED_MIN) / 2;
+
+  /** The middle value of each count in one half. */
+  async function watchHalf(): Promise<Record<string, number>> {
+    const looks: Record<string, number>[] = [];
+    while (looks.length < LOOKS) {
+      await wait(halfMin / LOOKS);
+      looks.push(await count());
+    }
+    const middle = (what: string) => looks.map((look) => look[what]).sort((a, b) => a - b)[(LOOKS - 1) / 2];
+    return Object.fromEntries(Object.keys(looks[0]).map((what) => [what, middle(what)]));
+  }
+
+  await wait(SETTLED_MIN);
+  const early = await watchHalf();
+  const late = await watchHalf();
 
   let grown = 0;
-  console.log(`${name}: after ${FIRST_LOOK_MIN} and after ${values.minutes} minutes`);
+  console.log(`${name}: middle values of ${halfMin} minutes, and of the next ${halfMin}`);
   for (const [what, before] of Object.entries(early)) {
-    const after = late[what] ?? 0;
-    const hasGrown = after > before * (1 + MOST_GROWTH);
+    const after = late[what];
+    const hasGrown = after - before > Math.max(before * MOST_GROWTH, FEW);
     if (hasGrown) grown++;
     console.log(`${hasGrown ? '✗' : ' '} ${what.padEnd(18)} ${before} → ${after}`);
   }
