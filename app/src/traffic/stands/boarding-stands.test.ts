@@ -172,6 +172,18 @@ test.each([
   if (after === '2') expect(aircraft.object.position.toArray()).toEqual(place);
 });
 
+test('an estimate gives way to an aircraft that was reported at its stand, before that one is drawn there', () => {
+  const stands = openStands({ icao: 'RCSS', features: [stand('2', 100, 'international')] });
+  const row = departure(1200, { airport: 'RCSS', gate: '7', route_type: 'international', model: 'A333' });
+  const board = boardAt(NOON, [row], { airport: 'RCSS' });
+  stands.sync(board, [], NOON);
+  expect(stands.parked.size).toBe(1);
+  const arriving = testAircraft({ flight_code: 'BR9', position: [100, 5, 0] });
+  arriving.object.position.set(900, 5, 500);
+  stands.sync(board, [arriving], NOON + 1);
+  expect(stands.parked.size).toBe(0);
+});
+
 // ── Card and label ──
 
 test('the card tells what is estimated, escapes what the source sends, and keeps up', () => {

@@ -38,6 +38,7 @@ const ROOM_BEHIND_M = [3, 6, 9, 12];
 const PUSHED_OUT_M = Array.from({ length: 12 }, (_, step) => 3 * (step + 1));
 const OCCUPIED_M = { stand: 35, gate: 50 };
 const NEAR_GATE_M = 100;
+const SAME_STAND_M = 15;
 const KAOHSIUNG_CANDIDATES = 16;
 
 type StandChoiceOptions = {
@@ -135,9 +136,11 @@ export function createStandChoice({ data, standLayout, hasRegistry, canLeave }: 
       const unchanged = isSame(existing, flight.gate);
       if (departurePlan || continued || (hasRegistry && unchanged)) return { gate, layout };
       if (unchanged) {
-        // An aircraft that stands is never shifted: it stays, or gives way to one that is seen in its place.
+        // An aircraft that stands is never shifted: it stays, or gives way to one that is seen in its place. That one is
+        // reported there half a minute before it is drawn rolling in.
         const others = blockers.filter((blocker) => blocker.model !== 'SERVICE');
-        return standLayout.clear(layout, others) ? { gate, layout } : null;
+        const isTaken = round.recent.some((aircraft) => standsWithin(aircraft, layout.center, SAME_STAND_M));
+        return !isTaken && standLayout.clear(layout, others) ? { gate, layout } : null;
       }
     } else if (remembered && isSame(remembered, remembered.sourceGate)) return remembered;
     if (byStand) return chooseStand(demand, round, blockers, existing?.gate.ref);
