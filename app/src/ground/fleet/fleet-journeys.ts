@@ -8,6 +8,7 @@ import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { copyPose, poseOf } from '../vehicles/motion';
 import {
+  DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
@@ -29,8 +30,8 @@ export type JourneyOptions = {
   canPoint?(point: PlanPoint, unit: FleetUnit): boolean;
   /** Changes when somebody near a place has moved. */
   getObstacleVersion(about: PlanPoint): string;
-  /** Whether an aircraft that waits for no one comes there. */
-  isInTheWay(place: GroundPose, unit: FleetUnit): boolean;
+  /** Whether an aircraft that waits for no one comes there, or is there in `inS` seconds. */
+  isInTheWay(place: GroundPose, unit: FleetUnit, inS?: number): boolean;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
 };
@@ -39,6 +40,7 @@ const AT_BAY_M = { leaving: 0.5, exactly: 0.02 };
 const SAME_PLACE_M = 1;
 const BAY_ROOM_M = 0.8;
 const PUSHED_M = 20;
+const STARTS_S = 2; // until it has found its way and is up to speed, estimated
 const STUCK_S = { inTheWay: 0.3, onRoute: 1, retracing: 10 };
 const RETRY_S = { stuck: 0.5, blocked: 5, regardless: 15, portal: 30 };
 const PORTAL_S = { withoutRoute: 30, looks: 0.2, hidden: 0.15, inSight: 2 };
@@ -153,12 +155,16 @@ export function createFleetJourneys({
     }
   }
 
-  /** Where a search may lead a unit: never through another's bay, whose owner would be back before it returns that way. */
+  /**
+   * Where a search may lead a unit: never through another's bay, whose owner would be back before it returns that way.
+   * One that stands in the way of an aircraft must be out of it in time.
+   */
   function searchTestOf(unit: FleetUnit): MoveTest {
     const start = poseOf(unit.object);
     const bays = units
       .filter((other) => other !== unit)
       .map(({ home }) => serviceFootprint(home.point, home.yaw, home.kind));
+    const mayEscape = isInTheWay(start, unit) && !isInTheWay(start, unit, STARTS_S);
     const outline = serviceFootprint(start.point, start.yaw, unit.kind);
     const others = bays.filter((bay) => !orientedBoxesOverlap(bay, outline));
     const drawsAhead = bentTrainTest(unit.object, canPoint && ((point) => canPoint(point, unit)));
@@ -167,6 +173,8 @@ export function createFleetJourneys({
       if (isFree !== undefined) return isFree;
       serviceFootprint(point, yaw, unit.kind, BAY_ROOM_M, outline);
       for (const bay of others) if (orientedBoxesOverlap(bay, outline)) return false;
+      if (mayEscape && isInTheWay({ point, yaw }, unit, distance(start.point, point) / DRIVE.speedMs + STARTS_S))
+        return false;
       return canMove(point, yaw, unit, true);
     };
   }

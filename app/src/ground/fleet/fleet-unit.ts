@@ -85,7 +85,7 @@ export type FleetUnit = {
 
 export type UnitMoveTest = (point: PlanPoint, yaw: number, unit: FleetUnit, strict: boolean) => boolean;
 
-const DRIVE = { speedMs: 3, accelerationMs2: 1.2, brakingMs2: 1.6, turnRadS: 0.5 };
+export const DRIVE = { speedMs: 3, accelerationMs2: 1.2, brakingMs2: 1.6, turnRadS: 0.5 };
 const HISTORY = { everyM: 0.5, everyRad: 0.035, most: 4096, widestForTrainM: 2 };
 const SAME_M = 1e-7;
 

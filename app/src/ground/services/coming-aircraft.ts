@@ -38,12 +38,17 @@ function movesBack(object: Object3D): boolean {
   return last.backs;
 }
 
-/** How far an aircraft comes while a vehicle crosses its way: before its nose, or negative behind its tail. */
-export function comingM(aircraft: ServicedAircraft): number {
+/**
+ * How far an aircraft comes while a vehicle crosses its way: before its nose, or negative behind its tail. With `inS`
+ * only so many seconds count, and none when it has passed by then.
+ */
+export function comingM(aircraft: ServicedAircraft, inS?: number): number {
   const speed = aircraft.flight ? 0 : groundSpeedOf(aircraft) / KMH_PER_MS;
-  if (speed === 0) return 0;
   const { span }: AircraftProfile = aircraft.object.userData.profile;
-  const metres = Math.min(MOST_M, (speed * (span + CROSSES.vehicleM)) / CROSSES.speedMs);
+  const crossingS = (span + CROSSES.vehicleM) / CROSSES.speedMs;
+  const seconds = inS ?? crossingS;
+  if (speed === 0 || seconds > crossingS) return 0;
+  const metres = Math.min(MOST_M, speed * seconds);
   return movesBack(aircraft.object) ? -metres : metres;
 }
 
@@ -65,15 +70,16 @@ export function exposureAt([x, z]: PlanPoint, aircraft: Object3D, ahead: number)
 const stance = newBox();
 const coming = { moving: true, ahead: 0 };
 
-/** Whether an aircraft comes to a place. */
+/** Whether an aircraft comes to a place, or is there in `inS` seconds. */
 export function isInTheWay(
   everyone: readonly ServicedAircraft[],
   { point, yaw }: GroundPose,
   kind: ServiceVehicleKind,
+  inS?: number,
 ): boolean {
   serviceFootprint(point, yaw, kind, 0, stance);
   for (const aircraft of everyone) {
-    coming.ahead = comingM(aircraft) || (kind === 'bus' ? startsM(aircraft) : 0);
+    coming.ahead = comingM(aircraft, inS) || (kind === 'bus' ? startsM(aircraft) : 0);
     if (coming.ahead !== 0 && !serviceClearOfAircraft(stance, kind, aircraft.object, coming)) return true;
   }
   return false;

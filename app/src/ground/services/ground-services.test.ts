@@ -347,6 +347,22 @@ test.each([
   expect(playUntil([...everyone, { ...taxiing, speed_kmh: speedMs * 3.6 }], isRolledOver, 60)).toBe(false);
 });
 
+test('a tug whose aircraft is gone from the taxiway gets off it before the next one comes', () => {
+  const { services, playUntil } = open({ isNew: true });
+  const reported = { on_ground: true, matchedService: rowOf({}) };
+  const pushed = { object: standIn('A321', [574, 333], 3), id: 'pushed', ...reported };
+  playUntil([{ ...pushed, renderState: { ground: true, reverse: true, speed: 5.6 } }], () => false, 1);
+  const tug = services.fleet!.units.find(({ state }) => state === 'working')!;
+
+  const taxiing = { object: standIn('A321', [726, 322.5], -3.07), id: 'taxiing', on_ground: true, speed_kmh: 37 };
+  const isRolledOver = () => {
+    placeAt(taxiing.object, offsetPose(poseOf(taxiing.object), (taxiing.speed_kmh / 3.6) * FRAME_S));
+    const { point, yaw } = poseOf(tug.actor);
+    return footprintsTouch(aircraftFootprintOf(taxiing.object), serviceObstacleFootprint(point, yaw, 'tug'));
+  };
+  expect(playUntil([taxiing], isRolledOver, 40)).toBe(false);
+});
+
 test('of two buses that meet head-on one backs until the other has passed', () => {
   document.body.innerHTML = '<div id="labels"></div>';
   const { services, playUntil } = open();

@@ -181,7 +181,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       canMove: (point, yaw, { kind, actor, reference }, strict) =>
         canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
-      isInTheWay: (place, { kind }) => isInTheWay(grounded, place, kind),
+      isInTheWay: (place, { kind }, inS) => isInTheWay(grounded, place, kind, inS),
     });
   }
 

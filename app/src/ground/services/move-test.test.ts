@@ -59,6 +59,12 @@ test('a vehicle stays out of the way of a reported aircraft that comes, and gets
   expect([canBe(40, 16), canBe(40, 14), canBe(20, 16)]).toEqual([true, false, false]);
 });
 
+test('an aircraft is at a place on its way for some time only', () => {
+  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 15 };
+  const isThere = (inS?: number) => isInTheWay([aircraft], { point: [60, 0], yaw: 0 }, 'tug', inS);
+  expect([isThere(), isThere(2), isThere(12), isThere(30)]).toEqual([true, false, true, false]);
+});
+
 test('behind the tail of an aircraft that is pushed back nobody crosses', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 6 };
   const canPlace = testBeside(aircraft);
