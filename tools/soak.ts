@@ -17,8 +17,8 @@ const SETTLED_MIN = 30;
 const LOOKS = 11;
 /** Traffic differs from hour to hour: so much more, and not everything that came has been kept. */
 const MOST_GROWTH = 0.15;
-/** One more kind of train or vehicle may bring so many shapes. */
-const FEW = 20;
+/** More kinds of trains and vehicles may bring so many shapes. */
+const FEW = 30;
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -55,7 +55,7 @@ try {
       elements: await page.evaluate(() => document.querySelectorAll('*').length),
       'nodes in memory': metric('Nodes'),
       listeners: metric('JSEventListeners'),
-      'script memory, MB': Math.round(metric('JSHeapUsedSize') / 1e5) / 10,
+      'script memory, kB': Math.round(metric('JSHeapUsedSize') / 1000),
     };
   }
 
