@@ -37,6 +37,18 @@ test('a tug that an aircraft has come to stand beside may draw back from it, but
   expect([canBe(4), canBe(-4)]).toEqual([true, true]);
 });
 
+test('a tug that drives up to an aircraft comes no nearer than one that asks from afar', () => {
+  const canPlace = testBeside({ object: standIn('A321', [0, 0]), on_ground: true });
+  const tug = createServiceModel('牽引車');
+  const canBe = (z: number) => canPlace([-12, z], Math.PI / 2, 'tug', tug, null);
+  tug.rotation.y = Math.PI / 2;
+  tug.position.set(-12, 0, 10);
+  while (canBe(tug.position.z - 0.03)) tug.position.z -= 0.03;
+  const reached = tug.position.z;
+  tug.position.z = 10;
+  expect([canBe(reached), canBe(reached - 0.03)]).toEqual([true, false]);
+});
+
 test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {
   const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
   const canPlace = testBeside(aircraft);

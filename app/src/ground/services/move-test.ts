@@ -133,6 +133,10 @@ export function createPlacementTest({
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
       // best he can, but goes no deeper under it than he is.
       if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
+      if (!standsIn(actor, kind, object, USUAL_MARGIN_M)) {
+        if (serviceClearOfAircraft(narrowed(box, margin - USUAL_MARGIN_M, bare), kind, object, clearance)) continue;
+        return false; // he has his usual room, and keeps it
+      }
       for (const depth of DEPTHS_M) {
         if (!touches(narrowed(box, margin + depth, bare), kind, object)) break;
         const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? standing : alone);
