@@ -49,6 +49,18 @@ test('a tug that drives up to an aircraft comes no nearer than one that asks fro
   expect([canBe(reached), canBe(reached - 0.03)]).toEqual([true, false]);
 });
 
+test('nobody drives under an aircraft that waits on its way to the runway, and who is there gets out', () => {
+  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
+  const tug = createServiceModel('牽引車');
+  const canBe = (z: number, departurePlan?: object) =>
+    testBeside({ ...aircraft, departurePlan })([-12, z], Math.PI / 2, 'tug', tug, null);
+  tug.rotation.y = Math.PI / 2;
+  tug.position.set(-12, 0, 25);
+  expect([canBe(12), canBe(12, {}), canBe(24, {})]).toEqual([true, false, true]);
+  tug.position.z = 12;
+  expect([canBe(13, {}), canBe(11, {}), canBe(3, {})]).toEqual([true, true, false]);
+});
+
 test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {
   const aircraft = { object: standIn('A21N', [0, 0], -Math.PI / 2), on_ground: true };
   const canPlace = testBeside(aircraft);

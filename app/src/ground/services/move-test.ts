@@ -117,15 +117,17 @@ export function createPlacementTest({
       clearance.own = object === served;
       if (clearance.own && coarse) continue;
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
-      clearance.moving = !clearance.own && (coarse || moves);
+      const waits = !coarse && !moves && Boolean(aircraft.departurePlan); // and taxies off as soon as it may
+      clearance.moving = !clearance.own && (coarse || moves || waits);
       clearance.ahead = ahead;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      if (ahead !== 0 && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
+      if ((ahead !== 0 || waits) && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
         clearance.moving = false;
         const isCart = unit > 0; // goes where the tractor does
         const getsOut =
+          waits ||
           isCart ||
           exposureAt(box.center, object, ahead) <= exposureAt(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
