@@ -57,14 +57,16 @@ const startsM = ({ flight, object }: ServicedAircraft): number => (!flight && se
 
 const pose = newPose();
 
-/** How badly a place in an aircraft's way is chosen: it is far from the side of that way, and near to the aircraft. */
-export function exposureAt([x, z]: PlanPoint, aircraft: Object3D, ahead: number): number {
+/**
+ * How far a place is out of an aircraft's way. Metres to the side count as much as metres ahead, so that whoever leaves
+ * to the side may come a little nearer: his road seldom crosses the way squarely.
+ */
+export function escapedM([x, z]: PlanPoint, aircraft: Object3D, ahead: number): number {
   const { point, yaw } = poseOf(aircraft, pose);
-  const { length, span }: AircraftProfile = aircraft.userData.profile;
   const [dx, dz] = [x - point[0], z - point[1]];
   const along = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * Math.sign(ahead);
   const aside = Math.abs(dx * Math.sin(yaw) + dz * Math.cos(yaw));
-  return Math.max(0, span / 2 + CROSSES.vehicleM - aside) / Math.max(0.1, along - length / 2);
+  return aside + along;
 }
 
 const stance = newBox();

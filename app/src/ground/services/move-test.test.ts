@@ -81,6 +81,9 @@ test('a vehicle stays out of the way of a reported aircraft that comes, and gets
   expect([canBe(40, 24), canBe(40, 20)]).toEqual([true, false]);
   tug.position.z = 15;
   expect([canBe(40, 16), canBe(40, 14), canBe(20, 16)]).toEqual([true, false, false]);
+  tug.position.x = 26; // close before the nose, where a way out to the side may lead a little nearer
+  tug.rotation.y = Math.PI / 2;
+  expect([canBe(25.5, 15.7), canBe(25.5, 15.3)]).toEqual([true, false]);
 });
 
 test('an aircraft is at a place on its way for some time only', () => {

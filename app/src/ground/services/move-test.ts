@@ -18,7 +18,7 @@ import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
-import { comingM, exposureAt } from './coming-aircraft';
+import { comingM, escapedM } from './coming-aircraft';
 import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
 
 export type PlacementOptions = {
@@ -129,7 +129,7 @@ export function createPlacementTest({
         const getsOut =
           waits ||
           isCart ||
-          exposureAt(box.center, object, ahead) <= exposureAt(boxOf(actor, kind, margin, unit).center, object, ahead);
+          escapedM(box.center, object, ahead) >= escapedM(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
       // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
