@@ -11,7 +11,11 @@ import { isInTheWay } from './coming-aircraft';
 import { createPlacementTest, type PlacementTestOptions } from './move-test';
 
 /** The test on an apron with nothing but one aircraft, or other vehicles. */
-const testBeside = (aircraft?: PlacementTestOptions['aircraft'][number], actors: readonly Actor[] = []) =>
+const testBeside = (
+  aircraft?: PlacementTestOptions['aircraft'][number],
+  actors: readonly Actor[] = [],
+  options: Partial<PlacementTestOptions> = {},
+) =>
   createPlacementTest({
     pavement: createPavementMap({}),
     supports: [],
@@ -19,6 +23,7 @@ const testBeside = (aircraft?: PlacementTestOptions['aircraft'][number], actors:
     actors,
     isPresent: () => true,
     leaving: () => new Set(),
+    ...options,
   });
 
 test('a tug that an aircraft has come to stand beside may draw back from it, but not drive through it', () => {
@@ -59,6 +64,15 @@ test('nobody drives under an aircraft that waits on its way to the runway, and w
   expect([canBe(12), canBe(12, {}), canBe(24, {})]).toEqual([true, false, true]);
   tug.position.z = 12;
   expect([canBe(13, {}), canBe(11, {}), canBe(3, {})]).toEqual([true, true, false]);
+});
+
+test('a bus over whose way an aircraft has come to stand leaves it sideways, and not through the fuselage', () => {
+  const canPlace = testBeside({ object: standIn('AT76', [0, 0]), on_ground: true }, [], { coarse: true });
+  const bus = createServiceModel('機坪接駁車');
+  bus.rotation.y = Math.PI / 2;
+  bus.position.set(0, 0, 8);
+  const canBe = (z: number) => canPlace([0, z], Math.PI / 2, 'bus', bus, null);
+  expect([canBe(9), canBe(7), canBe(0)]).toEqual([true, false, false]);
 });
 
 test('a baggage train below a wing that leaves it no headroom may draw back, but touches nothing', () => {

@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import { referencePose, serviceClearOfAircraft } from '../routing/aircraft-clearance';
@@ -11,6 +12,7 @@ import {
   serviceFootprint,
   serviceObstacleFootprint,
   USUAL_MARGIN_M,
+  writeBox,
 } from '../routing/boxes';
 import type { PavementMap } from '../routing/pavement-map';
 import { baggageTrainOf, previewBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
@@ -139,6 +141,8 @@ export function createPlacementTest({
         if (serviceClearOfAircraft(narrowed(box, margin - USUAL_MARGIN_M, bare), kind, object, clearance)) continue;
         return false; // he has his usual room, and keeps it
       }
+      serviceFootprint(poseOf(actor, here).point, here.yaw, kind, 0, stance);
+      if (isUnderBody(narrowed(box, margin, bare), object) && !isUnderBody(stance, object)) return false;
       for (const depth of DEPTHS_M) {
         if (!touches(narrowed(box, margin + depth, bare), kind, object)) break;
         const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? standing : alone);
@@ -289,5 +293,14 @@ const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number):
  * Exactly, and so only asked of the few who are beside or below an aircraft: the other tests keep room around it, and
  * fill in the bends of its wings.
  */
+const body = newBox();
+const bodyPose = newPose();
+
+function isUnderBody(box: OrientedBox, aircraft: Object3D): boolean {
+  const { length, width }: AircraftProfile = aircraft.userData.profile;
+  const { point, yaw } = poseOf(aircraft, bodyPose);
+  return orientedBoxesOverlap(box, writeBox(body, point, yaw, length / 2, width / 2));
+}
+
 const touches = (box: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D): boolean =>
   footprintsTouch(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));

@@ -192,6 +192,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = newPose();
   const busPose = newPose();
+  const stance = newPose();
   const inTheWay: Footprint[] = [];
   const envelopes = new WeakMap<Object3D, ReturnType<typeof createShuttleEnvelope>>();
   const lit: LitCoach[] = [];
@@ -231,7 +232,11 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       !meets &&
       everyone.every((aircraft) => {
         const how = { own: aircraft.object === reference, moving: groundSpeedOf(aircraft) > TAXIES_KMH };
-        return !standsOnGround(aircraft) || serviceClearOfAircraft(box, kind, aircraft.object, how);
+        if (!standsOnGround(aircraft) || serviceClearOfAircraft(box, kind, aircraft.object, how)) return true;
+        if (!canMoveExternal) return false;
+        // The apron's own test has told how one may leave over whom an aircraft has come to stand.
+        const { point: at, yaw: facing } = poseOf(object, stance);
+        return !serviceClearOfAircraft(serviceFootprint(at, facing, kind), kind, aircraft.object, how);
       })
     );
   }
