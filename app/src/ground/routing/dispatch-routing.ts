@@ -81,7 +81,8 @@ export function createDispatchRouting({
     });
   }
 
-  function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute | null {
+  /** Who is far enough away where he stands has one station. */
+  function divide(kind: DispatchRole, found: readonly GroundPose[]): DispatchRoute {
     // A person faces the way before the first stride: the dispatch turns him to it while he still stands.
     const isOnFoot = kind !== 'tug' && found.length > 1;
     const yaw = isOnFoot ? headingTo(found[0].point, found[1].point) : starts[kind].yaw;
@@ -95,7 +96,6 @@ export function createDispatchRouting({
     ) {
       along += distance(path[cut].point, path[++cut].point);
     }
-    if (cut === 0) return null;
     const stations = path
       .slice(0, cut + 1)
       .map((pose, at) =>

@@ -116,6 +116,10 @@ test('after a push the three leave the lane on which the aircraft will taxi, and
     const [first, second] = stations;
     if (role !== 'tug') expect(first.yaw).toBeCloseTo(headingTo(first.point, second.point)); // nobody walks backwards
   }
+  const wing = at(0, -160); // left behind during the push, and out of the way
+  const released = createDispatchRouting({ ...options, starts: { ...options.starts, wing }, canMove: () => true });
+  while (released.step());
+  expect([released.status, released.routes.wing?.stations]).toEqual(['ready', [wing]]);
   const stuck = createDispatchRouting({ ...options, canMove: (_point, _yaw, kind) => kind !== 'tug' });
   while (stuck.step());
   expect([stuck.status, stuck.progress.jobs.length]).toEqual(['blocked', 1]);
