@@ -18,8 +18,8 @@ export const sceneToolPanelIds = [...SCENE_PANEL_IDS, 'airport-music-panel'] as 
 export const CROWDED_WINDOW = '(max-height: 520px), (max-width: 720px) and (max-height: 700px)';
 
 function foldOperations(): void {
-  if (!matchMedia(CROWDED_WINDOW).matches) return;
-  document.querySelector<HTMLElement>('#operations-toggle[aria-expanded="true"]')?.click();
+  const toggle = document.querySelector<HTMLElement>('#operations-toggle[aria-expanded="true"]');
+  if (toggle && matchMedia(CROWDED_WINDOW).matches) toggle.click();
 }
 
 export function hidePanels(except = ''): void {
