@@ -134,20 +134,31 @@ export function createPlacementTest({
           escapedM(box.center, object, ahead) >= escapedM(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
-      // An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as
-      // best he can, but goes no deeper under it than he is.
-      if (moves || !actor || !isPresent(actor) || !standsIn(actor, kind, object, strictMarginOf(kind))) return false;
-      if (!standsIn(actor, kind, object, USUAL_MARGIN_M)) {
-        if (serviceClearOfAircraft(narrowed(box, margin - USUAL_MARGIN_M, bare), kind, object, clearance)) continue;
-        return false; // he has his usual room, and keeps it
-      }
-      serviceFootprint(poseOf(actor, here).point, here.yaw, kind, 0, stance);
-      if (isUnderBody(narrowed(box, margin, bare), object) && !isUnderBody(stance, object)) return false;
-      for (const depth of DEPTHS_M) {
-        if (!touches(narrowed(box, margin + depth, bare), kind, object)) break;
-        const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? standing : alone);
-        if (!units.some((own) => touches(own, kind, object))) return false;
-      }
+      if (moves || !actor || !isPresent(actor) || !mayLeave(box, kind, actor, object, margin)) return false;
+    }
+    return true;
+  }
+
+  /**
+   * An aircraft that came to stand over an actor, or right beside him, would hold him for hours: he may leave as best he
+   * can, but neither through its fuselage nor deeper under it than he is.
+   */
+  function mayLeave(
+    box: OrientedBox,
+    kind: ServiceVehicleKind,
+    actor: Object3D,
+    aircraft: Object3D,
+    margin: number,
+  ): boolean {
+    if (!standsIn(actor, kind, aircraft, strictMarginOf(kind))) return false;
+    const hasRoom = !standsIn(actor, kind, aircraft, USUAL_MARGIN_M); // and keeps it
+    if (hasRoom) return serviceClearOfAircraft(narrowed(box, margin - USUAL_MARGIN_M, bare), kind, aircraft, clearance);
+    serviceFootprint(poseOf(actor, here).point, here.yaw, kind, 0, stance);
+    if (isUnderBody(narrowed(box, margin, bare), aircraft) && !isUnderBody(stance, aircraft)) return false;
+    for (const depth of DEPTHS_M) {
+      if (!touches(narrowed(box, margin + depth, bare), kind, aircraft)) break;
+      const units = serviceBoxesOf(actor, kind, -depth, baggageTrainOf(actor) ? standing : alone);
+      if (!units.some((own) => touches(own, kind, aircraft))) return false;
     }
     return true;
   }
@@ -289,10 +300,6 @@ const apart = (one: OrientedBox, other: OrientedBox): number => distance(one.cen
 const isBeyond = ({ center }: OrientedBox, x: number, z: number, reach: number): boolean =>
   Math.abs(center[0] - x) > reach || Math.abs(center[1] - z) > reach;
 
-/**
- * Exactly, and so only asked of the few who are beside or below an aircraft: the other tests keep room around it, and
- * fill in the bends of its wings.
- */
 const body = newBox();
 const bodyPose = newPose();
 
@@ -302,5 +309,9 @@ function isUnderBody(box: OrientedBox, aircraft: Object3D): boolean {
   return orientedBoxesOverlap(box, writeBox(body, point, yaw, length / 2, width / 2));
 }
 
+/**
+ * Exactly, and so only asked of the few who are beside or below an aircraft: the other tests keep room around it, and
+ * fill in the bends of its wings.
+ */
 const touches = (box: OrientedBox, kind: ServiceVehicleKind, aircraft: Object3D): boolean =>
   footprintsTouch(serviceObstacleFootprint(box.center, 0, kind, [box]), aircraftFootprintOf(aircraft));
