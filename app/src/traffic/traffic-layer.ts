@@ -9,6 +9,7 @@ import { matchScheduleRows } from '../flights/flight-identity';
 import type { SchedulePayload } from '../flights/schedule-payload';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { GroundServices } from '../ground/services/ground-services';
+import { playedMs } from '../runtime/page/played-time';
 import { isAppForeground } from '../runtime/page/sight';
 import { createPageClock } from '../runtime/requests/page-clock';
 import { yieldToMain } from '../scene/contracts/load-status';
@@ -103,7 +104,7 @@ export function createTrafficLayer({
   isLightingEnabled = () => true,
   fetcher,
   deviceNow,
-  wallClock = () => performance.now(),
+  wallClock = playedMs,
   pause = yieldToMain,
   buildModel,
   ...callbacks

@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import { clampStep, LONGEST_STEP_S } from '../../aircraft/motion/motion-units';
+import { clampStep } from '../../aircraft/motion/motion-units';
+import { LONGEST_STEP_S } from '../../runtime/page/played-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxPoint, newBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';

@@ -1,3 +1,5 @@
+import { playedNow } from '../page/played-time';
+
 /** A scene is drawn no further from the device's time than this, whatever a server says. */
 const MAX_OFFSET_S = 15;
 /** Servers tell whole seconds, and answers take their time: to follow each of them would move things back and forth. */
@@ -14,7 +16,7 @@ export type PageClock = {
   follow(serverTime: number, waitedS?: number): void;
 };
 
-export function createPageClock(deviceNow = () => Date.now() / 1000, maxOffsetS = MAX_OFFSET_S): PageClock {
+export function createPageClock(deviceNow = playedNow, maxOffsetS = MAX_OFFSET_S): PageClock {
   let offset = 0;
   return {
     now: () => deviceNow() + offset,

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { PerspectiveCamera, Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { playedMs, playedNow } from '../../runtime/page/played-time';
 import { finishSteps } from '../blocks/geometry/build-steps';
 import type { CameraTween } from '../camera/tween';
 import type { FrameLayers, FrameSession } from './layers';
@@ -59,12 +60,41 @@ test('layers move, then the camera, then the picture is drawn, then labels find 
   const steps: number[] = [];
   const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
   const { frame, log, loop } = setUp({ traffic });
-  for (const at of [16, 316, 300]) frame(at);
-  expect(steps).toEqual([0.016, 0.1, 0]); // a pause is no leap, and time never runs back
+  for (const at of [16, 66, 50]) frame(at);
+  expect(steps).toEqual([0.016, 0.05, 0]); // time never runs back
   expect(log.slice(0, 6)).toEqual(['controls', 'prepare labels', 'render', 'labels', 'present labels', 'observe']);
   loop.resume(0.3);
-  frame(310);
+  frame(60);
   expect(steps.at(-1)).toBe(0.01);
+});
+
+test('a slow page plays the time between two pictures in steps, whose moments the clocks tell', () => {
+  vi.useFakeTimers({ now: 0 });
+  const played: number[][] = [];
+  const traffic = {
+    update: (dt: number) => played.push([dt, playedNow(), playedMs() / 1000]),
+    updateLabels: () => undefined,
+  };
+  const coaches = { update: vi.fn() };
+  const { frame, log } = setUp({ traffic, coaches });
+  const begun = performance.now();
+  const draw = (at: number) => {
+    vi.setSystemTime(at);
+    vi.advanceTimersByTime(0);
+    frame(at);
+  };
+  draw(400);
+  expect(played.map((row) => row.slice(0, 2).map((value) => Number(value.toFixed(6))))).toEqual([
+    [0.1, 0.1],
+    [0.1, 0.2],
+    [0.1, 0.3],
+    [0.1, 0.4],
+  ]);
+  expect(played[0]![2]).toBeCloseTo(begun / 1000 - 0.3);
+  expect(coaches.update).toHaveBeenCalledTimes(4);
+  expect(log.filter((entry) => entry === 'render')).toHaveLength(1);
+  expect(playedNow()).toBe(0.4);
+  vi.useRealTimers();
 });
 
 test('seen from so high up that nobody can tell, aircraft and trains move in turn, and none loses time', () => {
@@ -99,6 +129,15 @@ test('after a pause, or a long stall, layers are told how long it was before the
   frame(5026);
   frame(5042);
   expect(log).toEqual([0.01, 'away 600', 0, 'away 5', 0, 0.016]);
+});
+
+test('a page that takes seconds for each picture is slow, and did not pause every time', () => {
+  const log: unknown[] = [];
+  const traffic = { resume: () => log.push('away'), update: (dt: number) => log.push(dt), updateLabels() {} };
+  const { frame } = setUp({ traffic });
+  for (const at of [16, 2516, 5016]) frame(at);
+  expect(log.slice(0, 3)).toEqual([0.016, 'away', 0]);
+  expect(log.slice(3)).toEqual(Array(25).fill(0.1));
 });
 
 test('before the first picture everything is put in its place, and nothing is drawn', () => {

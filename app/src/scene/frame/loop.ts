@@ -1,4 +1,5 @@
 import { MathUtils, type PerspectiveCamera } from 'three';
+import { LONGEST_STEP_S, playInSteps } from '../../runtime/page/played-time';
 import { isSeen } from '../../runtime/page/sight';
 import type { BuildSteps } from '../blocks/geometry/build-steps';
 import type { SceneControls } from '../camera/orbit-controls';
@@ -7,10 +8,12 @@ import type { SceneModel } from '../contracts/scene-model';
 import { type FollowCamera, type FrameLayers, type FrameSession, TIMED_LAYERS } from './layers';
 import { createUpdateGuard, logUpdateFailure } from './update-guard';
 
-const LONGEST_STEP_S = 0.1;
 const FPS_WINDOW_MS = 1000;
-/** After longer without a frame, what moves is put where it is now: it must not drive there. */
-const PAUSE_S = 2;
+/**
+ * After longer without a frame, what moves is put where it is now: it must not drive there. Where each frame takes about
+ * as long, the page is slow and did not pause.
+ */
+const PAUSE = { leastS: 2, usualFrames: 3 };
 /** From so high up that the fastest thing needs a while for a pixel, whatever moves may rest for so long: nobody can tell. */
 const FASTEST_M_S = 75;
 const LONGEST_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
@@ -80,8 +83,11 @@ export function createFrameLoop({
   });
 
   let now = 0;
+  /** Since the frame before. What moves plays all of it in steps; cameras, clouds and lamps take one, `dt`. */
+  let elapsedS = 0;
   let dt = 0;
   let lastFrame = clock();
+  let frameS = 0;
   let awayS = 0;
   let fpsSince = lastFrame;
   let frames = 0;
@@ -234,10 +240,9 @@ export function createFrameLoop({
     };
   }
 
-  const steps: readonly (() => void)[] = [
-    takeTurns,
-    () => layers.trainLabels?.tick(now),
-    tickRailBoard,
+  const first: readonly (() => void)[] = [takeTurns, () => layers.trainLabels?.tick(now), tickRailBoard];
+
+  const moving: readonly (() => void)[] = [
     guarded('buses', () => updateCoaches()), // it places their names, too, which must follow the camera
     inTurn('air', 'aircraft', () => layers.traffic?.update(dt, turns > TURNS.services)),
     inTurn('services', 'ground-services', () => turns > TURNS.services && layers.traffic?.updateServices?.()),
@@ -248,6 +253,17 @@ export function createFrameLoop({
     inTurn('air', 'boarding-bridges', () => layers.boardingBridges?.update(dt)),
     inTurn('rails', 'metro', updateMetro),
     inTurn('rails', 'apm', () => layers.apm?.update()),
+  ];
+  function move(stepS: number): void {
+    const frameDt = dt;
+    dt = stepS;
+    for (const step of moving) step();
+    dt = frameDt;
+  }
+
+  const showObserved = () => layers.observations?.update(showsFlights());
+
+  const last: readonly (() => void)[] = [
     guarded('card', () => chosen.update(now)),
 
     () => intro.update(now),
@@ -271,7 +287,7 @@ export function createFrameLoop({
     renderScene,
 
     guarded('labels', layoutMapLabels),
-    guarded('observation-preview', () => layers.observations?.update(showsFlights())),
+    guarded('observation-preview', () => playInSteps(elapsedS, showObserved)),
     guarded('device-location', () => layers.deviceLocation?.update()),
     guarded('aircraft-labels', () => layers.traffic?.updateLabels(showsFlights())),
     guarded('presence-labels', () => layers.apronContext?.updateLabels(showsFlights())),
@@ -296,15 +312,20 @@ export function createFrameLoop({
   function renderFrame(timestamp: number): void {
     const begun = clock();
     now = timestamp;
-    awayS = Math.max(awayS, (now - lastFrame) / 1000);
-    if (awayS > PAUSE_S) {
+    const usualS = frameS;
+    frameS = (now - lastFrame) / 1000;
+    if (frameS > Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS)) awayS = Math.max(awayS, frameS);
+    if (awayS > PAUSE.leastS) {
       restart(now);
       resumeLayers();
     }
     awayS = 0;
-    dt = MathUtils.clamp((now - lastFrame) / 1000, 0, LONGEST_STEP_S);
+    elapsedS = Math.max(0, (now - lastFrame) / 1000);
+    dt = Math.min(elapsedS, LONGEST_STEP_S);
     lastFrame = now;
-    for (const step of steps) step();
+    for (const step of first) step();
+    playInSteps(elapsedS, move);
+    for (const step of last) step();
 
     const { width, height } = canvas;
     governor.observe(clock() - begun, now);
@@ -317,8 +338,8 @@ export function createFrameLoop({
     /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
     *prepareSteps(): BuildSteps<void> {
       now = lastFrame = clock();
-      dt = 0;
-      for (const step of steps) {
+      elapsedS = dt = 0;
+      for (const step of [...first, ...moving, ...last]) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
         yield;

@@ -5,6 +5,7 @@ import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
+import { playedNow } from '../../runtime/page/played-time';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -61,7 +62,7 @@ const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict &
 /** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, clock, groundLook } = options;
-  const { isNight = () => false, isLightingEnabled = () => true, now = () => Date.now() / 1000 } = options;
+  const { isNight = () => false, isLightingEnabled = () => true, now = playedNow } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
   yield;

@@ -13,6 +13,7 @@ import {
   standAircraft,
 } from '../../ground/kaohsiung/estimate-aircraft';
 import { setText } from '../../runtime/page/page-utilities';
+import { playedNow } from '../../runtime/page/played-time';
 import type { FollowCandidate } from '../../scene/contracts/follow-candidate';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
@@ -62,7 +63,7 @@ export function createScheduleApronEstimates({
   boardingBridges,
   terrainHeight = () => 0,
   choose,
-  now = () => Date.now() / 1000,
+  now = playedNow,
 }: ScheduleApronEstimatesOptions) {
   const root = new Group();
   root.name = 'Schedule apron estimates';

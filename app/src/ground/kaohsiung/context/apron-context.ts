@@ -1,5 +1,6 @@
 import { Group, type Object3D } from 'three';
 import { setText } from '../../../runtime/page/page-utilities';
+import { playedNow } from '../../../runtime/page/played-time';
 import type { FollowCandidate, FollowState } from '../../../scene/contracts/follow-candidate';
 import { markedAs, type SceneThing, type ThingSource } from '../../../scene/contracts/thing';
 import { createFlightLabels } from '../../../traffic/fleet/flight-labels';
@@ -44,7 +45,7 @@ const CYCLE_STATES: Partial<Record<GroundCycleStage, FollowState>> = {
 
 /** Keeps the apron of a Kaohsiung page without a ground model from looking empty, with estimates that say so. */
 export function createKaohsiungApronContext(options: KaohsiungApronContextOptions): KaohsiungApronContext {
-  const { data, layout, container, now = () => Date.now() / 1000, clock = pageClock } = options;
+  const { data, layout, container, now = playedNow, clock = pageClock } = options;
   const { observed_only, ready } = data.capabilities;
   if (data.meta.icao === 'RCKH' && !observed_only && !ready.includes('ground') && layout && container) {
     return runApronContext({ ...options, layout, container, now, clock });

@@ -1,0 +1,27 @@
+/** What moves is made for ten steps a second and more. */
+export const LONGEST_STEP_S = 0.1;
+
+/** How long before now the moment lies that is being played. */
+let behindMs = 0;
+
+/** Unix seconds by the device's clock: at the moment that a frame plays. */
+export const playedNow = (): number => (Date.now() - behindMs) / 1000;
+/** A steady clock, milliseconds, at the moment that a frame plays. */
+export const playedMs = (): number => performance.now() - behindMs;
+
+/**
+ * Plays the time since the last picture. A slow page plays it in several steps, and in each of them both clocks tell its
+ * moment: so whatever moves does the same there as on a fast page, and is only drawn less often.
+ */
+export function playInSteps(elapsedS: number, move: (dt: number) => void): void {
+  const steps = Math.max(1, Math.ceil(elapsedS / LONGEST_STEP_S - 0.001));
+  const dt = elapsedS / steps;
+  try {
+    for (let left = steps - 1; left >= 0; left--) {
+      behindMs = left * dt * 1000;
+      move(dt);
+    }
+  } finally {
+    behindMs = 0;
+  }
+}
