@@ -28,6 +28,8 @@ export type GroundGuideState = {
   yaw: number;
   /** From the route to where the aircraft was drawn when it began; gone after some metres. */
   offset: [number, number];
+  /** It came to where it is tail first. */
+  wasPushed?: boolean;
   /** Its reports have left the mapped lines: the way leads straight to the next one. */
   isOffLines?: boolean;
   /** Nothing tells yet where it goes: it stands, and its next report decides. */

@@ -119,6 +119,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       yaw: start?.yaw ?? Number.NaN,
       offset: [0, 0],
       isGuess,
+      wasPushed: wasPushed(aircraft),
     };
     if (!start || isGuess) return state;
     const nearest = nearestOnRoute(route, start.point);
@@ -224,10 +225,11 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
 
 /** From where an aircraft is drawn to its next report: along its nose at first, since nobody moves sideways. */
 export function offLinesState(
-  { groundGuide, renderState }: ObservedAircraft,
+  aircraft: ObservedAircraft,
   pose: AircraftPose,
   { from, to, stamp, time, dt }: Between & { stamp: string; time: number; dt: number },
 ): GroundGuideState {
+  const { groundGuide, renderState } = aircraft;
   const start = groundGuide ?? startAt(renderState && wasDriven(renderState) ? renderState : pose, time - dt);
   const [x, z] = start.point;
   const [toX, , toZ] = to.position;
@@ -260,6 +262,7 @@ export function offLinesState(
     yaw: start.yaw,
     offset: [0, 0],
     isOffLines: true,
+    wasPushed: wasPushed(aircraft),
   };
 }
 
@@ -278,6 +281,9 @@ const rollsAhead = (
   { from, to }: Between,
 ): boolean =>
   !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || reportedSpeedOf(pose) >= STANDING_KMH);
+
+const wasPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
+  groundGuide?.wasPushed ?? renderState?.reverse === true;
 
 const isAhead = ({ point: [x, z], yaw }: GuideStart, [toX, toZ]: PlanPoint): boolean =>
   (toX - x) * Math.cos(yaw) - (toZ - z) * Math.sin(yaw) > 0;

@@ -280,6 +280,21 @@ test('an aircraft that has stopped keeps its heading, though its reports have it
   expect(new Set(standing.map(({ yaw }) => yaw)).size).toBe(1);
 });
 
+test('an aircraft that stands far askew of its reports turns to them unseen, but not one that was pushed there', () => {
+  const standing = { heading: 180, track: 180 };
+  const rolled = observed([onGround(0, [480, 300], 20), onGround(10, [500, 300], 0, standing)]);
+  const turn = play(rolled, 0.1, 240).slice(-2300);
+  expect(last(turn).yaw).toBeCloseTo(-Math.PI / 2, 0);
+  expect(Math.abs(turn[100]!.yaw! - turn[110]!.yaw!)).toBeLessThan(0.02);
+
+  const renderState = drawnAt(500, { inferredGround: true, reverse: true, speed: 0 });
+  const pushed = observed([onGround(0, [500, 300], 0, standing), onGround(10, [500, 300], 0, standing)], {
+    renderState,
+  });
+  const kept = play(pushed, 0.1, 60).slice(-200);
+  expect(new Set(kept.map(({ yaw }) => yaw)).size).toBe(1);
+});
+
 test('an aircraft that stood where the guide held it does not hop when its next report is from the air', () => {
   const aircraft = observed([onGround(0, [480, 8], 20), onGround(10, [500, 8], 0)]);
   const guide = createGroundGuide(DATA);

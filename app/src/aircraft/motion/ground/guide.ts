@@ -49,7 +49,11 @@ const TRY_AGAIN_S = 1;
 const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.12;
-const TURN_PER_M = 0.12; // rad: the nose turns with the wheels, and not at all while they stand
+/**
+ * The nose turns with the wheels. Whoever stands and points somewhere else than his reports turns to them so slowly that
+ * nobody sees it, up to what receivers are off. Radians.
+ */
+const TURN = { perM: 0.12, standingPerS: 0.01, askew: 0.2 };
 
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
@@ -142,7 +146,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = next;
     }
     state.time = time;
-    return Math.min(TURN_PER_S * seconds, TURN_PER_M * (state.distance - before));
+    const rolled = Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before));
+    return rolled + (standsAskew(state, pose) ? TURN.standingPerS * seconds : 0);
   }
 
   function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
@@ -152,6 +157,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const reverse =
       isNumber(pose.yaw) && reportedSpeedOf(pose) < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
     const stands = speed < STOPPED_MS && reportedSpeedOf(pose) < STANDING_KMH;
+    if (speed >= STOPPED_MS) state.wasPushed = reverse;
     const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
     state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, mostTurn);
     drawGuided(guided, pose, point[0], point[1], false);
@@ -260,6 +266,13 @@ function standsAtItsPlace(
   const isAtItsPlace = !groundGuide && !(drawn && wasLeftElsewhere(drawn, pose));
   return reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace;
 }
+
+/** After a push-back the model's heading is the better one, and vehicles pass close by. */
+const standsAskew = ({ speed, wasPushed, yaw }: GroundGuideState, pose: AircraftPose): boolean =>
+  speed < STOPPED_MS &&
+  reportedSpeedOf(pose) < STANDING_KMH &&
+  !wasPushed &&
+  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > TURN.askew;
 
 function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   aircraft.groundGuide = null;
