@@ -279,6 +279,16 @@ test('an aircraft that came to a stop in the sky is drawn anew where it is repor
   expect(aircraft.motionOutput!.position[0]).toBeCloseTo(22.1 * 90, 0);
 });
 
+test('an aircraft that was just drawn anew elsewhere does not go on with the leap when it is heard again', () => {
+  const aircraft = observed([report(0), report(5)]);
+  for (let time = 5; time < 22; time += 0.1) observedMotionPose(aircraft, time, BEARING);
+  appendObservation(aircraft, report(45));
+  expect(observedMotionPose(aircraft, 22, BEARING)).toMatchObject({ reanchored: true });
+  appendObservation(aircraft, report(50));
+  for (let time = 22.1; time < 30; time += 0.1)
+    expect(Math.abs(observedMotionPose(aircraft, time, BEARING)!.position[0] - time * 90)).toBeLessThan(1);
+});
+
 test('an aircraft flies past a report as fast as it came, also where it covered little way before', () => {
   const aircraft = observed([groundReport(0, 0, 80), report(38, { position: [900, 160, 0], speed_kmh: 300 })]);
   const speeds: number[] = [];

@@ -373,7 +373,9 @@ export function observedMotionPose(
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  if (previous && continuous && elapsed > 0) {
+  if (pose.reanchored) {
+    track.motionVelocity = velocityOf(pose); // and not that of the leap
+  } else if (previous && continuous && elapsed > 0) {
     track.motionVelocity ??= [0, 0, 0];
     for (let axis = 0; axis < 3; axis += 1) {
       track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
@@ -508,13 +510,18 @@ export function resetMotion(track: ObservationTrack): void {
 
 /** Makes a modelled pose the start of the way back to the observed track. `stamp`: the newest report it knows. */
 export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, time: number, stamp: number): void {
-  const speed = Math.max(0, pose.speed / KMH_PER_MS);
-  const yaw = pose.yaw ?? 0;
   track.motionOutput = copyPose(pose);
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;
-  track.motionVelocity = [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
+  track.motionVelocity = velocityOf(pose);
+}
+
+/** Along its nose, without climb, m/s. */
+function velocityOf(pose: AircraftPose): ScenePoint {
+  const speed = Math.max(0, pose.speed / KMH_PER_MS);
+  const yaw = pose.yaw ?? 0;
+  return [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
 }
 
 export const speedReferenceLabel = ({ speed_reference }: Pick<PositionReport, 'speed_reference'>): string =>
