@@ -3,6 +3,7 @@ import { type PlanPoint, pointInPolygon } from '../../app/src/core/plan';
 import type { Door } from '../lib/city-map';
 import { intersect, widenLine } from '../lib/plan';
 import { housesAtDoors } from './houses';
+import { leaveRoomForHouses } from './street-room';
 
 const STREET: PlanPoint[] = [
   [0, 0],
@@ -32,4 +33,10 @@ test('a row of house numbers becomes one terrace behind its street; floors make 
   for (const { point } of doors.slice(0, -1))
     expect(houses.some(({ points }) => pointInPolygon(points, ...point))).toBe(true);
   for (const { points } of houses) expect(intersect([[points]], widenLine(STREET, 6))).toEqual([]);
+});
+
+test('a street that houses narrow still tells how wide it usually is, as its lamps ask for that', () => {
+  const streets = [14, 12].map((width) => ({ points: STREET, width }));
+  const narrowed = { points: STREET, width: 13, usualWidth: 14 };
+  expect(leaveRoomForHouses(streets, [{ points: MAPPED }])).toEqual([narrowed, streets[1]]);
 });

@@ -34,9 +34,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
   houses: readonly { points: Polyline }[],
   underViaducts: readonly { points: Polyline }[] = [],
 ): Road[] {
-  const streets = roads.map((road): { road: Road; width: number; usualWidth?: number } => {
-    return { road, width: road.width ?? USUAL_ROAD_WIDTH_M };
-  });
+  const streets = roads.map((road) => ({ road, width: road.width ?? USUAL_ROAD_WIDTH_M }));
   const pieces = streets
     .filter(({ road, width }) => !road.bridge && !road.tunnel && width > LANE_M)
     .flatMap((street) =>
@@ -49,7 +47,7 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
     index.add(minX, minZ, maxX, maxZ);
   }
   index.finish();
-  for (const [i, { points }] of [...houses, ...underViaducts].entries()) {
+  for (const { points } of [...houses, ...underViaducts]) {
     const [minX, maxX, minZ, maxZ] = boundsOf(points);
     const near = index.search(minX, minZ, maxX, maxZ).map((found) => pieces[found]);
     if (!near.length) continue;
@@ -58,16 +56,15 @@ export function leaveRoomForHouses<Road extends RoadSegment>(
         const [along, across] = line.toLocal(corner);
         const room = 2 * (Math.abs(across) + GUTTER_M);
         if (along > 0 && along < line.length && room >= leastWidth(street.road.width ?? USUAL_ROAD_WIDTH_M)) {
-          if (i >= houses.length && room < street.width) street.usualWidth ??= street.width;
           street.width = Math.min(street.width, Math.floor(room));
         }
       }
     }
   }
   const isBuiltOver = createHouseTest(houses);
-  return streets.flatMap(({ road, width, usualWidth }) => {
-    const fitted =
-      width < (road.width ?? USUAL_ROAD_WIDTH_M) ? { ...road, width, ...(usualWidth && { usualWidth }) } : road;
+  return streets.flatMap(({ road, width }) => {
+    const usualWidth = road.width ?? USUAL_ROAD_WIDTH_M;
+    const fitted = width < usualWidth ? { ...road, width, usualWidth } : road;
     if (road.bridge || road.tunnel || width > ALLEY_M) return [fitted];
     const pieces = piecesOutside(road.points, (point) => isBuiltOver(...point));
     if (String(pieces) === String([road.points])) return [fitted];

@@ -7,7 +7,7 @@ export type RoadSegment = {
   source_way?: number;
   points: Polyline;
   width?: number;
-  /** Of a road that is narrower here, as a viaduct stands on it. */
+  /** Of a road that is narrower here, as houses or a viaduct leave it no more room. */
   usualWidth?: number;
   kind?: string;
   highway?: string;
