@@ -23,6 +23,7 @@ function openFeed(answer: () => Promise<Response>) {
     clock: createPageClock(),
     onChange: ({ answer = '–', failed, isCatchingUp }) =>
       seen.push(answer + (failed ? ' failed' : '') + (isCatchingUp ? ' late' : '')),
+    againMs: () => (seen.at(-1) === 'loading' ? 2000 : undefined),
     fetcher: asked as unknown as typeof fetch,
   });
   return { feed, asked, seen };
@@ -42,6 +43,14 @@ test('a failure keeps the last answer, and is asked again soon, then ever later'
   expect(asked).toHaveBeenCalledTimes(3);
   await vi.advanceTimersByTimeAsync(1000);
   expect(seen.slice(2)).toEqual(['A B failed', 'C']);
+  feed.dispose();
+});
+
+test('whoever took an answer says whether to ask again soon', async () => {
+  const answers = ['loading', 'A', 'B'].map((train) => Response.json({ trains: [train] }));
+  const { feed, seen } = openFeed(async () => answers.shift()!);
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(seen).toEqual(['loading', 'A']);
   feed.dispose();
 });
 
