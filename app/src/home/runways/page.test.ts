@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { currentRuntime } from '../../runtime/runtime-object';
-import { AIRPORTS, byId, choose, leavePage, openFlightsPage, pass } from '../flights/flights-page.fixture';
+import { AIRPORTS, after, byId, choose, leavePage, openFlightsPage, pass } from '../flights/flights-page.fixture';
 import { bindRunwaysPage } from './page';
 
 const seconds = () => Date.now() / 1000;
@@ -134,4 +134,20 @@ test('positions are asked for every 15 s while somebody sees them, and an answer
   navigation.openMoreChild('runways');
   await pass(0);
   expect(asked).toHaveLength(length + 1);
+});
+
+test('a card whose positions are too old says whether new ones are on their way', async () => {
+  const { navigation, server } = await open();
+  const line = () => document.querySelector('.app-runway-card .app-runway-movement')!.lastChild!.textContent;
+  await pass(1);
+  navigation.openPage('map');
+  await pass(60);
+  server.answer = () => after(5, () => 'no positions');
+  navigation.openPage('flights');
+  const lines: (string | null)[] = [];
+  for (const seconds of [1, 5, 2]) {
+    await pass(seconds);
+    lines.push(line());
+  }
+  expect(lines).toEqual(['正在更新航機位置', '請稍後重試', '正在更新航機位置']);
 });

@@ -72,6 +72,7 @@ export function bindRunwaysPage(
     everyMs: POLL_MS,
     isWanted: () => isSeen() && (isSummaryShown() || !view.hidden),
     read: (answer) => readPositions(answer, airport),
+    onAsk: () => queueMicrotask(render), // by then `positions` is there
     onChange: () => render(),
   });
 
@@ -87,14 +88,14 @@ export function bindRunwaysPage(
     const shown = isSummaryShown();
     if (shown && board.value !== airport) return void selectAirport(board.value);
     summary.hidden = !shown;
-    const { answer: snapshot, failed } = positions;
+    const { answer: snapshot, failed, isAsking: loading } = positions;
     const states = classifyRunwayMovements(airport, snapshot, pageClock.now());
     const chosen = states.find(({ runway }) => runway.id === selected) ?? states[0];
     if (!chosen) return;
     const at = snapshot?.['snapshot_at'];
     const feed: RunwayFeed = {
       hasSnapshot: snapshot !== undefined,
-      loading: !snapshot && !failed,
+      loading,
       failed,
       delayed: snapshot?.['status'] === 'delayed',
       at: typeof at === 'number' ? at : undefined,
