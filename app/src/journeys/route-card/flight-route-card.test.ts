@@ -25,7 +25,7 @@ const status = () => slot.querySelector('.app-route-observation')!.textContent;
 const plane = () => slot.querySelector('[data-route-plane]')?.getAttribute('transform');
 
 async function open(flight: Partial<JourneyFlight>, answer: () => unknown) {
-  const fetcher = vi.fn(async () => Response.json({ aircraft: answer() }));
+  const fetcher = vi.fn(async () => Response.json({ aircraft: await answer() }));
   const fetchedAt = new Date(NOW).toISOString();
   card = createFlightRouteCard(slot, {
     flight: { airport: 'RCTP', ...flight },
@@ -89,6 +89,21 @@ test('an aircraft glides to its report, stays as the last one when the feed fail
   expect(status()).toMatch(/^最近觀測 09:59:55/);
   await vi.advanceTimersByTimeAsync(15_000);
   expect([status(), plane()]).toEqual(['位置暫時無法更新 · 等待實際觀測', undefined]);
+});
+
+test('a map that is shown stays while the first answer is awaited', async () => {
+  let arrive: (list: unknown) => void = () => {};
+  const awaited = new Promise((resolve) => {
+    arrive = resolve;
+  });
+  const isLoading = () => slot.querySelector('[aria-busy]') !== null;
+  const fetcher = await open({ ...departure, scheduled: '2027-03-10T10:10:10' }, () => awaited);
+  expect([isLoading(), fetcher.mock.calls.length]).toEqual([false, 0]);
+  await vi.advanceTimersByTimeAsync(15_000); // from now on the flight is looked for
+  expect([isLoading(), status(), fetcher.mock.calls.length]).toEqual([false, '航線演示 · 非實際位置', 1]);
+  arrive([aircraft({ observed_at: NOW / 1000 + 10 })]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(status()).toBe('位置觀測 10:00:10 · <b>net</b>');
 });
 
 test('over the Pacific no line leaps across the map, and under another page nothing is asked', async () => {

@@ -42,6 +42,7 @@ export function createFlightRouteCard(
   let world: World | 'failed' | undefined;
   let matched: SeenAircraft | null = null;
   let state: RouteCardState = 'waiting';
+  let hasShownMap = false;
   let drawnKey = '';
   let dialog: ReturnType<typeof createRouteCardDialog> | undefined;
 
@@ -75,7 +76,9 @@ export function createFlightRouteCard(
     const seen = matched && isRecent(matched, now) ? matched : null;
     const { answer, failed } = positions;
     const online = isOnline();
-    const loading = !world || (trackable && online && !answer && !failed);
+    // Whoever looks at the map already keeps it, also when the flight is looked for only from now on.
+    const loading = !world || (!hasShownMap && trackable && online && !answer && !failed);
+    hasShownMap ||= !loading;
     state = routeCardState(subject, seen !== null, now);
     const view = { state, seen, loading, failed, online, trackable };
     const known = typeof world === 'object' ? world : undefined;
