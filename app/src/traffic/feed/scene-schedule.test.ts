@@ -15,7 +15,7 @@ const UNAVAILABLE = { status: 'unavailable', message: '桃園機場官方航班�
 
 afterEach(() => void vi.restoreAllMocks());
 
-test('failures leave the last schedule for as long as it is usable; then it lists nothing and says so', async () => {
+test('failures leave the last schedule for as long as it is usable, with a word; then it lists nothing', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   let now = NOON;
   const answers = [
@@ -30,11 +30,13 @@ test('failures leave the last schedule for as long as it is usable; then it list
   const fetcher = async () => answers.shift()!;
   const schedule = startSceneSchedule({ icao: 'RCTP', capabilities: CAPABILITIES, now: () => now, onChange, fetcher });
   expect(schedule.current()).toBeUndefined();
-  for (let answer = 0; answer < 4; answer += 1) {
+  await schedule.refresh();
+  expect(schedule.current()).toEqual(LIVE);
+  for (let failure = 0; failure < 3; failure += 1) {
     await schedule.refresh();
-    expect(schedule.current()).toEqual(LIVE);
+    expect(schedule.current()).toEqual({ ...LIVE, message: UNAVAILABLE.message });
   }
-  expect(onChange).toHaveBeenCalledOnce();
+  expect(onChange).toHaveBeenCalledTimes(2);
   now += 3600;
   await schedule.refresh();
   expect(schedule.current()).toMatchObject({ ...UNAVAILABLE, service_date_verified: true });

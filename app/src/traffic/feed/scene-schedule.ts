@@ -31,14 +31,14 @@ type SceneScheduleOptions = {
   capabilities: Pick<TrafficCapabilities, 'schedule' | 'scheduleTimeBasis' | 'airportName'>;
   /** Unix seconds. */
   now(): number;
-  /** The schedule was replaced, by a new one or by the word that there is none. */
+  /** The schedule was replaced, by a new one or by the word that none comes. */
   onChange(): void;
   fetcher?: typeof fetch | undefined;
 };
 
 type SceneSchedule = {
   refresh(): Promise<void>;
-  /** The last good one for as long as it is usable; after that it says that it is unavailable. */
+  /** The last good one for as long as it is usable, with a word when no newer one comes; after that it is unavailable. */
   current(): SchedulePayload | undefined;
   /** Somebody looks again, and no newer one has come since. */
   isCatchingUp(): boolean;
@@ -71,13 +71,14 @@ export function startSceneSchedule({
     return { ...board, airport: board.airport ?? icao };
   }
 
-  const isUsable = (board: SchedulePayload | undefined) =>
+  const isUsable = (board: SchedulePayload | undefined): board is SchedulePayload =>
     scheduleFreshness(board, true, now() * 1000) !== 'unavailable';
 
+  const message = `${airportName}官方航班資料暫無法更新`;
   const unavailable = (): SchedulePayload => ({
     ...empty,
     status: 'unavailable',
-    message: `${airportName}官方航班資料暫無法更新`,
+    message,
     service_date_status: current?.service_date_status,
     service_date_verified: current?.service_date_verified,
   });
@@ -90,8 +91,10 @@ export function startSceneSchedule({
     read,
     onChange({ answer, failed }) {
       const isNew = answer !== undefined && !failed;
-      if (!(isNew && answer.status !== 'unavailable') && isUsable(current)) return; // the last good one stays
-      current = applyScheduleTimeBasis(isNew ? answer : unavailable(), basis);
+      const isBoard = isNew && answer.status !== 'unavailable';
+      if (isBoard || !isUsable(current)) current = applyScheduleTimeBasis(isNew ? answer : unavailable(), basis);
+      else if (current.message === message) return;
+      else current = { ...current, message }; // the last good one stays, but says that it is no longer renewed
       onChange();
     },
   });
