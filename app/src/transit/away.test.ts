@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { kaohsiungMetroNetwork, kaohsiungTransit } from '../../../data/rail/scene/kaohsiung';
 import { kaohsiungTimetable } from '../../../data/rail/scene/kaohsiung-timetable';
@@ -7,6 +8,7 @@ import { taipeiRegionalRail } from '../../../data/rail/scene/taipei-lines';
 import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
 import { airportMrtAnswer } from '../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../host/transit/live/taipei-metro';
+import { playPictures } from '../runtime/page/played-time.fixture';
 import { look } from '../runtime/page/sight.fixture';
 import { createKaohsiungMetroLayer } from './kaohsiung-metro/layer';
 import { expandKaohsiungMetroData } from './kaohsiung-metro/rail-data';
@@ -24,6 +26,7 @@ vi.mock('../../../data/lib/sources', () => ({ REPOSITORY: process.cwd() }));
 
 const NOON = taipeiSeconds('2026-12-23T12:00:00');
 const AWAY_S = 300;
+const POLLED_S = 20;
 /** So long after noon the user comes back while a train of the airport line is too slow for its timetable. */
 const TIGHT_S = 366;
 const quiet = () => createStationAudio(createTestSound().surroundings);
@@ -62,29 +65,46 @@ const metros: Record<string, () => Opened> = {
 
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
+type Scene = Awaited<ReturnType<typeof openMetro>>;
+type Places = Map<string, Vector3>;
+
+/** Where each train is after the last frame, by its id. */
+function placesOf({ layer }: Scene): Places {
+  const shown = [...layer.trains].filter(([, { visible }]) => visible);
+  return new Map(shown.map(([id, { position }]) => [id, position.clone()]));
+}
+
+/** The places after each poll. */
+async function play(scene: Scene, seconds: number, frameS = 0.1): Promise<Places[]> {
+  const seen: Places[] = [];
+  for (let left = seconds; left > 0; left -= POLLED_S) {
+    playPictures(POLLED_S, frameS, scene.step);
+    await scene.poll();
+    seen.push(placesOf(scene));
+  }
+  return seen;
+}
+
+function expectSamePlaces(actual: Places, expected: Places, withinM: number): void {
+  expect([...actual.keys()].sort()).toEqual([...expected.keys()].sort());
+  for (const [id, place] of expected) expect(actual.get(id)!.distanceTo(place), id).toBeLessThan(withinM);
+}
+
 /** Where each train stands after a stay on the page, of which the user looks away for `awayS`. */
-async function placesAfter(metro: string, awayS: number) {
+async function placesAfter(metro: string, awayS: number): Promise<Places> {
   const { page, create } = metros[metro]();
   const scene = await openMetro(page, create);
-  const { layer } = scene;
-  async function play(seconds: number): Promise<void> {
-    for (let second = 1; second <= seconds; second++) {
-      for (let frame = 0; frame < 4; frame++) scene.step(0.25);
-      if (second % 20 === 0) await scene.poll();
-    }
-  }
-  await play(60 + AWAY_S - awayS);
+  await play(scene, 60 + AWAY_S - awayS);
   if (awayS) {
     look(false);
     scene.now += awayS;
     look(true);
-    layer.resume!();
+    scene.layer.resume!();
     scene.step(0);
     await settle();
   }
-  await play(3);
-  const shown = [...layer.trains].filter(([, { visible }]) => visible);
-  return new Map(shown.map(([id, { position }]) => [id, position.clone()]));
+  playPictures(3, 0.1, scene.step);
+  return placesOf(scene);
 }
 
 test.each(Object.keys(metros))('who looks at %s again finds every train where it would have run to', async (metro) => {
@@ -92,6 +112,17 @@ test.each(Object.keys(metros))('who looks at %s again finds every train where it
   window.dispatchEvent(new Event('pagehide'));
   const after = await placesAfter(metro, AWAY_S);
   expect(steady.size).toBeGreaterThan(5);
-  expect([...after.keys()].sort()).toEqual([...steady.keys()].sort());
-  for (const [id, place] of steady) expect(after.get(id)!.distanceTo(place), id).toBeLessThan(20);
+  expectSamePlaces(after, steady, 20);
 });
+
+test.each(Object.keys(metros))(
+  'a page that draws one picture a second has the trains of %s in place',
+  async (metro) => {
+    const { page, create } = metros[metro]();
+    const open = () => openMetro({ ...page, now: NOON }, create);
+    const smooth = await play(await open(), 360, 1 / 30);
+    window.dispatchEvent(new Event('pagehide'));
+    const slow = await play(await open(), 360, 1);
+    for (const [poll, places] of smooth.entries()) expectSamePlaces(slow[poll], places, 10);
+  },
+);

@@ -61,6 +61,7 @@ export type TrainFrame = { feed: MetroFeed; now: number; dt: number; night: bool
 const LABEL = { aboveRailsM: 6, offsetY: -11 };
 /** A train is moved again as soon as that can be seen: after this share of its distance, a point of the screen. */
 const SEEN_MOVE = 2.5e-4;
+/** One step moves a train by no more time: what rested for longer would fall behind. */
 const LONGEST_REST_S = 0.25;
 
 /** The trains of the last report: their models and labels, and where they are in each frame. */
@@ -169,8 +170,9 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     return train.inScene;
   }
 
-  const canRest = ({ inScene, position, rested }: AirportMrtTrain): boolean =>
-    rested < LONGEST_REST_S &&
+  /** Until the next frame, so long as this one. */
+  const canRest = ({ inScene, position, rested }: AirportMrtTrain, dt: number): boolean =>
+    rested + dt < LONGEST_REST_S &&
     (!inScene || rested * guidedMotionProfiles.airportRail.maxSpeed < SEEN_MOVE * position.distanceTo(camera.position));
 
   function update(frame: TrainFrame): void {
@@ -178,7 +180,7 @@ export function createTrainSet({ network, camera, onPress }: TrainSetOptions) {
     for (let i = 0; i < listed.length; i++) {
       const train = listed[i];
       train.rested += dt;
-      if (!canRest(train)) {
+      if (!canRest(train, dt)) {
         train.isValid = isTrainReportValid(train.report, feed.report, now, feed.answeredAt);
         train.inScene = move(train, frame);
         train.rested = 0;
