@@ -66,6 +66,7 @@ const OTHER_BRANCH_M = 15;
 const OTHER_PASSAGE_M = 600;
 /** Reports tell late that a coach has left its stop. Then it drives as fast as a city allows. */
 const LATE = { byM: 30, drivesMs: 50 / 3.6 };
+const STANDS_MS = 0.1;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
@@ -167,7 +168,8 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
     const lagM = target.distance - (coach.motion?.distance ?? target.distance);
     if (Math.abs(lagM) > OTHER_PASSAGE_M) coach.motion = undefined;
     target.speed = coach.motion && lagM > LATE.byM ? Math.max(speed, LATE.drivesMs) : speed;
-    const toHaltMs = speedBefore(coach.haltAt - target.distance + lagM, guidedMotionProfiles.bus);
+    const aheadM = speed > 0 ? coach.haltAt - target.distance : 0; // who is reported standing is driven no farther
+    const toHaltMs = speedBefore(aheadM + lagM, guidedMotionProfiles.bus);
     target.speedLimit = Math.min(coach.speedLimit ?? Infinity, toHaltMs);
     target.active = age < RECKONED_S;
     target.key = path.key;
@@ -189,6 +191,7 @@ function stateOf(
   if (motion.distance <= 0 || motion.distance >= path.length) return 'waiting';
   if (motion.correcting) return 'correcting';
   if (speed === 0) return 'standing';
+  if (motion.speed < STANDS_MS) return 'waiting'; // at its stop, or behind another
   const towardsX = anchor[0] - road.x;
   const towardsZ = anchor[1] - road.z;
   const cosine = (road.dx * towardsX + road.dz * towardsZ) / Math.sqrt(towardsX ** 2 + towardsZ ** 2);
