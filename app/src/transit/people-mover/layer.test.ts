@@ -36,7 +36,7 @@ function open(time: string) {
       ({ position }) =>
         [...layer.stations.values()].find(({ point }) => position.distanceTo(new Vector3(...point)) < 2.3)?.id,
     );
-  return { layer, sound, announcer, pass, places };
+  return { layer, chosen, sound, announcer, pass, places };
 }
 
 test('the two trains run half a cycle apart, and pitch on the way down', () => {
@@ -59,6 +59,23 @@ test('at night they are parked, and the preview moves them for a minute', () => 
   expect([places(), textOf('#apm-status')]).toEqual([[undefined, undefined], '日間運行預覽 · 60 秒後返回當地時段']);
   pass(1);
   expect([places(), textOf('#apm-status')]).toEqual([['APM-A', 'APM-C'], '00:00–05:00 月台呼叫服務 · 列車泊靠示意']);
+});
+
+test('while the layer is hidden, neither its stops nor its trains can be chosen', () => {
+  const { chosen } = open('10:00:00');
+  const choices = [
+    ['apmStation', 'APM-A'],
+    ['apm', 'APM-N'],
+  ] as const;
+  const chooseEach = () =>
+    choices.map(([kind, id]) => {
+      chosen.clearSelection();
+      chosen.choose(kind, id);
+      return chosen.session.selection?.id;
+    });
+  expect(chooseEach()).toEqual(['APM-A', 'APM-N']);
+  find('#apm-visible').click();
+  expect(chooseEach()).toEqual([undefined, undefined]);
 });
 
 test.each([

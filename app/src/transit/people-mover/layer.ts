@@ -113,7 +113,7 @@ export function createApmLayer({
 
   function findTrain(id: string): SceneThing | undefined {
     const line = lines.find(({ route }) => route.id === id);
-    if (!line) return undefined;
+    if (!line || !root.visible) return undefined;
     const { route, model, estimate, label } = line;
     return {
       kind: 'apm',
@@ -129,7 +129,7 @@ export function createApmLayer({
 
   function findStop(id: string): SceneThing | undefined {
     const station = stations.get(id);
-    if (!station) return undefined;
+    if (!station || !root.visible) return undefined;
     const { route: routeId, terminal, name, point } = station;
     const place = new Vector3(...point);
     return {
