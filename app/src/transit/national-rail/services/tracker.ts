@@ -40,7 +40,7 @@ export function createNationalTrainTracker() {
   /** Filled anew by each call, so that a frame allocates nothing. */
   const running = new Map<string, ActiveNationalService>();
 
-  /** True when nothing was known of the station. */
+  /** True when it tells of trains where none were known. At night a board may be empty. */
   function ingest(stationId: string, payload: NationalRailDepartures, now: number): boolean {
     const known = rowsAt.get(stationId) ?? [];
     const isValid = payload.status === 'available' && now <= payload.expiresAt;
@@ -52,7 +52,7 @@ export function createNationalTrainTracker() {
     );
     rowsAt.set(stationId, [...new Map(usable.map((row) => [rowKey(row), row])).values()]);
     services = undefined;
-    return known.every(({ expiresAt }) => now > expiresAt);
+    return usable.length > 0 && known.every(({ expiresAt }) => now > expiresAt);
   }
 
   function stopOf(station: StationRoute, row: NationalDepartureRow): Stop {
