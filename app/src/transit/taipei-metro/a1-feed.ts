@@ -1,4 +1,4 @@
-import { isTrainReportValid, type MetroReport, type MetroTrainReport } from '../kit/airport-line/report';
+import { isAnswerFresh, isTrainReportValid, type MetroReport, type MetroTrainReport } from '../kit/airport-line/report';
 import { trainLabelText } from '../kit/airport-line/report-texts';
 import type { TrainEstimate } from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
@@ -45,9 +45,10 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     );
   }
 
-  /** A report may have been kept because no newer one came. */
-  const isValid = (report: MetroTrainReport, time = now()): boolean =>
+  const isValid = (report: MetroTrainReport, time: number): boolean =>
     feed !== undefined && isTrainReportValid(report, feed, time, answeredAt);
+  /** Its card says how old it is. Of an answer that was kept because no newer one came, only what still holds is told. */
+  const isTold = (report: MetroTrainReport): boolean => isAnswerFresh(now(), answeredAt) || isValid(report, now());
 
   function estimate(
     report: MetroTrainReport,
@@ -120,7 +121,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     ingest,
     update,
     now,
-    isValid,
+    isTold,
     estimate,
     get feed() {
       return feed;

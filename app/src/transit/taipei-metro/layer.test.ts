@@ -5,6 +5,7 @@ import { taipeiRegionalRail } from '../../../../data/rail/scene/taipei-lines';
 import { airportMrtAnswer } from '../../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../../host/transit/live/taipei-metro';
 import { look } from '../../runtime/page/sight.fixture';
+import { findThing } from '../../scene/contracts/thing';
 import { readMetroReport } from '../kit/airport-line/read-report';
 import { createTestSound } from '../kit/sound/sound.fixture';
 import { createStationAudio } from '../kit/sound/station-audio';
@@ -106,6 +107,30 @@ test('every row of the train list leads to a train in the scene, and each airpor
     expect(textOf('#detail'), station).toMatch(/機場捷運.*往 .* 發車/s);
     expect(find('#detail .a1-airport-link').getAttribute('href')).toBe('/?airport=RCTP&metro=1');
   }
+});
+
+test("A1 lists a train whose report is old for as long as the line's answers come, and its card leads to the station", async () => {
+  const page = await open();
+  const report = {
+    id: 'old',
+    vehicle_type: 'express',
+    direction: 'N',
+    segment: ['A2', 'A1'],
+    observed_at: MORNING - 300,
+  };
+  const answer = { status: 'live_estimated', observed_at: MORNING, trains: [report] };
+  page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : answer);
+  await page.poll();
+  page.step();
+  page.chosen.choose('metroStation', 'A1');
+  find('[data-a1-report="old"]').click();
+  expect(textOf('#detail')).toContain('官方區間回報');
+  expect(findThing(page.layer.things, { kind: 'metroStation', id: 'old' })!.locateM).toBe(380);
+
+  page.answer = (url, now) => (url.endsWith('TSA') ? host(url, now) : {});
+  await page.play(120, 1);
+  page.chosen.choose('metroStation', 'A1');
+  expect(find('[data-a1-report]')).toBeNull();
 });
 
 test('exits, reports and demonstration trains have cards', async () => {

@@ -95,6 +95,7 @@ export function createTaipeiThings({ choose, stations, exits, trains, feeds, a1,
     return (
       terminus && {
         ...terminus,
+        locateM: VIEW_M.station,
         isGone: () => !reportOf(),
         successor: TERMINUS_KEY,
         card() {

@@ -59,9 +59,11 @@ const JUST_ARRIVED_S = 30;
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
   train.position_basis === 'timetable';
 
-/** `answeredAt` is when the last good answer came. */
+/** `answeredAt` is when the last good answer came, however old what it tells. */
+export const isAnswerFresh = (now: number, answeredAt: number): boolean => now - answeredAt <= LIVE_FOR_S;
+
 export const isFeedLive = (feed: MetroReport, now: number, answeredAt: number): boolean =>
-  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && now - answeredAt <= LIVE_FOR_S;
+  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && isAnswerFresh(now, answeredAt);
 
 export function isTrainReportValid(
   train: MetroTrainReport,
