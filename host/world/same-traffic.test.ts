@@ -1,3 +1,4 @@
+import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openTraffic } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
@@ -33,4 +34,27 @@ test.each(['RCTP', 'RCSS', 'RCKH'])('%s: a slow machine plays the same traffic a
   expect(slow.find((place, index) => place !== quick[index])).toBeUndefined();
   expect(slow.length).toBe(quick.length);
   expect(slow.length).toBeGreaterThan(1000);
+});
+
+test('Songshan: a page that draws one picture a second shows the same traffic as one that draws ten', async () => {
+  const start = midnightOf('2026-03-20') + clockSeconds('09:14');
+  const seen: Record<string, Vector3>[][] = [];
+  for (const pictureS of [0.1, 1]) {
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
+    const { layer, play } = openTraffic('RCSS', { start, byPageClocks: true });
+    const looks: Record<string, Vector3>[] = [];
+    await play(540, pictureS, (time) => {
+      if (time < 10 * (looks.length + 1) - 0.05) return;
+      const shown = [...layer.flights, ...layer.parked].filter(([, { object }]) => object.visible);
+      looks.push(Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])));
+    });
+    seen.push(looks);
+    vi.useRealTimers();
+  }
+  const [often = [], seldom = []] = seen;
+  const apart = often.flatMap((places, look) =>
+    Object.entries(places).filter(([id, place]) => !(seldom[look]?.[id]?.distanceTo(place) < 30)),
+  );
+  expect(apart).toEqual([]);
+  expect(often).toHaveLength(54);
 });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Window } from 'happy-dom';
 import { Group, PerspectiveCamera } from 'three';
 import { createGroundContinuation } from '../../app/src/ground/kaohsiung/hand-over/ground-continuation';
+import { playPictures } from '../../app/src/runtime/page/played-time.fixture';
 import { look as lookAt } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { normalizeWeather, windVector } from '../../app/src/scene/environment/weather';
@@ -25,6 +26,8 @@ export type TrafficOptions = {
   preview?: boolean;
   /** Answers in place of the host; `now` in Unix seconds. */
   answers?(path: string, now: number): unknown;
+  /** By the page's own clocks, which need fake timers, so that a frame may take as long as on a slow machine. */
+  byPageClocks?: boolean;
 };
 type Report = { id: string; on_ground: boolean };
 type Snapshot = { aircraft: Report[]; last_seen: Report[] };
@@ -32,7 +35,14 @@ type Snapshot = { aircraft: Report[]; last_seen: Report[] };
 /** The page's traffic layer over the host's answers, without anything that draws. */
 export function openTraffic(
   icao: string,
-  { start, isLostOnGround = () => false, spoil = (answer) => answer, preview = false, answers }: TrafficOptions,
+  {
+    start,
+    isLostOnGround = () => false,
+    spoil = (answer) => answer,
+    preview = false,
+    answers,
+    byPageClocks = false,
+  }: TrafficOptions,
 ) {
   const window = new Window({ width: 1200, height: 800 });
   const page = { window, document: window.document, innerWidth: 1200, innerHeight: 800 };
@@ -75,8 +85,7 @@ export function openTraffic(
       const { json } = await answerApi({ ...request, now: now * 1000 });
       return Response.json(spoil(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json));
     },
-    deviceNow: () => now,
-    wallClock: clock,
+    ...(byPageClocks ? {} : { deviceNow: () => now, wallClock: clock }),
     pause: async () => {},
     wind() {
       const { weather } = environmentAnswer(data.meta.icao, now, 'day');
@@ -106,7 +115,8 @@ export function openTraffic(
           await answered();
         }
         now += step;
-        layer.update(step);
+        if (byPageClocks) playPictures(step, step, layer.update);
+        else layer.update(step);
         look(now - start);
       }
     },
