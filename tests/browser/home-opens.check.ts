@@ -2,9 +2,30 @@ import { type CheckTools, expectThat } from './check';
 
 export const name = 'The home page opens';
 
+/** What its start adds to the page's runtime. */
+const RUNTIME_MEMBERS = [
+  'chineseAirlineName',
+  'airlineTailBadge',
+  'currentHomeScheduleRows',
+  'flightDirectory',
+  'flightAirportCodes',
+  'isSceneAirport',
+  'prepareAirport',
+  'cancelAirportEntry',
+  'recordRecentAirport',
+  'airportDestination',
+];
+
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('home', { until: 'load' });
   await picture(page, 'home');
   expectThat((await page.title()) === 'Quillbay', 'the page has its title');
   expectThat(await page.evaluate(() => 'Capacitor' in window), 'the native bridge is there');
+
+  await page.waitForSelector('html[data-home-ready]', { state: 'attached' });
+  const missing = await page.evaluate(
+    (names) => names.filter((member) => !(member in (globalThis.airportAppRuntime ?? {}))),
+    RUNTIME_MEMBERS,
+  );
+  expectThat(missing.length === 0, `the runtime offers ${missing.join(', ')}`);
 }

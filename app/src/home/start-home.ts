@@ -15,6 +15,7 @@ import { bindSettingsStorageStatus } from '../runtime/settings/settings-storage-
 import { installSelectSheets } from '../runtime/sheets/select-sheets';
 import { bindTransport } from '../transport';
 import { bindHomeBoard } from './flights/board';
+import { currentHomeScheduleRows } from './flights/current-window';
 import { bindDailyFlights } from './flights/daily-flights';
 import { bindFlightAirportDirectory, restoreBoardAirport } from './flights/directory';
 import { bindNationalFlightSearch } from './flights/search';
@@ -57,6 +58,7 @@ export async function startHome(): Promise<void> {
   runtime.chineseAirlineName = chineseAirlineName;
   runtime.airlineTailBadge = airlineTailBadge;
   markLoadingStatuses();
+  runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
   // These three grow in place when further airports open.
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
@@ -64,6 +66,7 @@ export async function startHome(): Promise<void> {
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
   runtime.flightDirectory = flightDirectory;
   runtime.flightAirportCodes = flightAirportCodes;
+  runtime.isSceneAirport = (icao) => sceneAirports.includes(icao);
   const boardAirport = document.getElementById('board-airport') as HTMLSelectElement;
   restoreBoardAirport(boardAirport);
 

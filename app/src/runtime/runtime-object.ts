@@ -1,7 +1,7 @@
 import type { PovBindingFactory } from '../audio/pov/binding';
 import type { AirlineBrand } from '../flights/airline-brands';
 import type { flightStatusMarkup } from '../flights/flight-status';
-import type { SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
+import type { ScheduleKind, SchedulePayload, ScheduleRow } from '../flights/schedule-payload';
 import type { GuidanceNotice, TransferReminderNotice } from '../journeys/guidance/notices';
 import type { GuidanceSummary, NativeGuidanceProgress, RoadRouteSummary } from '../journeys/guidance/summary';
 import type { JourneyFlight, JourneyFlightItem, JourneyTrack, TransportChoice } from '../journeys/journey-state';
@@ -56,8 +56,10 @@ export interface AirportAppRuntime {
   cameraPresetSync?: { ready: boolean; status: string };
 
   // Home page features
+  currentHomeScheduleRows?: (payload: SchedulePayload | undefined, kind: ScheduleKind, now?: number) => ScheduleRow[];
   flightDirectory?: Record<string, Partial<AirportInfo>>;
   flightAirportCodes?: string[];
+  isSceneAirport?: (icao: string) => boolean;
   prepareAirport?: (icao: string) => Promise<boolean>;
   cancelAirportEntry?: () => boolean;
   recordRecentAirport?: (icao: string) => Promise<unknown>;
