@@ -33,7 +33,10 @@ export default defineConfig({
     setupFiles: ['tools/patient-waits.ts'],
     sequence: { sequencer: LongestFirst },
     projects: [
-      { extends: true, test: { name: 'usual', include: TESTS, exclude: SMALL_TESTS } },
+      {
+        extends: true,
+        test: { name: 'usual', include: TESTS, exclude: SMALL_TESTS, globalSetup: 'tools/missing-data.ts' },
+      },
       { extends: true, test: { name: SMALL, include: SMALL_TESTS, pool: 'vmForks' } },
     ],
   },

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 /** "path name" of exports that no import names, and why they are there. */
 const EXCEPTIONS: [RegExp, string][] = [
   [/^tools\/stages\/.* default$/, 'npm run model opens a stage by its path'],
+  [/^tools\/missing-data.ts default$/, 'vitest calls it before the first test'],
   [/^tools\/model-picture\/page.ts show$/, 'the page that npm run model writes calls it'],
   [/^tools\/scene-faults\//, 'the test beside it looks for the faults'],
   [/^host\/native-services\/.* mount$/, 'the host mounts whatever service stands in the folder'],
