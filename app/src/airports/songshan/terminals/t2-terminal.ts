@@ -61,7 +61,7 @@ function buildMosaic(material: MeshStandardMaterial): Mesh {
   let state = MOSAIC.seed;
   for (const left of seriesBelow(across.from, across.to, across.step)) {
     for (const bottom of seriesBelow(up.from, up.to, up.step)) {
-      state = (Math.imul(state, 1664525) + 1013904223) >>> 0; // the same wall on seriesBelow visit
+      state = (Math.imul(state, 1664525) + 1013904223) >>> 0; // the same wall on every visit
       const { r, g, b } = shades[Math.floor((shades.length * state) / 2 ** 32)];
       const [right, top] = [Math.min(across.to, left + across.tile), Math.min(up.to, bottom + up.tile)];
       positions.push(left, bottom, z, right, bottom, z, right, top, z, left, bottom, z, right, top, z, left, top, z);
