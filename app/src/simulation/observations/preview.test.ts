@@ -267,7 +267,7 @@ test('an aircraft whose newest place is off the paving in each answer goes on by
     },
   };
   const { preview, play } = await open([taxiing]);
-  await play(90);
+  await play(200); // until it is shown half a minute late
   expect(preview.snapshot()[0].position![0]).toBeCloseTo(1300 - 4 * (seconds() - 30), -1);
 });
 
@@ -282,6 +282,26 @@ test('the propellers of an aircraft stop on the apron, also in a silence, and tu
   await play(40);
   expect(listed()).toContain('等待位置更新');
   expect(turning()).toEqual([false, true]);
+});
+
+test('an aircraft that is first heard as it taxies goes on from there', async () => {
+  const start = at('12:00:00');
+  const taxiing = {
+    ...PARKED,
+    speed_kmh: 28.8,
+    heading: 0,
+    get horizontal_position(): PlanPoint {
+      return [1300 - 8 * (Date.now() / 1000 - start), 300];
+    },
+  };
+  const { preview, play } = await open([taxiing]);
+  const speeds: number[] = [];
+  for (let second = 0; second < 60; second++) {
+    const [x] = preview.snapshot()[0].position!;
+    await play(1);
+    speeds.push(x - preview.snapshot()[0].position![0]);
+  }
+  expect([Math.min(...speeds), Math.max(...speeds)]).toEqual([expect.closeTo(6, 0), expect.closeTo(6, 0)]);
 });
 
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
@@ -306,7 +326,7 @@ test('an aircraft that rolled to a stop in a silence gathers speed when its repo
   const start = at('12:00:00');
   const heard = () => {
     const seconds = Date.now() / 1000 - start;
-    return seconds > 30 && seconds < 65 ? 30 : seconds;
+    return seconds > 180 && seconds < 215 ? 180 : seconds;
   };
   const taxiing = {
     ...PARKED,
@@ -320,7 +340,7 @@ test('an aircraft that rolled to a stop in a silence gathers speed when its repo
     },
   };
   const { preview, play } = await open([taxiing]);
-  await play(50);
+  await play(200);
   const places: number[] = [];
   for (let frame = 0; frame < 400; frame++) {
     await play(0.1);

@@ -135,7 +135,13 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     Object.assign(entry, trendOf(row, known), { row });
     const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
-    if (isFresh(observed_at, now) && append(entry)) entry.lastPositionSince = undefined;
+    const { trajectory } = entry;
+    const isFirst = trajectory.history.length === 0;
+    if (isFresh(observed_at, now) && append(entry)) {
+      entry.lastPositionSince = undefined;
+      // On the ground it would stand until the clock has come to its first report, and then start at full speed.
+      if (isFirst && on_ground) entry.clock = Math.max(entry.clock, trajectory.history[0].observed_at);
+    }
     entries.set(id, entry);
     return true;
   }
@@ -196,6 +202,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       // Whoever takes over goes on as fast as it is drawn, not as fast as its track.
       const moved = Math.hypot(position[0] - state.position[0], position[2] - state.position[2]);
       if (sinceS > 0) pose.speed = (moved / sinceS) * KMH_PER_MS;
+      pose.groundGuided = true; // beside its track, which it joins as it takes off
       return true;
     }
     position[0] = x;
