@@ -40,6 +40,7 @@ export const PHASE = {
 const ON_GROUND_M = 0.01;
 const MOVES_ABOVE_KMH = 0.1;
 const ENGINES_OFF = new Set<string>([PHASE.waiting, PHASE.turnaround, PHASE.tugIn, PHASE.arrivalWork, PHASE.parked]);
+const AT_STAND = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
 
 /** On its way, also in the moments when it does not move. */
 const UNDER_WAY = new Set<string>([
@@ -83,5 +84,8 @@ export const isStanding = ({ ground, speed }: SimulationState): boolean => groun
 /** Worth showing rather than an aircraft that only waits at its stand or has arrived. */
 export const isBusy = (state: SimulationState): boolean =>
   UNDER_WAY.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
+
+/** Before its pushback a departure is not yet on its way, whatever its crew does. */
+export const hasLeftStand = (state: SimulationState): boolean => isBusy(state) && !AT_STAND.has(state.phase);
 
 export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);

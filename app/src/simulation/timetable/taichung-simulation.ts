@@ -17,7 +17,7 @@ import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timeta
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
 import { buildSimulatedAircraft, drawSimulatedAircraft, type Performance } from './simulated-aircraft';
-import { createSimulationState, isBusy } from './simulation-state';
+import { createSimulationState, hasLeftStand, isBusy } from './simulation-state';
 import { taxiSpeedProfile } from './taxi';
 import { flightSimulationState } from './timeline';
 
@@ -125,7 +125,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     perform(shown, 0);
   }
 
-  /** Under way, a flight goes on to its end: the board may give it another time, or say that it has left. */
+  /** Once off its stand, a flight goes on to its end: the board may give it another time, or say that it has left. */
   function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
     const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
     return rows.some((row) => row.key === key && !row.cancelled);
@@ -142,7 +142,8 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
     if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
-      if (!isPlaying(shown) || !isStillListed(flight, board, observed)) removeAircraft();
+      const goesOn = !shown.inConflict && hasLeftStand(shown.state) && isStillListed(flight, board, observed);
+      if (!goesOn) removeAircraft();
       return;
     }
     // It flies on as the type that it was built as.
