@@ -8,7 +8,7 @@ import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundi
 import { pointInPolygon } from '../../app/src/core/plan';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
-import { createObservationPreview } from '../../app/src/simulation/observations/preview';
+import { createObservationPreview } from '../../app/src/simulation/observations/layer';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';

@@ -11,7 +11,7 @@ import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
 import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
-import type { ObservationPosition } from '../../../app/src/simulation/observations/preview';
+import type { ObservationPosition } from '../../../app/src/simulation/observations/layer';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
 import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
 import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';

@@ -27,7 +27,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const simulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
-  const { createObservationPreview } = await import('../../simulation/observations/preview');
+  const { createObservationPreview } = await import('../../simulation/observations/layer');
   layers.observations = createObservationPreview({
     data,
     context: surroundings,

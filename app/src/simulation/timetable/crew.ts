@@ -10,7 +10,7 @@ import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../g
 import { placeTowBar } from '../../ground/vehicles/service-models';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
-import type { ObservationPosition } from '../observations/preview';
+import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {
   buildCrewProps,

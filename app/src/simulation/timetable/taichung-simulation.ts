@@ -9,7 +9,7 @@ import { playedNow } from '../../runtime/page/played-time';
 import type { Built } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
-import type { ObservationPosition } from '../observations/preview';
+import type { ObservationPosition } from '../observations/layer';
 import { createSimulationCrewSteps, isObservedNear } from './crew';
 import { ESTIMATED } from './crew-members';
 import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } from './flight-plans';

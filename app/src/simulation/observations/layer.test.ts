@@ -11,7 +11,7 @@ import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
 import { buildRunwayPaths } from '../timetable/runway-paths';
 import { createTaichungLandingRouting } from './landing-routing';
-import { createObservationPreview } from './preview';
+import { createObservationPreview } from './layer';
 import { createSurfaceIndex } from './surfaces';
 import { createObservationTracker } from './tracker';
 
