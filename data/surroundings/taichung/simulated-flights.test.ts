@@ -9,6 +9,7 @@ import type { TaichungSurroundingsData } from '../../../app/src/airports/taichun
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../../app/src/flights/schedule-payload';
 import { newBox, writeBox } from '../../../app/src/ground/routing/boxes';
 import { registerServiceStructureSteps, serviceStructuresFor } from '../../../app/src/ground/routing/static-collision';
+import { playPictures } from '../../../app/src/runtime/page/played-time.fixture';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
 import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/layer';
@@ -62,17 +63,19 @@ function open(rows: OfficialDisplayRow[], start: number, { prepared = true } = {
   const chosen = openTestChoice(simulation.things);
   const select = (id = 'RCMQ-SIM') => chosen.choose('taichung-simulation', id);
   if (prepared) finishSteps(simulation.prepareSteps());
+  function step(dt: number): void {
+    world.now += dt;
+    simulation.update(dt);
+    chosen.update(world.now * 1000);
+  }
   /** In uneven frames, as a page has them. */
   function play(seconds: number, look = () => {}): void {
     for (let frame = 0, end = world.now + seconds; world.now < end; frame++) {
-      const dt = [0.1, 0.05, 0.08][frame % 3];
-      world.now += dt;
-      simulation.update(dt);
-      chosen.update(world.now * 1000);
+      step([0.1, 0.05, 0.08][frame % 3]);
       look();
     }
   }
-  return { world, simulation, select, play };
+  return { world, simulation, select, step, play };
 }
 
 test.each(['A320', 'B738', 'AT76'])(
@@ -173,6 +176,33 @@ test('a departure that a parked real aircraft hides does not keep the next arriv
   world.rows = [{ ...leaving, status_display: '已飛' }, boardRow({ scheduled_clock: '11:50' })];
   play(350);
   expect(simulation.name()).toBe('AE761 · 模擬');
+});
+
+test.each([
+  [PHASE.hook, false],
+  [PHASE.pushback, true],
+])('when the board says that a departure has left, and its phase is %s, it goes on: %s', (phase, goesOn) => {
+  const leaving = boardRow({ direction: 'departure', model: 'AT76' });
+  const { world, simulation, play } = open([leaving], NOON - 970);
+  for (let second = 0; second < 90 && simulation.followCandidates()[0]?.phase !== phase; second++) play(1);
+  expect(simulation.followCandidates()).toMatchObject([{ phase }]);
+  world.rows = [{ ...leaving, status_display: '已飛' }];
+  play(30);
+  expect(simulation.model !== null).toBe(goesOn);
+});
+
+test.each([
+  ['departure', -1000],
+  ['arrival', -60],
+] as const)('a page that draws one picture a second plays the %s as a smooth one does', (direction, from) => {
+  const progressAt = (frameS: number) => {
+    const { simulation, step } = open([boardRow({ direction, model: 'AT76' })], NOON + from);
+    playPictures(300, frameS, step);
+    return simulation.elapsed;
+  };
+  const smooth = progressAt(1 / 30);
+  expect(smooth).toBeGreaterThan(270);
+  expect(Math.abs(progressAt(1) - smooth)).toBeLessThan(2);
 });
 
 test('who looks away during an approach finds the aircraft where the timetable has it, its card still open', () => {

@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { AircraftProfile } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import { createWithdrawalManager } from '../../ground/fleet/withdrawal';
-import { type Clock, FRAME_ITERATIONS } from '../../ground/routing/search';
+import { type Clock, FRAME_ITERATIONS, framesIn } from '../../ground/routing/search';
 import { resetBaggageTrain } from '../../ground/vehicles/baggage-train';
 import { flashServiceBeacons } from '../../ground/vehicles/beacons';
 import { followTowPose, newPose, poseOf, type TowPose, writePose } from '../../ground/vehicles/motion';
@@ -243,7 +243,8 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? OWN_ITERATIONS : 0);
-      searches.step(Math.min(OWN_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame)));
+      const budget = Math.min(OWN_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame));
+      for (let frames = framesIn(dt); frames > 0; frames--) searches.step(budget);
     },
     dispose(): void {
       if (disposed) return;
