@@ -5,7 +5,7 @@ import { createFleetRouteSearch } from '../app/src/ground/routing/fleet-route-se
 import { createPavementMap } from '../app/src/ground/routing/pavement-map';
 import type { MoveTest, PathSearch } from '../app/src/ground/routing/search';
 import { createSteeringSearch } from '../app/src/ground/routing/steering-search';
-import { createPlacementTest, STRICT } from '../app/src/ground/services/move-test';
+import { createPlacementTest, STRICT } from '../app/src/ground/services/placement-rules';
 import { serviceSpotsOf } from '../app/src/ground/services/service-spots';
 import { openTaoyuanApron } from '../app/src/ground/taoyuan-apron.node.js'; // without an ending, Node looks for an add-on
 import type { ServiceVehicleKind } from '../app/src/ground/vehicles/kinds';

@@ -3,7 +3,7 @@ import type { GroundPose } from '../../app/src/aircraft/motion/ground/pushback-c
 import { type AircraftProfile, aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import { createDispatchRouting, type DispatchRole } from '../../app/src/ground/routing/dispatch-routing';
 import { createPavementMap } from '../../app/src/ground/routing/pavement-map';
-import { createPlacementTest, STRICT } from '../../app/src/ground/services/move-test';
+import { createPlacementTest, STRICT } from '../../app/src/ground/services/placement-rules';
 import { serviceSpotsOf, TOW_BAR_M } from '../../app/src/ground/services/service-spots';
 import { headingTo, offsetPose, placeAt, poseBetween } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';

@@ -10,7 +10,7 @@ import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { serviceObstacleFootprint } from '../routing/boxes';
 import { createPavementMap } from '../routing/pavement-map';
 import { steerArc } from '../routing/steering-search';
-import { createPlacementTest } from '../services/move-test';
+import { createPlacementTest } from '../services/placement-rules';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
 import { SERVICE_KINDS } from '../vehicles/kinds';

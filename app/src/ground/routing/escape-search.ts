@@ -31,7 +31,8 @@ type Node = {
   point: PlanPoint;
   key: number;
   cost: number;
-  parent: Node | null /** Which of the strides is to be tried from it. */;
+  parent: Node | null;
+  /** Which of the strides is to be tried from it. */
   stride?: number;
 };
 

@@ -15,7 +15,7 @@ import {
   writePose,
 } from '../vehicles/motion';
 import { placeTowBar } from '../vehicles/service-models';
-import { type PlacementOptions, STRICT } from './move-test';
+import { type PlacementOptions, STRICT } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,

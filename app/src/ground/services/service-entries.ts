@@ -16,7 +16,7 @@ import { APRON_SURFACE_M, isCrew, SERVICE_KINDS } from '../vehicles/kinds';
 import { type CrewMotion, type LaneMotion, newPose, type TowPose } from '../vehicles/motion';
 import { createTowBar } from '../vehicles/service-models';
 import { type ApronActors, type OwnerTags, tagOwner } from './actors';
-import type { PlacementTest } from './move-test';
+import type { PlacementTest } from './placement-rules';
 
 export const SERVICE_ROLES = ['tug', 'fuel', 'baggage', 'marshal', 'wing'] as const;
 export type ServiceRole = (typeof SERVICE_ROLES)[number];

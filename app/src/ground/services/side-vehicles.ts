@@ -9,8 +9,8 @@ import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { type LaneMotion, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
-import type { PlacementOptions } from './move-test';
 import { mix } from './obstacle-version';
+import type { PlacementOptions } from './placement-rules';
 import {
   type AircraftServiceEntry,
   type Apron,

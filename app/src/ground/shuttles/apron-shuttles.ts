@@ -214,6 +214,10 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     }
   }
 
+  /**
+   * For stairs, and for a bus that leaves. The aircraft are asked about again after the apron's own test: where vehicles
+   * come from pools, that leaves out the one that they serve.
+   */
   function canMove(
     point: PlanPoint,
     yaw: number,

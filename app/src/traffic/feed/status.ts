@@ -48,7 +48,7 @@ function countInto(counts: Counts, aircraft: TrafficAircraft, traffic: TrafficVi
     counts.continued += 1;
     if (groundContinuation?.status === 'parked') counts.continuedParked += 1;
   }
-  if (renderState?.inferredArrival && traffic.isModelled(aircraft)) {
+  if (renderState?.inferredArrival && traffic.goesOnWithoutReports(aircraft)) {
     counts.inferred += 1;
     if (arrivalPlan?.parkedAt || renderState.modelStandParked) counts.parked += 1;
   }

@@ -27,7 +27,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   }
 
   /** A modelled landing, take-off or arrival goes on without reports. */
-  function isModelled(aircraft: TrafficAircraft): boolean {
+  function goesOnWithoutReports(aircraft: TrafficAircraft): boolean {
     const time = now();
     return lifecycle.retain(aircraft, time - OBSERVATION_DISPLAY_DELAY) || arrivals.retain(aircraft, time);
   }
@@ -36,7 +36,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   function visibilityOf(aircraft: TrafficAircraft): TrafficVisibility {
     const retains = retainLastSeen || aircraft.continuationEndedAt !== undefined;
     const result = trafficVisibility(aircraft, now(), retains, aircraft.visibility);
-    if (isModelled(aircraft) || isContinued(aircraft)) {
+    if (goesOnWithoutReports(aircraft) || isContinued(aircraft)) {
       result.visible = true;
       result.lost = false;
       result.opacity = 1;
@@ -49,7 +49,7 @@ export function createShownAircraft({ retainLastSeen, continuation, lifecycle, a
   return {
     visibilityOf,
     isContinued,
-    isModelled,
+    goesOnWithoutReports,
     isShown: (aircraft: TrafficAircraft) => visibilityOf(aircraft).visible,
   };
 }

@@ -117,7 +117,7 @@ function identityNote({ flight_code, callsign }: TrafficAircraft, { capabilities
 
 const hasGatesApart = ({ traffic }: Subject) => AIRPORT_FACTS[traffic.data.meta.icao].traffic.hasGatesApart;
 /** A model moves it, after a landing or along the runway. */
-const isModelled = ({ pose }: Subject) => Boolean(pose.inferredArrival || pose.runwayControlled);
+const isMovedByModel = ({ pose }: Subject) => Boolean(pose.inferredArrival || pose.runwayControlled);
 
 function gateTexts(subject: Subject) {
   const { gate, aircraft } = subject;
@@ -130,7 +130,7 @@ function gateTexts(subject: Subject) {
         gate: matchedService?.lounge || schedule_gate || NOTHING,
         'gate-note': schedule_gate ? '' : '登機門請以現場看板為準。',
       };
-  if (isModelled(subject) && arrivalPlan?.standEstimated) {
+  if (isMovedByModel(subject) && arrivalPlan?.standEstimated) {
     const official = hasGatesApart(subject) ? gate.note : '';
     texts['gate-note'] = `${official} 模型停靠點 ${arrivalPlan.standRef}（推定，實際機位未確認）`.trim();
   }
@@ -147,7 +147,7 @@ function movementTexts(subject: Subject) {
     'render-time': isNumber(pose.time) ? clockText(pose.time) : '建立軌跡中',
     'render-state': renderState(subject),
   };
-  if (isModelled(subject)) {
+  if (isMovedByModel(subject)) {
     return {
       ...shared,
       'altitude-label': '視覺高度 AGL（推定）',
@@ -169,7 +169,7 @@ const drawnKmh = ({ pose }: Subject) => Math.round(pose.speed ?? 0);
 
 function renderState(subject: Subject): string {
   const { aircraft, pose, traffic } = subject;
-  if (isModelled(subject)) {
+  if (isMovedByModel(subject)) {
     return aircraft.arrivalPlan?.standEstimated
       ? '依最後地面觀測、相容停機位與滑行道路網推算；實際機位未確認，非即時位置或航管指示。收到新觀測後接回。'
       : '地面缺訊，以到站門位、滑行道路網與模型避讓推算；非航管指示或即時位置。收到新 ADS-B 觀測後接回。';

@@ -113,7 +113,10 @@ function standsContent(traffic: TrafficView): ListContent {
   const observed = shown.filter((aircraft) => aircraft.on_ground && !isInferred(aircraft) && !isCarriedOn(aircraft));
   const arrived = shown.filter(
     (aircraft) =>
-      isInferred(aircraft) && !isCarriedOn(aircraft) && aircraft.arrivalPlan?.parkedAt && traffic.isModelled(aircraft),
+      isInferred(aircraft) &&
+      !isCarriedOn(aircraft) &&
+      aircraft.arrivalPlan?.parkedAt &&
+      traffic.goesOnWithoutReports(aircraft),
   );
   const { hasGatesApart } = AIRPORT_FACTS[traffic.data.meta.icao].traffic;
   const rows = [

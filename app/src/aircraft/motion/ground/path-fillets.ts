@@ -1,6 +1,6 @@
-// Two points this near are one; a corner that bends less than this is none.
 import { distance, type PlanPoint } from '../../../core/plan';
 
+// Two points this near are one; a corner that bends less than this is none.
 const SAME_POINT_M = 0.01;
 const STRAIGHT_COS = 0.99999;
 const SMALLEST_TURN = 0.001;

@@ -77,7 +77,10 @@ const NEIGHBOURHOOD_M = 20;
 /** Between the reference points of two things that may touch, along each axis. */
 const REACH_M = { actor: 22, support: 10, aircraft: 75 };
 
-/** The one test that every vehicle and person of the apron passes before a move. It is asked thousands of times a route. */
+/**
+ * What the ground services' vehicles and people ask before each move; only a bus on its round has rules of its own. The
+ * search for one route asks thousands of times.
+ */
 export function createPlacementTest({
   pavement,
   supports,

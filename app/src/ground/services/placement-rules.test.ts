@@ -8,7 +8,7 @@ import { poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
 import { isInTheWay } from './coming-aircraft';
-import { createPlacementTest, type PlacementTestOptions } from './move-test';
+import { createPlacementTest, type PlacementTestOptions } from './placement-rules';
 
 /** The test on an apron with nothing but one aircraft, or other vehicles. */
 const testBeside = (
