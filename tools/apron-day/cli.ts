@@ -4,6 +4,7 @@ import { clockSeconds, midnightOf } from '../../host/world/taipei';
 
 // npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Plays an airport's ground services on the host's traffic without a browser, and counts. Fails on a fault.
+// It moves as on a page that draws ten pictures a second or fewer; --step 0.033 plays a fast one.
 // With --away the user looks elsewhere for so many minutes after every half hour.
 const { values, positionals } = parseArgs({
   allowPositionals: true,

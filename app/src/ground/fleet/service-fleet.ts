@@ -4,7 +4,7 @@ import { clampStep, wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance } from '../../core/plan';
 import { restWhileHidden } from '../../scene/contracts/resting-matrices';
 import { type AircraftExtent, distanceToAircraft } from '../routing/aircraft-clearance';
-import { FRAME_ITERATIONS } from '../routing/search';
+import { FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
@@ -269,7 +269,7 @@ export function createServiceFleet({
     if (isNear && (unit.kind === 'tug' || unit.kind === 'patrol')) flashServiceBeacons(actor, now, beacons);
   }
 
-  /** Returns the iterations that it gave to a search. */
+  /** Returns the iterations a frame that it gave to a search. */
   function update(
     dt: number,
     options?: { now?: number; routingBudget?: number; lighting?: boolean; isAfterPause?: boolean },
@@ -285,7 +285,9 @@ export function createServiceFleet({
     isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
     for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
-    const spent = journeys.advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
+    const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
+    let spent = 0;
+    for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
     const seconds = clampStep(dt, 1);
     const steps = stepsIn(seconds);
     for (let step = 0; step < steps; step++) {

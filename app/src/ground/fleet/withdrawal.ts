@@ -8,7 +8,7 @@ import {
   distanceToAircraft,
   referencePose,
 } from '../routing/aircraft-clearance';
-import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
+import { type Clock, createTurns, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICES_SEEN_M, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -50,7 +50,7 @@ export type WithdrawalManager = {
   isRetiring(source: Object3D): boolean;
   /** Lets a source that is back at work be retired again. */
   resume(source: Object3D): boolean;
-  /** Returns the iterations that it gave to a search. `enabled` switches the beacons. */
+  /** Returns the iterations a frame that it gave to a search. `enabled` switches the beacons. */
   update(dt: number, options?: { time?: number; enabled?: boolean; routingBudget?: number }): number;
   /** After a pause: nobody saw them go, so everybody is gone. */
   finishAll(): void;
@@ -198,7 +198,9 @@ export function createWithdrawalManager(
     },
     update(dt, options) {
       if (records.size === 0) return 0;
-      const spent = advanceSearch(Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS));
+      const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
+      let spent = 0;
+      for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, advanceSearch(budget));
       const seconds = clampStep(dt, 1);
       const steps = stepsIn(seconds);
       for (let step = 0; step < steps; step++) {

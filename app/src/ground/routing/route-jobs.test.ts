@@ -49,6 +49,22 @@ test('a frame spends no more than its steps and its time', () => {
   expect(fast.advance()).toEqual({ steps: 128, pending: 200, elapsed: 0 });
 });
 
+test('ten calls a second plan as much as thirty', () => {
+  const endless = function* (): Generator<undefined, string> {
+    for (;;) yield undefined;
+  };
+  const planned = [30, 10].map((calls) => {
+    let time = 0;
+    const jobs = createRouteJobScheduler<string>({ clock: () => time });
+    jobs.request('a', endless());
+    jobs.advance();
+    let steps = 0;
+    for (; time < 999; steps += jobs.advance().steps) time += 1000 / calls;
+    return steps;
+  });
+  expect(planned).toEqual([3840, 3840]);
+});
+
 test('a planner that fails stays failed until it is cancelled, and the others go on', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const jobs = createRouteJobScheduler<string>({ clock: () => 0 });

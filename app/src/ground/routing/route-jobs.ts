@@ -1,3 +1,6 @@
+import { playedMs } from '../../runtime/page/played-time';
+import { framesIn } from './search';
+
 export type RouteJob<Route> = {
   status: 'pending' | 'ready' | 'failed';
   /** What the planner returned, once the job is ready. */
@@ -17,15 +20,16 @@ type RouteJobScheduler<Route> = {
 };
 
 type RouteJobSchedulerOptions = {
-  /** Milliseconds. */
+  /** Milliseconds. It also tells how many frames a call stands for. */
   clock?(): number;
+  /** Both a frame. */
   maxMillis?: number;
   maxSteps?: number;
 };
 
 /** Plans routes that take longer than a frame: a few steps a frame, the pending jobs in turn. */
 export function createRouteJobScheduler<Route>({
-  clock = () => performance.now(),
+  clock = playedMs,
   maxMillis = 2,
   maxSteps = 128,
 }: RouteJobSchedulerOptions = {}): RouteJobScheduler<Route> {
@@ -33,6 +37,7 @@ export function createRouteJobScheduler<Route>({
   const pending: RouteJob<Route>[] = []; // in the order of their requests
   const report = { steps: 0, pending: 0, elapsed: 0 };
   let turn = 0;
+  let advancedAt: number | undefined;
 
   function end(job: RouteJob<Route>, status: 'ready' | 'failed', value: Route | null): void {
     job.status = status;
@@ -64,8 +69,10 @@ export function createRouteJobScheduler<Route>({
     },
     advance() {
       const start = clock();
+      const frames = framesIn((start - (advancedAt ?? start)) / 1000);
+      advancedAt = start;
       report.steps = 0;
-      while (pending.length > 0 && report.steps < maxSteps && clock() - start < maxMillis) {
+      while (pending.length > 0 && report.steps < maxSteps * frames && clock() - start < maxMillis * frames) {
         resume(pending[turn++ % pending.length]);
         report.steps++;
       }

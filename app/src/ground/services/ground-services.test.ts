@@ -6,6 +6,7 @@ import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import { distance } from '../../core/plan';
 import type { ScheduleRow } from '../../flights/schedule-payload';
+import { playInSteps } from '../../runtime/page/played-time';
 import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import type { ParkedAircraft } from '../../traffic/stands/boarding-stands';
 import { createStandChoice } from '../../traffic/stands/stand-choice';
@@ -78,6 +79,24 @@ test.each(['tug', 'fuel', 'baggage'] as const)(
     expect(unreached.map(({ ref }) => ref)).toEqual([]);
   },
 );
+
+test('on a page that draws a picture a second, vehicles find their ways as soon as on a fast one', () => {
+  const everyone = ['A4', 'B4', 'C4', 'D4'].map(
+    (ref): ServicedAircraft => ({
+      object: parkAt(featureOf(ref)),
+      flight: { ...rowOf({ code: ref }), key: ref },
+      groundPlan: { phase: '', fuel: true, baggage: true },
+    }),
+  );
+  const [fast, slow] = [1 / 30, 1].map((frameS) => {
+    const { services } = open();
+    const hasRoute = () => services.fleet!.units.filter(({ route }) => route).length;
+    let now = NOON;
+    while (hasRoute() < 8 && now < NOON + 60) playInSteps(frameS, (dt) => services.update(everyone, (now += dt)));
+    return now - NOON;
+  });
+  expect(slow).toBeLessThan(fast + 1.5);
+});
 
 test('an aircraft is held until its tug has driven up; the entry follows its flight, and all leave when the flight is gone', () => {
   const { services, playUntil } = open();

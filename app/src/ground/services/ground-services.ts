@@ -8,7 +8,7 @@ import { createServicePool, type ServicePool } from '../fleet/service-pool';
 import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
 import { pavementMapOf } from '../routing/pavement-map';
-import { type Clock, createTurns, FRAME_ITERATIONS } from '../routing/search';
+import { type Clock, createTurns, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
@@ -202,10 +202,16 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
   let settlesFor = SETTLES_S; // nobody has seen yet who came before the page was opened
   let disposed = false;
 
-  /** Returns the iterations that are left for the fleet. */
+  /** Returns the iterations a frame that are left for the fleet. */
   function advanceSearches(dt: number): number {
-    let left = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
-    left -= nextDispatch(entries)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, left)) ?? 0;
+    const free = FRAME_ITERATIONS - retirement.update(dt, forRetirement);
+    let left = free;
+    for (let frame = framesIn(dt); frame > 0; frame--) left = Math.min(left, advanceForAircraft(free));
+    return left;
+  }
+
+  function advanceForAircraft(free: number): number {
+    const left = free - (nextDispatch(entries)?.dispatchRouting?.step(Math.min(SHARE_OF_FRAME, free)) ?? 0);
     const entry = vehiclePools && left > 0 ? nextExit(entries) : undefined;
     if (!entry) return left;
     const slot = isPending(entry.baggage.exit?.search) ? entry.baggage : entry.fuel;
