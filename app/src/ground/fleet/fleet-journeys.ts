@@ -146,7 +146,9 @@ export function createFleetJourneys({
       const { point } = poseOf(unit.object);
       if (unit.stuckAt && distance(unit.stuckAt, point) < SAME_PLACE_M) unit.failures = (unit.failures ?? 0) + 1;
       unit.stuckAt = point;
-      if (unit.resumedAt !== unit.routeIndex)
+      // Whoever crept on towards the one that stops him would end where neither can turn. A train finds no other way.
+      const keepsRoute = unit.cachedReturn || unit.kind === 'baggage';
+      if (keepsRoute && unit.resumedAt !== unit.routeIndex)
         unit.savedReturn = { route: unit.route, index: unit.routeIndex, cachedReturn: unit.cachedReturn };
       unit.route = unit.search = null;
       unit.cachedReturn = unit.goalVersion = undefined;

@@ -19,7 +19,7 @@ import { createServiceModel } from '../vehicles/service-models';
 import type { UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
-import { type FleetBay, findPatrolParkingPose, planFleetSites } from './sites';
+import { type FleetBay, findPatrolParkingPose, planFleetSites, type WorkingKind } from './sites';
 import { createWithdrawalManager } from './withdrawal';
 import { withdrawalClearance } from './withdrawal-moves';
 
@@ -127,9 +127,9 @@ test('a unit of a pool is not free before it has left, and its fade begins again
   expect(pool.acquire('second', parent)).toBe(tug);
 });
 
-const fuelBay = (id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay => ({
+const bayOf = (kind: WorkingKind, id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay => ({
   id,
-  kind: 'fuel',
+  kind,
   zone,
   point,
   yaw,
@@ -137,11 +137,19 @@ const fuelBay = (id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay 
   distance: 0,
 });
 
-function openFleet(
+type FleetSituation = {
+  kind?: WorkingKind;
+  camera?: PerspectiveCamera;
+  canMove?: UnitMoveTest;
+  isInTheWay?(place: GroundPose): boolean;
+};
+
+function openFleet({
+  kind = 'fuel',
   camera = new PerspectiveCamera(),
-  canMove: UnitMoveTest = () => true,
-  isInTheWay: (place: GroundPose) => boolean = () => false,
-) {
+  canMove = () => true,
+  isInTheWay = () => false,
+}: FleetSituation = {}) {
   const scene = new Group();
   const bridge = new Mesh(new BoxGeometry(60, 1, 60).translate(60, 6, 20));
   bridge.userData.boardingSegment = 'roof';
@@ -152,13 +160,13 @@ function openFleet(
   const fleet = createServiceFleet({
     group: scene,
     camera,
-    sites: { bays: [fuelBay('near', 'A', [0, 0]), fuelBay('far', 'A', [0, -200])], portals },
+    sites: { bays: [bayOf(kind, 'near', 'A', [0, 0]), bayOf(kind, 'far', 'A', [0, -200])], portals },
     createModel: createServiceModel,
     canMove,
     isInTheWay,
     clock,
   });
-  const source = createServiceModel('燃油車');
+  const source = createServiceModel(SERVICE_KINDS[kind].model);
   scene.add(source);
   const reference: Object3D = standIn('A321', [100, 40]);
   let now = 0;
@@ -169,7 +177,7 @@ function openFleet(
       if (isWanted)
         fleet.request(source, {
           key: 'a',
-          kind: 'fuel',
+          kind,
           target: { point: [90, 60], yaw: -1 },
           reference,
           profile: reference.userData.profile,
@@ -211,7 +219,7 @@ test('a truck takes its next job on its way home, once it has left its last airc
 
 test('a job to which no truck finds a way is not lost: it is tried again when the others have had their turn', () => {
   let isShut = true;
-  const { fleet, source, play } = openFleet(undefined, () => !isShut);
+  const { fleet, source, play } = openFleet({ canMove: () => !isShut });
   isShut = false;
   play(0.1, true);
   isShut = true;
@@ -222,26 +230,31 @@ test('a job to which no truck finds a way is not lost: it is tried again when th
   expect([fleet.ready(source), source.visible]).toEqual([true, true]);
 });
 
-test('a truck that was stopped on its way goes on along it when it is free again, though it finds no other', () => {
+test.each([
+  { kind: 'baggage', goesOn: true }, // so near its bay a train finds no other way
+  { kind: 'fuel', goesOn: false }, // it would creep up to whoever stops it until neither can turn
+] as const)('a $kind that was stopped goes on along its route when that is free again: $goesOn', ({ kind, goesOn }) => {
   let [isShut, finds] = [false, true];
-  const { fleet, source, play } = openFleet(undefined, (_point, _yaw, _unit, strict) => (strict ? finds : !isShut));
+  const { fleet, source, play } = openFleet({
+    kind,
+    canMove: (_point, _yaw, _unit, strict) => (strict ? finds : !isShut),
+  });
   play(12, true);
   [isShut, finds] = [true, false];
   play(4, true);
   isShut = false;
   play(80, true);
-  expect([fleet.ready(source), fleet.units[0].used]).toEqual([true, 1]);
+  expect(fleet.ready(source)).toBe(goesOn);
 });
 
 test('a truck that is caught before an aircraft draws back as far as it can, and drives on when that has passed', () => {
   let [comes, finds] = [false, true];
   const isOnItsWay = ([x]: PlanPoint) => comes && x > 20 && x < 60;
-  const { fleet, source, play } = openFleet(
-    undefined,
-    (point, _yaw, { object }, strict) =>
+  const { fleet, source, play } = openFleet({
+    canMove: (point, _yaw, { object }, strict) =>
       strict ? finds : !(comes && point[0] < 10) && (!isOnItsWay(point) || point[0] < object.position.x),
-    ({ point }) => isOnItsWay(point),
-  );
+    isInTheWay: ({ point }) => isOnItsWay(point),
+  });
   const truck = fleet.units[0].object;
   while (truck.position.x < 30) play(0.1, true);
   [comes, finds] = [true, false];
@@ -255,12 +268,11 @@ test('a truck that is caught before an aircraft draws back as far as it can, and
 test('a truck that draws back from an aircraft drives on when that turns to where it went', () => {
   let comesAt = Infinity;
   const isOnItsWay = ([x]: PlanPoint) => Math.abs(x - comesAt) < 15;
-  const { fleet, play } = openFleet(
-    undefined,
-    (point, _yaw, { object }) =>
+  const { fleet, play } = openFleet({
+    canMove: (point, _yaw, { object }) =>
       !isOnItsWay(point) || Math.abs(point[0] - comesAt) >= Math.abs(object.position.x - comesAt),
-    ({ point }) => isOnItsWay(point),
-  );
+    isInTheWay: ({ point }) => isOnItsWay(point),
+  });
   const truck = fleet.units[0].object;
   while (truck.position.x < 38) play(0.1, true);
   comesAt = 45;
@@ -284,9 +296,9 @@ test('after a pause nobody stands where he was driving: he sets out again', () =
 test('of two trucks that meet at a crossing on their ways home one draws back, and both get home', () => {
   const group = new Group();
   const jobs = [
-    { bay: fuelBay('west', 'west', [0, 0]), target: { point: [90, 0] as [number, number], yaw: 0 } },
+    { bay: bayOf('fuel', 'west', 'west', [0, 0]), target: { point: [90, 0] as [number, number], yaw: 0 } },
     {
-      bay: fuelBay('south', 'south', [50, 40], Math.PI / 2),
+      bay: bayOf('fuel', 'south', 'south', [50, 40], Math.PI / 2),
       target: { point: [50, -40] as [number, number], yaw: Math.PI / 2 },
     },
   ];
@@ -325,7 +337,7 @@ test('a truck on its way home stands still for one that has found a way round it
   const group = new Group();
   const fleet = createServiceFleet({
     group,
-    sites: { bays: [fuelBay('east', 'A', [0, 0]), fuelBay('west', 'A', [-60, 0])], portals: [] },
+    sites: { bays: [bayOf('fuel', 'east', 'A', [0, 0]), bayOf('fuel', 'west', 'A', [-60, 0])], portals: [] },
     createModel: createServiceModel,
     canMove: (point, _yaw, unit) =>
       Math.abs(point[1]) < 20 &&
@@ -379,7 +391,7 @@ test('a baggage train that is shut in behind a bend backs out of it, and leaves 
 test('a used truck is stored under a bridge that hides it, and stays there while the camera can see the place', () => {
   const camera = new PerspectiveCamera();
   camera.position.set(60, 200, 0);
-  const { fleet, play } = openFleet(camera);
+  const { fleet, play } = openFleet({ camera });
   play(100, true);
   play(120, false);
   expect([fleet.units[0].state, fleet.units[0].object.visible]).toEqual(['stored', false]);
