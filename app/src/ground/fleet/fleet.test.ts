@@ -139,6 +139,8 @@ const bayOf = (kind: WorkingKind, id: string, zone: string, point: PlanPoint, ya
 
 type FleetSituation = {
   kind?: WorkingKind;
+  /** Of the nearer of two vehicles. */
+  bay?: PlanPoint;
   camera?: PerspectiveCamera;
   canMove?: UnitMoveTest;
   isInTheWay?(place: GroundPose): boolean;
@@ -146,6 +148,7 @@ type FleetSituation = {
 
 function openFleet({
   kind = 'fuel',
+  bay = [0, 0],
   camera = new PerspectiveCamera(),
   canMove = () => true,
   isInTheWay = () => false,
@@ -160,7 +163,7 @@ function openFleet({
   const fleet = createServiceFleet({
     group: scene,
     camera,
-    sites: { bays: [bayOf(kind, 'near', 'A', [0, 0]), bayOf(kind, 'far', 'A', [0, -200])], portals },
+    sites: { bays: [bayOf(kind, 'near', 'A', bay), bayOf(kind, 'far', 'A', [0, -200])], portals },
     createModel: createServiceModel,
     canMove,
     isInTheWay,
@@ -200,21 +203,30 @@ test('a truck drives to its job, hands over for three minutes, drives home, and 
   expect(poseOf(fleet.units[0].object).point).toEqual([0, 0]);
 });
 
-test('a truck takes its next job on its way home, once it has left its last aircraft behind', () => {
-  const { fleet, source, play } = openFleet();
-  const [truck, other] = fleet.units;
-  play(226, true);
+test('a tug takes its next job on its way home, once it has left its last aircraft behind', () => {
+  const { fleet, source, play } = openFleet({ kind: 'tug', bay: [-60, 0] });
+  const [tug, other] = fleet.units;
+  play(120, true);
+  expect(fleet.ready(source)).toBe(true);
   play(0.1, false);
   play(1, true);
-  expect([truck.state, other.state]).toEqual(['returning', 'inbound']);
-  play(20, false);
-  const { point } = poseOf(truck.object);
+  expect([tug.state, other.state]).toEqual(['returning', 'inbound']);
+  while (tug.object.position.x > -30) play(0.1, false);
   play(1, true);
-  expect([truck.state, distance(point, [0, 0]) > 20]).toEqual(['inbound', true]);
-  play(90, true);
-  expect([fleet.ready(source), truck.used]).toEqual([true, 2]);
+  expect(tug.state).toBe('inbound');
+  play(120, true);
+  expect([fleet.ready(source), tug.used]).toEqual([true, 2]);
   play(150, false);
-  expect([truck.state, poseOf(truck.object).point]).toEqual(['standby', [0, 0]]);
+  expect([tug.state, poseOf(tug.object).point]).toEqual(['standby', [-60, 0]]);
+});
+
+test('a fuel truck takes its next job from its bay', () => {
+  const { fleet, play } = openFleet();
+  const truck = fleet.units[0];
+  play(100, true);
+  while (truck.object.position.x > 10 || truck.state !== 'returning') play(0.1, false);
+  play(1, true);
+  expect(truck.state).toBe('returning');
 });
 
 test('a job to which no truck finds a way is not lost: it is tried again when the others have had their turn', () => {

@@ -12,7 +12,7 @@ import { copyPose, newPose, placeAt, poseOf, stepsIn } from '../vehicles/motion'
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
-import type { FleetBay, FleetKind, FleetSites, WorkingKind } from './sites';
+import type { FleetBay, FleetSites, WorkingKind } from './sites';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
@@ -57,11 +57,8 @@ const TRIES_AGAIN_S = 60;
 const WORK_S = { fuel: 180, baggage: 120 };
 const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
-/**
- * How far from its last aircraft a unit on its way home takes the next job: a pushback waits for its tug to be gone, the
- * whole of it. A train finds few ways from elsewhere than its bay.
- */
-const LEFT_M: Partial<Record<FleetKind, number>> = { tug: WITHDRAWN_M + 3, fuel: 20 };
+/** So far from its last aircraft a tug takes the next job: a pushback waits for the whole of it to be gone. */
+const TUG_LEFT_M = WITHDRAWN_M + 3;
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
 
@@ -205,14 +202,14 @@ export function createServiceFleet({
     }
   }
 
-  /** Whoever has left his last aircraft behind need not drive home first. */
+  /** Only a tug takes a job on its way home, once it has left its last aircraft behind. */
   function isFree(unit: FleetUnit): boolean {
     const { state, reference, profile, object } = unit;
     if (state === 'stored') return isOccluded(unit, unit.portal!);
-    if (state === 'returning' && unit.kind === 'tug' && isAfterPause) return true; // its aircraft was only not heard yet
-    const leftM = LEFT_M[unit.kind];
-    if (state !== 'returning' || !leftM || unit.givesWay) return state === 'standby';
-    return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > leftM;
+    if (state !== 'returning' || unit.kind !== 'tug') return state === 'standby';
+    if (isAfterPause) return true; // its aircraft was only not heard yet
+    if (unit.givesWay) return false;
+    return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }
 
   function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
