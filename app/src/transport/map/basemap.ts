@@ -102,17 +102,22 @@ export function createTransportBasemap(
       .getPropertyValue(name)
       .trim();
 
-  /** What the controls cover at the top, and the sheet at the bottom where it reaches higher than the usual margin. */
-  function covered(): { top: number; bottom: number } {
+  /** Between the controls at the top and the sheet, in pixels from the top. */
+  function visiblePart(): { from: number; to: number; height: number } {
     const height = element.clientHeight || 400;
-    const top = Number.parseFloat(styleOf('--transport-top-height')) || MARGIN_PX.usualTop;
-    const bySheet =
-      height - (Number.parseFloat(styleOf('--transport-map-visible-bottom')) || Infinity) + MARGIN_PX.aboveSheet;
+    const from = Number.parseFloat(styleOf('--transport-top-height')) || MARGIN_PX.usualTop;
+    const to = Number.parseFloat(styleOf('--transport-map-visible-bottom')) || height;
+    return { from, to: Math.min(to, height), height };
+  }
+
+  /** What a fit keeps free at the top, and at the bottom more than usual where the sheet reaches higher. */
+  function covered(): { top: number; bottom: number } {
+    const { from, to, height } = visiblePart();
     const bottom = Math.max(
       Math.min(height * BOTTOM_SHARE.usual, MARGIN_PX.mostBottom),
-      Math.min(bySheet, height * BOTTOM_SHARE.most),
+      Math.min(height - to + MARGIN_PX.aboveSheet, height * BOTTOM_SHARE.most),
     );
-    return { top: top + MARGIN_PX.belowTop, bottom };
+    return { top: from + MARGIN_PX.belowTop, bottom };
   }
 
   function margins(): L.FitBoundsOptions {
@@ -226,9 +231,20 @@ export function createTransportBasemap(
     centred = undefined;
   }
 
+  /** What one looks at keeps its place: the followed user, or else the middle of what is visible. */
+  function zoomBy(levels: number): void {
+    const { from, to } = visiblePart();
+    const middle = L.point((MARGIN_PX.left + map.getSize().x - MARGIN_PX.right) / 2, (from + to) / 2);
+    const zoom = Math.min(Math.max(map.getZoom() + levels, map.getMinZoom()), map.getMaxZoom()); // beyond, it would pan
+    map.setZoomAround(following && user ? latLngOf(user.fix.coords) : middle, zoom, STILL);
+  }
+
   function zoom(action: ZoomAction): void {
     userMoved = true;
-    if (action !== 'fit') return void map.setZoom(map.getZoom() + (action === 'in' ? 1 : -1), STILL);
+    if (action !== 'fit') {
+      zoomBy(action === 'in' ? 1 : -1);
+      return;
+    }
     following = false;
     if (airport) fitView();
     else showTaiwan(); // which a map that was moved is not brought back to by itself

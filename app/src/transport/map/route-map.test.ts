@@ -160,3 +160,25 @@ test('without an airport "the whole route" brings back the island, and a positio
   device.send(fixAt(shifted(0, 0)));
   expect(view()).toEqual(island);
 });
+
+test('＋ and − keep what one looks at: the middle of what the sheet leaves free, or the followed user', async () => {
+  const device = await start(async () => basemap);
+  all('.app-transport-basemap')[0]!.style.setProperty('--transport-map-visible-bottom', '380px');
+  const press = (action: string) => all(`[data-map-action="${action}"]`)[0]!.click();
+  const afterPresses = (heightOf: () => number) =>
+    ['in', 'in', 'in', 'in', 'in', 'in', 'out', 'out'].map((action) => {
+      press(action);
+      return Math.abs(heightOf()) < 3;
+    });
+
+  map.preview({ sections: [], stops: stops.slice(1), source: '' });
+  const stopY = () => Number(/,(-?\d+)/.exec(all('.app-transport-map-stroke')[0]!.getAttribute('d')!)?.[1]) - 240;
+  expect(stopY()).toBe(0);
+  expect(afterPresses(stopY)).not.toContain(false);
+
+  press('locate');
+  device.send(fixAt(shifted(500, 0)));
+  const userY = () => Number.parseFloat(all('.app-transport-user-location')[0]!.style.top) - 256;
+  expect(userY()).toBe(0);
+  expect(afterPresses(userY)).not.toContain(false);
+});
