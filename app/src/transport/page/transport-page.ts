@@ -127,6 +127,7 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
     getJourneyCapabilities: () => session.journeyCapabilities,
     confirmJourney: confirmJourneyPlanning,
     searchPlace: searchTransportPlaces,
+    terminalSelect: elements.selects.terminal,
     createJourneysMode: options.createJourneysMode,
   });
   parts.flightInput = createFlightInput(page, {

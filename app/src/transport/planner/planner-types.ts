@@ -29,6 +29,8 @@ export type RailPlannerContext = {
 };
 
 export type StationField = 'boarding' | 'destination';
+/** The terminal is chosen above the planner. */
+export type PlannerField = StationField | 'terminal';
 
 /** Everything that belongs to one context. */
 export type PlannerState = {
@@ -49,7 +51,7 @@ export type PlannerState = {
   selected: number;
   /** A plan is being asked for. */
   busy: boolean;
-  validation: { message: string; field?: StationField } | null;
+  validation: { message: string; field?: PlannerField } | null;
   message: string;
 };
 
@@ -132,6 +134,8 @@ export type RailPlannerOptions = {
   onEdit?(): void;
   canResumeRoute?(context: GuidanceContext): boolean;
   searchPlace?: PlaceSearch;
+  /** The page's field for the terminal, which the planner asks for when it is missing. */
+  terminalSelect?: HTMLSelectElement;
 
   createJourneysMode?: ((host: JourneysModeHost) => JourneysMode) | undefined;
   journeyProvider?: JourneyClient;

@@ -263,6 +263,10 @@ test('the start that was chosen stays when only the terminal changes; without a 
   await openAt('RCTP', '', 'to');
   await act('plan');
   expect(texts('[data-rail-validation]')).toEqual(['請先選擇航廈。']);
+  const marked = () => find('#app-transport-terminal[aria-invalid="true"]');
+  expect(document.activeElement).toBe(marked());
+  await tap('#app-transport-page [data-map-airport="RCMQ"]'); // has no planner here that could take the mark away later
+  expect(marked()).toBeNull();
 });
 
 test('the chosen stations hold for another time and terminal and after a look elsewhere, but not for another flight', async () => {

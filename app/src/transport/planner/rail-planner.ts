@@ -73,7 +73,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
     getWish: () => (isWorking() && !journeys?.hasPreview ? boardWish() : null),
     onChange: render,
   });
-  const card = createStationCard(state, origin);
+  const card = createStationCard(state, origin, options.terminalSelect);
   const view = createPlannerView(card, onClick);
   const journeys: JourneysMode | undefined = options.createJourneysMode?.({
     options,
@@ -397,6 +397,7 @@ export function createRailPlanner(options: RailPlannerOptions = {}) {
   function pause(): void {
     active = false;
     view.detachFooter();
+    card.forgetValidation();
     infoDialog?.close();
     stopWork();
     stopCatalog();

@@ -6,7 +6,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { elementOf, fillSelect, setHidden } from '../page/elements';
 import { locateButton, skeleton } from './markup';
 import type { OriginPicker } from './origin-picker';
-import type { PlanButton, PlannerState, RailPlannerContext, StationField } from './planner-types';
+import type { PlanButton, PlannerField, PlannerState, RailPlannerContext, StationField } from './planner-types';
 
 export type StationCardView = {
   context: RailPlannerContext;
@@ -33,7 +33,7 @@ const stationField = (label: string) =>
 export type StationCard = ReturnType<typeof createStationCard>;
 
 /** Origin, stations and the plan button. It is drawn on every key and every fix, so its controls are made only once. */
-export function createStationCard(state: PlannerState, origin: OriginPicker) {
+export function createStationCard(state: PlannerState, origin: OriginPicker, terminal?: HTMLSelectElement) {
   const element = elementOf('<section class="app-transport-card app-rail-station-card"></section>');
   const heading = elementOf('<div class="app-transport-origin-heading"></div>');
   const waiting = elementOf(skeleton('正在讀取捷運資料'));
@@ -47,6 +47,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
     boarding: labels.boarding.querySelector('select')!,
     destination: labels.destination.querySelector('select')!,
   };
+  const fieldsToMark: Record<PlannerField, HTMLSelectElement | undefined> = { ...selects, terminal };
   const airportField = elementOf<HTMLInputElement>('<input type="hidden" data-rail-airport>');
   const status = elementOf('<p class="app-setting-note" role="status"></p>');
   const actions = elementOf(
@@ -79,8 +80,12 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
       `<option value="">${none}</option>${options}`,
       stations.some(({ id }) => id === state[field]) ? state[field] : '',
     );
-    if (state.validation?.field === field) selects[field].setAttribute('aria-invalid', 'true');
-    else selects[field].removeAttribute('aria-invalid');
+  }
+
+  function markField(): void {
+    for (const [field, select] of Object.entries(fieldsToMark))
+      if (state.validation?.field === field) select?.setAttribute('aria-invalid', 'true');
+      else select?.removeAttribute('aria-invalid');
   }
 
   function boardingField({ mode, simplifyStations }: RailPlannerContext, catalog: TransitCatalog): Element {
@@ -120,6 +125,7 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
     morphHTML(switches, catalog && !isLeaving ? switchMarkup : '');
     setText(validation, state.validation?.message ?? '');
     setHidden(validation, !state.validation);
+    markField();
     setText(message, state.message);
 
     arrange(fields, [
@@ -145,6 +151,11 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
     element,
     selects,
     draw,
+    /** The terminal's field stays on the page when the planner goes. */
+    forgetValidation(): void {
+      state.validation = null;
+      markField();
+    },
     /** Wherever the button stands at the moment; nothing is written that is there already. */
     drawPlanButton({ label, disabled, waiting }: PlanButton): void {
       setText(planButton, label);
@@ -157,10 +168,13 @@ export function createStationCard(state: PlannerState, origin: OriginPicker) {
     /** The plan button stands below the sheet, which may be scrolled away from the sentence. */
     showMessage: () => [validation, message].find((line) => line.textContent)?.scrollIntoView?.({ block: 'nearest' }),
     /** Leads the user to the field that the validation names. */
-    focus(field: StationField): void {
+    focus(field: PlannerField): void {
       if (field === 'boarding') disclosure.open = true;
+      const select = fieldsToMark[field];
       // A select that has just come into the page gets its sheet's button a moment later.
-      queueMicrotask(() => (labels[field].querySelector<HTMLElement>('.app-select-trigger') ?? selects[field]).focus());
+      queueMicrotask(() =>
+        (select?.closest('label')?.querySelector<HTMLElement>('.app-select-trigger') ?? select)?.focus(),
+      );
       validation.scrollIntoView?.({ block: 'nearest' });
     },
   };

@@ -64,7 +64,8 @@ export function obstacleOf(
   const destination = destinationOf(context, state);
   if (!state.boarding && origin) return { message: '出發地附近沒有捷運站，請選擇上車站。', field: 'boarding' };
   if (!state.boarding) return { message: '請使用目前位置，或搜尋出發車站。', field: 'boarding' };
-  if (!destination && context.mode === 'to' && !context.terminal) return { message: '請先選擇航廈。' };
+  if (!destination && context.mode === 'to' && !context.terminal)
+    return { message: '請先選擇航廈。', field: 'terminal' };
   if (!destination) return { message: '請選擇目的站。', field: 'destination' };
   if (destination === state.boarding) return { message: '上車站與目的站請選擇不同車站。', field: 'destination' };
   if (canPlanFromHere(context, state)) return null;
