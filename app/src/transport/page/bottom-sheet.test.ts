@@ -57,7 +57,7 @@ test.each([
   },
 );
 
-test('clicks, keys and the focus move it; scrolled content and the click that ends a drag do not', () => {
+test('clicks, keys and the focus move it; scrolled content, the click that ends a drag and a list that closes do not', () => {
   const { handle, scroll, send, drag, control } = sheetAt('half');
   const after = (step: () => void) => {
     step();
@@ -69,12 +69,13 @@ test('clicks, keys and the focus move it; scrolled content and the click that en
     () => handle.click(),
     () => send(handle, 'keydown', { key: 'End' }),
     () => send(handle, 'keydown', { key: 'ArrowUp' }),
+    () => send(scroll.querySelector('input')!, 'focusin', { relatedTarget: parsed('<dialog></dialog>').firstChild }),
     () => send(scroll.querySelector('input')!, 'focusin'),
     () => {
       scroll.scrollTop = 5;
       drag('p', 400, 50);
     },
   ];
-  expect(steps.map(after)).toEqual(['half', 'expanded', 'peek', 'half', 'expanded', 'expanded']);
+  expect(steps.map(after)).toEqual(['half', 'expanded', 'peek', 'half', 'half', 'expanded', 'expanded']);
   control.dispose();
 });

@@ -210,7 +210,10 @@ export function createBottomSheet({
   });
   for (const name of ['touchend', 'touchcancel'] as const)
     on(scroll, name, (event) => isContentDrag() && end(name === 'touchcancel', event.timeStamp));
-  on(scroll, 'focusin', (event) => (event.target as Element).matches(FIELDS) && settle('expanded'));
+  on(scroll, 'focusin', ({ target, relatedTarget }) => {
+    const comesBack = (relatedTarget as Element | null)?.closest('dialog'); // from the field's own list or calendar
+    if ((target as Element).matches(FIELDS) && !comesBack) settle('expanded');
+  });
 
   const observer = globalThis.ResizeObserver && new ResizeObserver(refresh);
   observer?.observe(sheet);

@@ -166,7 +166,12 @@ export function createTransportLayout(options: LayoutOptions) {
     /** The one part of the page that scrolls. */
     scroll,
     sync,
-    showMap: () => bottomSheet.set('half'),
+    /** The sheet leaves half of the page to the map. Once it rests there, the given part of its content is in view. */
+    async showMap(part: Element): Promise<void> {
+      bottomSheet.set('half');
+      await Promise.allSettled((sheet.getAnimations?.() ?? []).map(({ finished }) => finished));
+      part.scrollIntoView({ block: 'nearest' });
+    },
     dispose(): void {
       listeners.abort();
       observer?.disconnect();

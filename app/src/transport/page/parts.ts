@@ -68,6 +68,8 @@ export type PreviewCard = {
 };
 export type PreviewCardOptions = { map: TransportRouteMap; fetcher: typeof fetch };
 
+/** `onShow`: the map is about to show a route; the given part of the card is to be seen beside it. */
+export type BusCardOptions = PreviewCardOptions & { airport(): string; onShow(part: HTMLElement): void };
 export type RoadCardOptions = PreviewCardOptions & { onShow(card: HTMLElement): void; onExternal(url: string): void };
 export type RoadCardWish = { station?: GeoPoint | null; travelMode?: 'walking' | 'driving'; url?: string | null };
 export type RoadRoutePreview = PreviewCard & { open(wish: RoadCardWish): void };
@@ -77,7 +79,7 @@ export type TransportPartFactories = {
   createRailGuidance?(options: RailGuidanceOptions): RailGuidance;
   createMixedGuidance?(options: MixedGuidanceOptions): MixedGuidanceSession;
   createJourneysMode?(host: JourneysModeHost): JourneysMode;
-  createBusRoutePreview?(options: PreviewCardOptions & { airport(): string }): PreviewCard;
+  createBusRoutePreview?(options: BusCardOptions): PreviewCard;
   createRoadRoutePreview?(options: RoadCardOptions): RoadRoutePreview;
   /** Takes the place of the web map on Android. */
   createNativeTransportMap?(page: HTMLElement, options: { onBack(): void; getTitle(): string }): TransportRouteMap;

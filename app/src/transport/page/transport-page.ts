@@ -180,6 +180,7 @@ function createRouteCards(
     map: mapFor(() => parts.busCard?.deselect()),
     fetcher: appFetch,
     airport: () => session.state?.airport ?? '',
+    onShow: parts.layout.showMap,
   });
   parts.roadCard = options.createRoadRoutePreview?.({
     map: mapFor(() => parts.roadCard?.deselect()),
@@ -187,8 +188,7 @@ function createRouteCards(
     onExternal: openExternal,
     onShow(element) {
       elements.body.prepend(element);
-      parts.layout.showMap();
-      element.scrollIntoView({ block: 'nearest' });
+      void parts.layout.showMap(element);
     },
   });
 }

@@ -9,7 +9,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { isAbortError } from '../../runtime/requests/app-fetch';
 import type { RouteMapPreview } from '../map/map-types';
 import { elementOf, fillSelect, optionsMarkup, setHidden } from '../page/elements';
-import type { PreviewCard, PreviewCardOptions } from '../page/parts';
+import type { BusCardOptions, PreviewCard } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
 
@@ -22,11 +22,7 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 const ASK = '請選擇路線與方向。';
 
 /** Lets the user choose one of the airport's bus routes, and shows its official line and stops on the map. */
-export function createBusRoutePreview({
-  map,
-  fetcher,
-  airport,
-}: PreviewCardOptions & { airport(): string }): PreviewCard {
+export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
   const element = elementOf(MARKUP);
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
@@ -94,6 +90,7 @@ export function createBusRoutePreview({
   function showRoute({ sections, stops, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
+    onShow(statusLine); // the list has opened the sheet over the whole map, which fits the route into what is free
     preview({ sections, stops, source });
     const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
