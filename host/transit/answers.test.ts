@@ -41,7 +41,7 @@ test.each([
   ['RCKH', '12A', true, 54],
   ['RCMQ', '156', false, 20],
   ['RCTP', '706', false, 2],
-  ['RCSS', '1840', false, 1],
+  ['RCSS', '1840', false, 3],
 ])(
   'all bus routes of %s can be shown; %s has a line: %s, and %i stops on the map',
   async (airport, name, hasLine, count) => {

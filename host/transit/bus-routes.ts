@@ -1,5 +1,5 @@
 import type { AirportCode } from '../../app/src/core/capabilities';
-import { type BusLine, busLinesOf } from '../../data/bus/lines';
+import { type BusLine, busLines, busLinesOf } from '../../data/bus/lines';
 import { Refusal } from '../world/answers/asked';
 import { DEMONSTRATION } from '../world/answers/labels';
 
@@ -30,6 +30,13 @@ export const busRoutesAnswer = (icao: AirportCode) => ({
     ),
 });
 
+/** A coach between two airports has a record at each, with the stops there. */
+const stopsOf = ({ id, direction }: BusLine) =>
+  busLines()
+    .filter((line) => line.id === id && line.direction === direction)
+    .flatMap(({ stops }) => stops)
+    .sort((left, right) => left.sequence - right.sequence);
+
 /** The card calls a line official, so it gets only the authority's own shape, never one that we routed. */
 export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
   const line = busLinesOf(icao).find(
@@ -39,8 +46,10 @@ export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
       String(direction) === query.get('direction'),
   );
   if (!line) throw new Refusal('unknown route');
-  const { stops, shape, date } = line;
-  const hasAllStops = stops.some(({ atAirport }) => !atAirport);
+  const { shape, date } = line;
+  const stops = stopsOf(line);
+  const beyondAirport = stops.filter(({ atAirport }) => !atAirport); // of some lists only the names are known
+  const hasAllStops = beyondAirport.length > 0;
   return {
     schema_version: 1,
     airport: icao,
@@ -48,7 +57,7 @@ export function busRouteAnswer(icao: AirportCode, query: URLSearchParams) {
     source: `TDX 運輸資料流通服務 · ${hasAllStops ? CITY_LISTS[icao] : '機場各站的停靠路線'} · ${DEMONSTRATION.routes}`,
     fetched_at: date,
     navigation: false,
-    scope: hasAllStops ? 'full_route' : 'airport_stops',
+    scope: beyondAirport.some(({ position }) => position) ? 'full_route' : 'airport_stops',
     can_draw_full_route: shape !== undefined,
     shape_status: shape ? 'available' : 'unavailable',
     sequence_status: hasAllStops ? 'available' : 'partial',

@@ -17,9 +17,10 @@ const MARKUP = `<section class="app-transport-card" aria-label="公車路線預�
 <p class="app-setting-note">選擇路線與方向，查看官方線形與站序；資料未涵蓋完整路線時不連線。</p>
 <div class="app-transport-actions"><button type="button" data-bus-preview="load"></button></div>
 <label class="app-transport-field" data-bus-preview-field><span>路線與方向</span><select aria-label="公車路線與方向"></select></label>
-<p class="app-setting-note" role="status" data-bus-status></p></section>`;
+<p class="app-setting-note" role="status" data-bus-gap></p><p class="app-setting-note" role="status" data-bus-status></p></section>`;
 
 const ASK = '請選擇路線與方向。';
+const ONLY_AIRPORT = '此路線只有機場站點的位置資料。';
 
 /** Lets the user choose one of the airport's bus routes, and shows its official line and stops on the map. */
 export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCardOptions): PreviewCard {
@@ -27,6 +28,7 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
   const loadButton = element.querySelector('button')!;
   const field = element.querySelector('label')!;
   const select = element.querySelector('select')!;
+  const gapLine = element.querySelector('[data-bus-gap]');
   const statusLine = element.querySelector<HTMLElement>('[data-bus-status]')!;
   const waiting = elementOf(skeleton('正在取得公車路線', 1));
   let routes: BusRouteList = [];
@@ -51,8 +53,9 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     request = undefined;
   }
 
-  function preview(route: RouteMapPreview | null): void {
+  function preview(route: RouteMapPreview | null, gap = ''): void {
     drawn = route ? chosen : '';
+    setText(gapLine, gap);
     map.preview(route);
   }
 
@@ -87,11 +90,11 @@ export function createBusRoutePreview({ map, fetcher, airport, onShow }: BusCard
     return routes.length ? ASK : '目前沒有可選擇的機場公車路線，請查看官方資訊。';
   }
 
-  function showRoute({ sections, stops, fetched_at: fetchedAt }: BusRoute): string {
+  function showRoute({ sections, stops, scope, fetched_at: fetchedAt }: BusRoute): string {
     const hasLine = sections.length > 0;
     const source = `交通部 TDX · ${hasLine ? '官方完整公車線形' : '僅顯示官方站點，未提供完整線形'}`;
     onShow(statusLine); // the list has opened the sheet over the whole map, which fits the route into what is free
-    preview({ sections, stops, source });
+    preview({ sections, stops, source }, scope === 'airport_stops' ? ONLY_AIRPORT : '');
     const shown = hasLine ? '已顯示官方公車路線。' : '目前未提供完整官方線形，僅顯示站點。';
     return `${shown} ${fetchedAt ? `更新時間：${fetchedAt}` : '更新時間未提供。'}`;
   }

@@ -58,13 +58,14 @@ test('a repeated route keeps its first place and its last name, and a broken one
 });
 
 test.each([
-  ['RCKH', 1, '已顯示官方公車路線。'],
-  ['RCMQ', 0, '目前未提供完整官方線形，僅顯示站點。'],
-])('the bus card at %s draws %i lines, and shows a tag as text', async (airport, lines, status) => {
+  ['RCKH', '12A', 1, 54, '已顯示官方公車路線。', ''],
+  ['RCMQ', '156', 0, 20, '目前未提供完整官方線形，僅顯示站點。', ''],
+  ['RCTP', '706', 0, 2, '目前未提供完整官方線形，僅顯示站點。', '此路線只有機場站點的位置資料。'],
+])('the bus card at %s shows %s on the map: %i lines, %i stops', async (airport, name, lines, count, status, gap) => {
   const { openAt, server, seen } = await start();
   server.tamper = ({ pathname }, answer: { routes: { route: string; origin: string }[] }) => {
     if (!pathname.endsWith('bus-routes')) return;
-    const route = answer.routes.find((one) => ['12A', '156'].includes(one.route));
+    const route = answer.routes.find((one) => one.route === name);
     answer.routes = [{ ...route, route: '<b>1</b>', origin: '<i>甲</i>' }];
   };
   await openAt(airport, '', 'to');
@@ -72,12 +73,16 @@ test.each([
   await tap('[data-bus-preview="load"]');
   expect(texts('[data-bus-preview-field] option')[1]).toContain('<b>1</b> · <i>甲</i> → ');
   expect(bringIntoView.mock.contexts.at(-1)).toBe(find('[data-bus-status]'));
+  await tap('.app-transport-sheet-handle');
+  const sheet = () => find('#app-transport-page').dataset.transportSheet;
+  expect(sheet()).toBe('expanded');
   await enter('[data-bus-preview-field] select', '0');
+  expect(sheet()).toBe('half');
   expect(texts('[data-bus-status]')[0]).toContain(status);
-  expect(seen.preview!.sections).toHaveLength(lines);
-  expect(seen.preview!.stops.length).toBeGreaterThan(10);
+  expect(texts('[data-bus-gap]')).toEqual([gap]);
+  expect([seen.preview!.sections.length, seen.preview!.stops.length]).toEqual([lines, count]);
   await enter('[data-bus-preview-field] select', '');
-  expect(seen.preview).toBeNull();
+  expect([seen.preview, texts('[data-bus-gap]')]).toEqual([null, ['']]);
 });
 
 test('a bus route that did not come can be chosen again', async () => {
