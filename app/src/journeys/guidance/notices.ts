@@ -15,7 +15,7 @@ export type Reminder = {
   station: string;
   at: number;
   estimated: boolean;
-  /** What to change to; empty when the way ends there. */
+  /** What to change to. */
   nextService?: string;
   stale?: boolean;
   atEnd?: boolean;
@@ -53,10 +53,7 @@ export const noticeTexts = {
 const getReady = ({ estimated, station }: Reminder): string =>
   `${estimated ? '推估' : ''}下一站 ${station}，請準備下車`;
 
-const isLastRide = ({ nextService }: Reminder): boolean => nextService === '';
-
 export function reminderNoticeOf(reminder: Reminder): TransferReminderNotice {
-  if (isLastRide(reminder)) return { ...reminder, title: '準備下車', body: `${getReady(reminder)}。` };
   const change = reminder.nextService ? `，轉乘 ${reminder.nextService}` : '轉乘';
   return { ...reminder, title: '準備下車轉乘', body: `${getReady(reminder)}${change}。` };
 }
@@ -102,8 +99,7 @@ export function createTransferReminder(
     }
     if (at > now) return null;
     cameDue.add(key);
-    const change = isLastRide(reminder) ? '' : `轉乘${nextService ? ` ${nextService}` : ''}`;
-    return { ...reminder, text: `${getReady(reminder)}${change}。` };
+    return { ...reminder, text: `${getReady(reminder)}轉乘${nextService ? ` ${nextService}` : ''}。` };
   }
 
   return {

@@ -8,10 +8,7 @@ import type { GuidancePhase } from './state';
 export type WalkPurpose = 'walk-station' | 'walk-transfer' | 'walk-arrival';
 export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: string; purpose: WalkPurpose };
 
-/**
- * `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the last.
- * `nextService` is empty on the last ride.
- */
+/** `offsetSeconds`: from leaving the boarding station until the train stands at the stop before the last. */
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
 
 /** A ride after the awaited or the current one: all of it may pass while the page is away. */

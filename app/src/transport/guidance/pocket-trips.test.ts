@@ -125,8 +125,8 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
   const notices = page.notifications.filter(({ title }) => title.startsWith('準備下車'));
   for (const [index, { boarded, left }] of truth.entries()) {
     const own = notices.filter(({ at }) => at > boarded - 5000 && at <= left);
-    const isTimed = networkSegmentForLeg(legs[rideIndices[index]!]) !== null;
-    if (own.length !== Number(isTimed))
+    const isReminded = index < truth.length - 1 && networkSegmentForLeg(legs[rideIndices[index]!]) !== null;
+    if (own.length !== Number(isReminded))
       faults.push(`ride ${index}, ${clock(boarded)} to ${clock(left)}: ${own.length} notices`);
   }
   faults.push(

@@ -128,12 +128,12 @@ export function nextRideOf(course: Course): NextRide | null {
 function boardingReminderOf(course: Course, index: number): BoardingReminder | null {
   const leg = legsOf(course)[index]!;
   const [segment, later] = [networkSegmentForLeg(leg), firstRideFrom(course, index + 1)];
-  if (!segment) return null;
+  if (!segment || !later) return null;
   return {
     key: noticeKeyOf(course, index),
     station: leg.to.name,
     offsetSeconds: secondsToLastChance(segment),
-    nextService: later ? serviceNameOf(later) : '',
+    nextService: serviceNameOf(later),
   };
 }
 

@@ -167,7 +167,7 @@ test('it follows a journey of the host from the first walk to the end without a 
   expect(phases.join(' ')).toBe('approach waiting riding transfer waiting riding approach complete');
   expect([...stations]).toEqual(expect.arrayContaining(['國父紀念館', '忠孝復興', '台北車站', '機場第二航廈站']));
   const titles = page.notifications.map(({ title }) => title);
-  expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '準備下車', '已抵達目的地']);
+  expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '已抵達目的地']);
   expect([page.asked('journeys/preview'), page.device.watches.size]).toEqual([1, 0]);
 });
 

@@ -82,9 +82,9 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function updateReminder(course: Course): void {
     const later = firstRideFrom(course, course.leg + 1);
-    const time = estimator.transferReminderAt(riddenLeg(course));
+    const time = later && estimator.transferReminderAt(riddenLeg(course));
     course.dueReminder = reminder.update(
-      time && { ...time, key: noticeKeyOf(course), nextService: later ? serviceNameOf(later) : '' },
+      time && { ...time, key: noticeKeyOf(course), nextService: serviceNameOf(later) },
     );
   }
 

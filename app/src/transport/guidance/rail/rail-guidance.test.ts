@@ -90,7 +90,6 @@ test('from City Hall to the terminal it needs no button, names every stop, and s
     '已接近 市政府，請依指標前往候車處。',
     expect.stringMatching(/^推估下一站 台北車站，請準備下車，轉乘 .+。$/),
     '請確認下一段交通工具、月台與行車方向。',
-    '推估下一站 機場第二航廈站，請準備下車。',
     '本趟引導已完成。',
   ]);
   expect(cardReminder).toMatch(/^推估下一站 台北車站，請準備下車轉乘 .+。$/);

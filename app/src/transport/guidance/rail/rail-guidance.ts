@@ -88,10 +88,9 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
   function updateReminder(reminded: RailTrip): void {
     const { phase, direction, locationStatus } = reminded.state;
     const isOnCourse = phase === 'riding' && direction !== 'reverse' && locationStatus !== 'off-route';
-    const time = isOnCourse ? estimator.transferReminderAt(legOf(reminded)) : null;
-    reminded.dueReminder = reminder.update(
-      time && { ...time, key: reminderKeyOf(reminded), nextService: nextServiceOf(reminded) },
-    );
+    const nextService = nextServiceOf(reminded);
+    const time = isOnCourse && nextService ? estimator.transferReminderAt(legOf(reminded)) : null;
+    reminded.dueReminder = reminder.update(time && { ...time, key: reminderKeyOf(reminded), nextService });
   }
 
   function refresh(): void {

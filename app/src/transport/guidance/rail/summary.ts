@@ -27,11 +27,11 @@ function walkTargetOf(trip: RailTrip): WalkTarget | null {
   return walk && { key: noticeKeyOf(trip), ...walk, name: legOf(trip).boarding_name || '上車站', purpose };
 }
 
-/** Lets the native side time the reminder when it is the one to notice the boarding. */
+/** Lets the native side time the reminder when it is the one to notice the boarding. None where nothing follows. */
 function boardingReminderOf(trip: RailTrip, ride: number): BoardingReminder | null {
   const leg = legsOf(trip)[ride]!;
   const [segment, nextService] = [networkSegmentForLeg(leg), nextServiceOf(trip, ride)];
-  if (!segment) return null;
+  if (!segment || !nextService) return null;
   const station = leg.alighting_name ?? segment.stops.at(-1)!.name;
   return { key: reminderKeyOf(trip, ride), station, offsetSeconds: secondsToLastChance(segment), nextService };
 }
