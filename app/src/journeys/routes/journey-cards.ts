@@ -112,22 +112,21 @@ function phaseLabel({ mode }: JourneyLeg, progress: TripProgress | null): string
   return progress ? (progress.atEnd ? '本段目的站' : '下一站') : '本段下車站';
 }
 
-/** `arrivalAt`, Unix seconds, comes from a guidance, and holds when the plan's own times have expired. */
-type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null; arrivalAt?: number };
+type TripCardOptions = { boarding?: boolean; progress?: TripProgress | null };
 
 export function guidanceTripCardMarkup(
   preview: JourneyPreview,
   alternativeIndex: number,
   legIndex: number,
   now = Date.now(),
-  { boarding = false, progress = null, arrivalAt }: TripCardOptions = {},
+  { boarding = false, progress = null }: TripCardOptions = {},
 ): string {
   const { legs = [], summary } = preview.alternatives[alternativeIndex] ?? {};
   const leg = legs[legIndex];
   if (!leg) return '<section class="app-guidance-trip-card"><h3>本趟引導已完成</h3></section>';
 
   const isFresh = instantOf(preview.expires_at) > now;
-  const arrivesAt = arrivalAt ?? (isFresh ? summary?.arrival_at : undefined);
+  const arrivesAt = isFresh && summary?.arrival_at;
   const arrival = arrivesAt ? `全程約 ${transitClockText(arrivesAt, now)} 抵達` : '全程抵達時間待更新';
   const arrivalLine = `<div class="app-guidance-eta-row app-guidance-eta"><strong>${arrival}</strong><small>${legIndex + 1}／${legs.length} 段</small></div>`;
   const ride = rideOfLeg(legs, legIndex);

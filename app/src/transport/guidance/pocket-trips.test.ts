@@ -115,7 +115,7 @@ test.each(TRIPS)('%s %s %s %s', async (airport, terminal, way, station) => {
     await settle(1000);
     if (page.phone.state.background || isThere()) continue;
     const arrival = texts('.app-guidance-eta-row strong').join();
-    if (!/約 \d\d:\d\d/.test(arrival)) faults.push(`${clock()} ${arrival}`);
+    if (way !== 'mixed' && !/約 \d\d:\d\d/.test(arrival)) faults.push(`${clock()} ${arrival}`);
     const [shown, is] = [shownStage(), stageAt(truth, Date.now())];
     if (shown === is || is !== stage) fixes.mockClear();
     stage = is;

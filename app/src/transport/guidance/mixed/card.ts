@@ -2,7 +2,7 @@ import type { NextStationView } from '../../../journeys/guidance/next-station';
 import { guidanceTripCardMarkup } from '../../../journeys/routes/journey-cards';
 import { isRideLeg } from '../../../journeys/transit/identity';
 import { actionRow, alertLine, joined, statusLine } from '../common';
-import { arrivalOf, type Course, legOf, phaseOf } from './course';
+import { type Course, legOf, phaseOf } from './course';
 
 const NEXT_LABELS = {
   approach: '已抵達，繼續',
@@ -37,7 +37,6 @@ export function mixedCardMarkup(course: Course, estimate: NextStationView | null
     guidanceTripCardMarkup(journey, alternative, leg, now, {
       boarding: phase === 'waiting',
       progress: estimate,
-      arrivalAt: arrivalOf(course, now),
     }),
     statusLine(course.dueReminder?.text, 'app-guidance-transfer-notice'),
     statusLine(course.message),

@@ -6,7 +6,6 @@ import type { GuidancePhase } from '../../../journeys/guidance/state';
 import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidance/summary';
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
-import { instantOf } from '../../../journeys/transit/clock';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
 import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
@@ -17,7 +16,6 @@ import type { RideAhead } from '../whereabouts';
 /** One mixed journey under guidance, and what follows from it. */
 
 const AT_THE_STOP_M = 150;
-const LEAST_LEFT_MS = 60_000;
 
 type MixedPhase = Exclude<GuidancePhase, 'walking'>;
 
@@ -98,17 +96,6 @@ export function ridesFrom(course: Course, index: number): RideAhead[] {
     const besideM = Math.max(BESIDE_LINE.metres, line.length > 2 ? 0 : haversineMeters(from, to) * BESIDE_LINE.share);
     return { ride, from, to, line, besideM };
   });
-}
-
-/** When the journey ends, by the ride that was taken or is waited for, Unix seconds. */
-export function arrivalOf(course: Course, now = Date.now()): number {
-  const { journey, alternative, leg, boarded, boardedAt } = course;
-  const legs = legsOf(course);
-  const ride = boarded ? legs[leg] : (firstRideFrom(course, leg) ?? legs.findLast(isRideLeg));
-  const departed = boarded || !firstRideFrom(course, leg) ? boardedAt : now;
-  const lateMs = ride && departed ? Math.max(0, departed - instantOf(ride.scheduled_departure_at)) : 0;
-  const planned = instantOf(journey.alternatives[alternative]!.summary.arrival_at);
-  return Math.max(planned + lateMs, now + LEAST_LEFT_MS) / 1000;
 }
 
 export type NextRide = { index: number; leg: JourneyLeg };

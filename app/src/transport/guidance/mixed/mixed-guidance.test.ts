@@ -157,15 +157,18 @@ test('a 429 counts down on the button', async () => {
 
 test('it follows a journey of the host from the first walk to the end without a button', async () => {
   const page = await journey('guidance');
-  const [phases, stations] = [[] as string[], new Set<string>()];
+  const [phases, stations, arrivals] = [[] as string[], new Set<string>(), new Set<string>()];
   await page.until(() => {
     const { phase } = page.summary()!;
     if (phase !== phases.at(-1)) phases.push(phase);
+    arrivals.add(texts('.app-guidance-eta-row strong').join());
     if (isShown('[data-mixed-action="correct-station"]')) stations.add(texts('.app-guidance h3').join());
     return cardText().includes('本趟引導已完成');
   });
   expect(phases.join(' ')).toBe('approach waiting riding transfer waiting riding approach complete');
   expect([...stations]).toEqual(expect.arrayContaining(['國父紀念館', '忠孝復興', '台北車站', '機場第二航廈站']));
+  // The plan holds for three minutes, and what it says of the arrival does not outlive it.
+  expect([...arrivals]).toEqual([expect.stringMatching(/^全程約 \d\d:\d\d 抵達$/), '全程抵達時間待更新', '']);
   const titles = page.notifications.map(({ title }) => title);
   expect(titles).toEqual(['已接近上車站', '準備下車轉乘', '步行轉乘完成', '已抵達目的地']);
   expect([page.asked('journeys/preview'), page.device.watches.size]).toEqual([1, 0]);
