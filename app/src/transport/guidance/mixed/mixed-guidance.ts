@@ -213,6 +213,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (journey.alternatives[index] && instantOf(journey.expires_at) > Date.now()) {
       close();
       active = createCourse({ context, journey, alternative: index, owner: getOwner() });
+      tracking.setOut();
       sync();
       void tracking.ask(active);
     }

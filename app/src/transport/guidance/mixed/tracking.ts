@@ -4,12 +4,11 @@ import {
   isReliableObservation,
   type ProgressObservation,
 } from '../../../journeys/guidance/progress-detector';
-import { lengthOf, projectOntoTrack } from '../../../journeys/guidance/riding-evidence';
 import type { JourneyLeg } from '../../../journeys/routes/journey-answers';
 import type { AppGeolocation, LocationSettings, PositionFix } from '../../../runtime/location/device-location';
 import { isSeen } from '../../../runtime/page/sight';
 import { announceLocation, WATCH_OPTIONS } from '../common';
-import { createWhereaboutsFinder, NEAR_END_M, type RideAhead, type Whereabouts } from '../whereabouts';
+import { createWhereaboutsFinder, type Whereabouts } from '../whereabouts';
 import { type Course, firstRideFrom, legOf, nextRideOf, noticeKeyOf, phaseOf, ridesFrom } from './course';
 
 type Options = {
@@ -24,11 +23,6 @@ type Options = {
   onFound(course: Course, place: Whereabouts): void;
   refresh(): void;
 };
-
-function isAlong({ line, besideM }: RideAhead, { coords }: PositionFix): boolean {
-  const place = projectOntoTrack(coords, line);
-  return place !== null && place.distance <= besideM && place.progress < lengthOf(line) - NEAR_END_M;
-}
 
 const beliefOf = (course: Course): string => `${noticeKeyOf(course)}:${phaseOf(course)}`;
 
@@ -89,8 +83,8 @@ export function createTracking({
     const isRiding = phase === 'riding';
     const rides = ridesFrom(course, course.leg);
     const current = isRiding ? rides.shift() : undefined;
-    const isOnLine = current !== undefined && isAlong(current, fix);
     const endsAt = course.boardedAt + leg.duration_seconds * 1000;
+    const { isOnLine, hasLeft } = whereabouts.follow(current, endsAt, fix);
     const place = whereabouts.find(
       {
         key: beliefOf(course),
@@ -102,8 +96,7 @@ export function createTracking({
       fix,
     );
     if (place) onFound(course, place);
-    else if (current && !course.overshot && whereabouts.hasLeft({ to: current.to, endsAt, isOnLine }, fix))
-      onArrive(course);
+    else if (hasLeft && !course.overshot) onArrive(course);
     else return false;
     return true;
   }
@@ -193,6 +186,7 @@ export function createTracking({
   return {
     sync,
     ask,
+    setOut: whereabouts.setOut,
     resetLeg: () => legDetector.reset(),
     resetBoarding: () => boardingDetector.reset(),
     concludeBoarding,

@@ -26,6 +26,7 @@ import {
   legOf,
   noticeKeyOf,
   type RailTrip,
+  rideOf,
   ridesAhead,
   trackOf,
   walkOf,
@@ -145,23 +146,22 @@ export function createRecognition(options: RecognitionOptions) {
 
   /** Whether the traveller was found elsewhere than the guidance had them. */
   function makeUpFor(trip: RailTrip, fix: PositionFix): boolean {
-    const [{ state }, { boardedAt = 0, travel_seconds = 0 }] = [trip, legOf(trip)];
-    const { to } = endsOf(trip);
-    const isRiding = state.phase === 'riding';
-    const isOnLine = isRiding && state.locationStatus !== 'off-route';
+    const { boardedAt = 0, travel_seconds = 0 } = legOf(trip);
+    const isRiding = trip.state.phase === 'riding';
     const endsAt = (boardedAt + travel_seconds) * 1000;
+    const { isOnLine, hasLeft } = whereabouts.follow(isRiding ? rideOf(trip) : undefined, endsAt, fix);
     const place = whereabouts.find(
       {
         key: beliefOf(trip),
         rides: isOnLine && Date.now() < endsAt ? [] : ridesAhead(trip),
         awaitsFirst: !isRiding,
-        hasSetOut: state.phase !== 'approach',
+        hasSetOut: trip.state.phase !== 'approach',
         isOnLineBefore: isOnLine,
       },
       fix,
     );
     if (place) onFound(trip, place);
-    else if (isRiding && to && !trip.overshot && whereabouts.hasLeft({ to, endsAt, isOnLine }, fix)) perform('alight');
+    else if (hasLeft && !trip.overshot) perform('alight');
     else return false;
     return true;
   }
@@ -272,6 +272,7 @@ export function createRecognition(options: RecognitionOptions) {
 
   return {
     interrupt,
+    setOut: whereabouts.setOut,
     stop,
     restart,
     ask,

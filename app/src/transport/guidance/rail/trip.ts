@@ -87,14 +87,17 @@ export function awaitedRideIndex(trip: RailTrip): number {
   return legOf(trip).mode === 'rail' ? trip.legIndex : nextRideIndex(trip);
 }
 
+export function rideOf(trip: RailTrip, ride = trip.legIndex): RideAhead | undefined {
+  const { from, to } = endsOf(trip, ride);
+  if (legsOf(trip)[ride]!.mode !== 'rail' || !from || !to) return undefined;
+  return { ride, from, to, line: trackOf(trip, ride)?.coordinates ?? [], besideM: ON_TRACK_M };
+}
+
 /** The awaited ride and those after it, or those after the current one. */
 export function ridesAhead(trip: RailTrip): RideAhead[] {
-  const first = awaitedRideIndex(trip);
-  return legsOf(trip).flatMap(({ mode }, ride) => {
-    if (mode !== 'rail' || ride < (first < 0 ? trip.legIndex + 1 : first)) return [];
-    const { from, to } = endsOf(trip, ride);
-    return from && to ? { ride, from, to, line: trackOf(trip, ride)?.coordinates ?? [], besideM: ON_TRACK_M } : [];
-  });
+  const awaited = awaitedRideIndex(trip);
+  const first = awaited < 0 ? trip.legIndex + 1 : awaited;
+  return legsOf(trip).flatMap((_leg, ride) => (ride < first ? [] : (rideOf(trip, ride) ?? [])));
 }
 
 /** What the traveller changes to after the ride; empty after the last one. */
