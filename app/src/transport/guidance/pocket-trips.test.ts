@@ -236,3 +236,28 @@ test.each<[who: string, trip: Trip, outing: (ride: Ride) => Outing, press?: stri
   }
   expect([faults, shownStage()]).toEqual([[], stageAt([truth], Date.now() / 1000)]);
 });
+
+test.each<[kind: string, trip: Trip, press: string]>([
+  ['rail', ['RCTP', 'T2', 'from', 'TYMC:A8'], '[data-guidance-action="wait"]'],
+  ['mixed', BY_BUS, '[data-mixed-action="next"]'],
+])('a %s guidance is shown and goes on after a reload, also when the member is known late', async (_, trip, press) => {
+  const { runtime } = await begin(...trip, 'off');
+  const capture = JSON.parse(JSON.stringify(runtime.captureTransport!()));
+  const records = Object.entries({ ...sessionStorage });
+  const bringBack = () => {
+    for (const [name, record] of records) sessionStorage.setItem(name, record as string);
+  };
+  for (const isLate of [false, true]) {
+    leavePage();
+    sessionStorage.clear();
+    if (!isLate) bringBack();
+    const page = await startPhone(transportParts);
+    page.runtime.restoreTransport!(capture);
+    bringBack();
+    const detail = { owner: 'guest', initial: true };
+    if (isLate) document.dispatchEvent(new CustomEvent('airport-member-scope-changed', { detail }));
+    await settle();
+    await tap(press);
+    expect(texts('.app-guidance-trip-card').join()).toContain('上車站');
+  }
+});

@@ -92,8 +92,11 @@ export function bindTransportPage(navigation: PageContext['navigation'], options
   const { onClick, openExternal, openRoadCard } = createPageActions(context, view, choices);
   const { page } = elements;
   const onRender = () => view.rebuild();
-  /** A guidance redraws at every few positions, which is nothing to a page that shows something else. */
-  const onGuidance = () => session.guidanceShown && view.rebuild();
+  /**
+   * A guidance redraws at every few positions, which is nothing to a page that shows something else. One that is
+   * restored may come after the page that waits for it.
+   */
+  const onGuidance = () => (session.guidanceShown || session.state?.restoreGuidance) && view.rebuild();
 
   parts.choiceDialog = createTransportChoiceDialog();
   parts.roadInfoDialog = createRouteInfoDialog({ id: ROAD_INFO_DIALOG_ID, onExternal: openExternal });

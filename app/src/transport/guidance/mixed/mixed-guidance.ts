@@ -225,6 +225,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     if (!course) return;
     active = { ...course, nextReplanAt: Date.now() + FOUND_AGAIN_MS };
     goToLeg(active, course.leg, course.boarded ? { boardedAt: course.boardedAt } : {});
+    onRender(); // the page may be waiting for it
   }
 
   function close(): void {
@@ -306,7 +307,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     get summary() {
       return active && mixedSummaryOf(active, estimateOf(active), trackingRevision);
     },
-    render: () => (active ? mixedCardMarkup(active, estimateOf(active)) : ''),
+    render(): string {
+      if (!active) return '';
+      // The page asks only for a card that it shows, also of a guidance that was restored.
+      if (!active.shown) queueMicrotask(() => setShown(true));
+      return mixedCardMarkup(active, estimateOf(active));
+    },
     adoptNativeProgress,
     matches,
     start,
