@@ -28,13 +28,13 @@ export type GestureAdapterOptions = {
   labelRoot: HTMLElement | null;
   /** The user took the camera. */
   onManipulate(): void;
-  now?: () => number;
 };
 
 type Press = { x: number; y: number; touch: boolean };
 type Gesture = { multi: boolean; dragged: boolean; button: number };
 /** A press on a name, which may yet be a tap on it. */
 type Waiting = { down: PointerEvent; latest: PointerEvent };
+/** Its time is the event's own: on a busy page the click comes to us much later than it was made. */
 type Tap = { x: number; y: number; time: number; tolerance: number };
 
 /** Between the page and its orbit controls: pan mode, the feel of fingers, and what is a tap and what a drag. */
@@ -43,7 +43,6 @@ export function createGestureAdapter({
   controls,
   labelRoot,
   onManipulate,
-  now = () => performance.now(),
 }: GestureAdapterOptions): GestureAdapter {
   const { enableDamping, rotateSpeed, zoomSpeed } = controls;
   const usualFeel = { enableDamping, rotateSpeed, zoomSpeed };
@@ -114,9 +113,9 @@ export function createGestureAdapter({
       resting ||= gesture.multi;
       return;
     }
-    if (gesture.dragged) draggedAt = now();
+    if (gesture.dragged) draggedAt = event.timeStamp;
     if (!gesture.multi && !gesture.dragged && gesture.button === 0) {
-      tap = { x: event.clientX, y: event.clientY, time: now(), tolerance: slackOf(start).tap };
+      tap = { x: event.clientX, y: event.clientY, time: event.timeStamp, tolerance: slackOf(start).tap };
     }
     gesture = null;
     resting = false;
@@ -167,7 +166,7 @@ export function createGestureAdapter({
 
   /** Some browsers also send a short drag as a click, and the name would open its card. */
   function skipClickOfDrag(event: Event): void {
-    if (now() - draggedAt < TAP_CLICK_MS) event.stopPropagation();
+    if (event.timeStamp - draggedAt < TAP_CLICK_MS) event.stopPropagation();
   }
 
   function passWheelOn(event: WheelEvent): void {
@@ -214,10 +213,10 @@ export function createGestureAdapter({
       mapButtons();
     },
     cancel: reset,
-    takeTap({ clientX, clientY, button }) {
+    takeTap({ clientX, clientY, button, timeStamp }) {
       const ended = tap;
       tap = null;
-      if (!ended || button || now() - ended.time >= TAP_CLICK_MS) return false;
+      if (!ended || button || timeStamp - ended.time >= TAP_CLICK_MS) return false;
       return Math.hypot(clientX - ended.x, clientY - ended.y) <= ended.tolerance;
     },
     dispose() {

@@ -14,15 +14,16 @@ let onManipulate: () => void;
 
 function pointer(type: string, id: number, x: number, y: number, options: PointerEventInit = {}, on = canvas): void {
   const init = { pointerId: id, clientX: x, clientY: y, pointerType: 'touch', bubbles: true, cancelable: true };
-  on.dispatchEvent(new PointerEvent(type, { ...init, ...options }));
+  on.dispatchEvent(timed(new PointerEvent(type, { ...init, ...options })));
 }
 const mouse = { pointerType: 'mouse' };
-const click = (x: number, y: number, button = 0) => new MouseEvent('click', { clientX: x, clientY: y, button });
+const timed = <Made extends Event>(event: Made) => Object.defineProperty(event, 'timeStamp', { value: now });
+const click = (x: number, y: number, button = 0) => timed(new MouseEvent('click', { clientX: x, clientY: y, button }));
 const distance = () => camera.position.distanceTo(controls.target);
 
 function connect() {
   const labelRoot = document.getElementById('labels');
-  return createGestureAdapter({ element: canvas, controls, labelRoot, onManipulate, now: () => now });
+  return createGestureAdapter({ element: canvas, controls, labelRoot, onManipulate });
 }
 
 beforeEach(() => {
@@ -136,7 +137,7 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   drag('pointermove', 104, label);
   expect(azimuth()).toBe(0);
   drag('pointerup', 104, label);
-  label.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  label.dispatchEvent(timed(new MouseEvent('click', { bubbles: true })));
   expect(opened).toHaveBeenCalledOnce();
 
   drag('pointerdown', 100, label);
@@ -146,7 +147,7 @@ test.each(['touch', 'mouse'])('a drag by %s that begins on a name moves the view
   expect(azimuth()).toBeLessThan(-0.3);
   expect(onManipulate).toHaveBeenCalledOnce();
   drag('pointerup', 200, canvas);
-  label.dispatchEvent(new MouseEvent('click', { bubbles: true }));
+  label.dispatchEvent(timed(new MouseEvent('click', { bubbles: true })));
   expect(opened).toHaveBeenCalledOnce();
 });
 
@@ -190,15 +191,28 @@ test.each([
   { of: 'a finger that moved 9 px', type: 'touch', moved: 9, clickAt: 9, after: 0, taps: false },
   { of: 'a click too far from the release', type: 'touch', moved: 0, clickAt: 13, after: 0, taps: false },
   { of: 'a late click', type: 'touch', moved: 0, clickAt: 0, after: 700, taps: false },
+  {
+    of: 'a click that a busy page hears of late',
+    type: 'touch',
+    moved: 0,
+    clickAt: 0,
+    after: 9,
+    busyMs: 2000,
+    taps: true,
+  },
   { of: 'the right button', type: 'mouse', moved: 0, clickAt: 0, after: 0, button: 2, taps: false },
-])('$of: a tap is $taps', ({ type, moved, clickAt, after, button = 0, taps }) => {
+])('$of: a tap is $taps', ({ type, moved, clickAt, after, button = 0, busyMs = 0, taps }) => {
   const gestures = connect();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now);
   pointer('pointerdown', 1, 0, 0, { pointerType: type, button });
   now += 5000; // however long it takes
   pointer('pointermove', 1, moved, 0, { pointerType: type });
   pointer('pointerup', 1, moved, 0, { pointerType: type, button });
   now += after;
-  expect(gestures.takeTap(click(clickAt, 0, button))).toBe(taps);
+  const ending = click(clickAt, 0, button);
+  now += busyMs;
+  expect(gestures.takeTap(ending)).toBe(taps);
+  clock.mockRestore();
   expect(gestures.takeTap(click(clickAt, 0, button))).toBe(false); // it counts once
   expect(onManipulate).toHaveBeenCalledTimes(moved > 8 || (type === 'mouse' && moved > 5) ? 1 : 0);
 });
