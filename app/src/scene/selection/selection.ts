@@ -46,6 +46,7 @@ export function createSelection(
     const board = session.railBoard;
     session.railBoard = null;
     board?.controller.close();
+    board?.container.remove(); // the card may stay open, and gets another one when somebody looks again
   }
 
   function closeDetail(): void {

@@ -13,7 +13,8 @@ function openScene() {
   const frameLoop = { resume: vi.fn() };
   const governor = { resize: vi.fn() };
   const close = vi.fn();
-  context.session.railBoard = { container: document.body, id: 'THSR-1', controller: { close, tick() {} } };
+  const container = document.getElementById('detail')!.appendChild(document.createElement('div'));
+  context.session.railBoard = { container, id: 'THSR-1', controller: { close, tick() {} } };
   vi.spyOn(context.intro, 'finish');
   vi.spyOn(context.overview, 'resize');
   bindPageLifecycle(context, governor, frameLoop);
@@ -39,6 +40,7 @@ test('the departures of the station whose card stayed open are there again after
   context.session.selection = { kind: 'feature', id: station.id };
   context.openStationBoard = vi.fn();
   look(false);
+  expect(document.getElementById('detail')!.childElementCount).toBe(0); // no empty box stays beside the next one
   look(true);
   expect(context.openStationBoard).toHaveBeenCalledExactlyOnceWith(station);
 });
