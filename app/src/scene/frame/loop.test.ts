@@ -97,6 +97,17 @@ test('a slow page plays the time between two pictures in steps, whose moments th
   vi.useRealTimers();
 });
 
+test('on a slow page the camera keeps up with the device and the nose that it follows', () => {
+  const followed = { device: 0, nose: 0 };
+  const { frame } = setUp({
+    deviceLocation: { followCamera: (_, dt) => void (followed.device += dt), update() {} },
+    aircraftViews: { update: (dt) => void (followed.nose += dt), airportPose: () => null },
+  });
+  for (const at of [1000, 2000]) frame(at);
+  expect(followed.device).toBeCloseTo(2);
+  expect(followed.nose).toBeCloseTo(2);
+});
+
 test('seen from so high up that nobody can tell, aircraft and trains move in turn, and none loses time', () => {
   const moved: string[] = [];
   const note = (name: string) => (dt: number) => void moved.push(`${name} ${Math.round(dt * 1000)}`);

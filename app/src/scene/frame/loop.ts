@@ -83,7 +83,7 @@ export function createFrameLoop({
   });
 
   let now = 0;
-  /** Since the frame before. What moves plays all of it in steps; cameras, clouds and lamps take one, `dt`. */
+  /** Since the frame before. What moves, and a camera behind it, plays all of it in steps; clouds and lamps take `dt`. */
   let elapsedS = 0;
   let dt = 0;
   let lastFrame = clock();
@@ -173,13 +173,13 @@ export function createFrameLoop({
     if (tween && stepCameraTween(tween, now, camera, controls.target)) session.cameraTween = null;
   }
 
-  function updateAircraftView(): void {
+  function updateAircraftView(stepS: number): void {
     aircraftView.busy = session.cameraTween !== null;
-    layers.aircraftViews?.update(dt, aircraftView);
+    layers.aircraftViews?.update(stepS, aircraftView);
   }
 
-  function followDevice(): void {
-    if (!session.cameraTween && !follow.target) layers.deviceLocation?.followCamera(controls, dt);
+  function followDevice(stepS: number): void {
+    if (!session.cameraTween && !follow.target) layers.deviceLocation?.followCamera(controls, stepS);
   }
 
   function updateAmbience(): void {
@@ -272,8 +272,8 @@ export function createFrameLoop({
     followTarget,
     updateFollowStatus,
     stepTween,
-    guarded('aircraft-view', updateAircraftView),
-    followDevice,
+    guarded('aircraft-view', () => playInSteps(elapsedS, updateAircraftView)),
+    () => playInSteps(elapsedS, followDevice),
     () => controls.update(),
     () => labelLayout.prepare(now),
 

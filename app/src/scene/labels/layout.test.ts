@@ -84,6 +84,14 @@ test('an open card moves the view until its centre stands in the free area, and 
   expect(targetY()).toBeCloseTo(400);
 });
 
+test('a page with few pictures moves its view aside as soon as any other', () => {
+  layout.prepare(1000);
+  document.getElementById('detail')!.hidden = false;
+  layout.invalidate();
+  layout.prepare(1500);
+  expect(targetY()).toBeCloseTo((12 + 428) / 2, 0);
+});
+
 test('a name under a panel is hidden until the panel goes, and nothing works after the page was left', async () => {
   const isObscured = (id: string) => document.getElementById(id)!.hasAttribute('data-map-obscured');
   layout.prepare(0);

@@ -15,7 +15,7 @@ const OBSTACLES = [
 const COVERS = '.tool-panel, .scene-corner, #follow-status';
 const EDGE_PX = 8;
 const OBSCURING_INTERVAL_MS = 150;
-const EASING = { perFrame: 0.2, snapsBelowPx: 0.25 };
+const EASING = { perFrame: 0.2, frameMs: 1000 / 60, snapsBelowPx: 0.25 };
 const PRIORITIES: readonly [classNames: string[], priority: number][] = [
   [['building', 'runway'], 3],
   [['metro-station', 'apm-station', 'TRA', 'THSR'], 2],
@@ -78,6 +78,7 @@ export function createLabelLayout({
   let isStale = true;
   const offset = { x: 0, y: 0 };
   const applied = { x: 0, y: 0, width: 0, height: 0 };
+  let preparedAt = 0;
   let lastObscuring = -Infinity;
   let isDisposed = false;
 
@@ -120,9 +121,10 @@ export function createLabelLayout({
     };
   }
 
-  function ease(current: number, wanted: number): number {
+  function ease(current: number, wanted: number, frames: number): number {
     const rest = wanted - current;
-    return reducedMotion.matches || Math.abs(rest) < EASING.snapsBelowPx ? wanted : current + rest * EASING.perFrame;
+    const isThere = reducedMotion.matches || Math.abs(rest) < EASING.snapsBelowPx;
+    return isThere ? wanted : wanted - rest * (1 - EASING.perFrame) ** frames;
   }
 
   function shiftView({ width, height }: Measurement): void {
@@ -141,16 +143,18 @@ export function createLabelLayout({
     if (camera.view?.enabled) camera.clearViewOffset();
   }
 
-  function prepare(): void {
+  function prepare(now: number): void {
     if (isDisposed) return;
+    const frames = Math.max(1, (now - preparedAt) / EASING.frameMs); // a slow page makes up for those that it left out
+    preparedAt = now;
     if (isStale || !measured) {
       measured = measure();
       isStale = false;
     }
     const { width, height, free } = measured;
     if (width === 0 || height === 0) return;
-    offset.x = ease(offset.x, free ? (width - free.left - free.right) / 2 : 0);
-    offset.y = ease(offset.y, free ? (height - free.top - free.bottom) / 2 : 0);
+    offset.x = ease(offset.x, free ? (width - free.left - free.right) / 2 : 0, frames);
+    offset.y = ease(offset.y, free ? (height - free.top - free.bottom) / 2 : 0, frames);
     shiftView(measured);
   }
 

@@ -11,6 +11,7 @@ import {
   Vector3,
 } from 'three';
 import type { Course } from '../../runtime/location/tracker';
+import { playedMs } from '../../runtime/page/played-time';
 import { USELESS_FROM_M } from './panel';
 
 const MARKUP =
@@ -38,7 +39,7 @@ export function createLocationMarker({
   camera,
   viewport,
   frameBearingDeg,
-  clock = () => performance.now(),
+  clock = playedMs,
 }: LocationMarkerOptions) {
   const element = createMark(document);
   const arrow = element.querySelector<HTMLElement>('.user-location-arrow')!;
