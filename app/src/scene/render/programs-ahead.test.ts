@@ -13,7 +13,14 @@ import {
 } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SceneContext } from '../start/scene-context';
-import { prepareForPreview, prepareHidden, prepareLaterLights, preparePrograms, readPrograms } from './programs-ahead';
+import {
+  prepareForPreview,
+  prepareHidden,
+  prepareLaterLights,
+  preparePrograms,
+  readPrograms,
+  untilDrawn,
+} from './programs-ahead';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -48,12 +55,13 @@ function open(time: string) {
   };
   /** The graphics card is at work until the second question. */
   const signals = ['busy', 'done'];
+  const graphics = { isLost: false };
   const gl = {
     UNSIGNALED: 'busy',
-    fenceSync: () => ({}),
+    fenceSync: () => (graphics.isLost ? null : {}),
     getSyncParameter: () => signals.shift(),
     flush() {},
-    isContextLost: () => false,
+    isContextLost: () => graphics.isLost,
     deleteSync() {},
   };
   const context = {
@@ -63,7 +71,7 @@ function open(time: string) {
     data: { meta: { origin: { lat: 25.077, lon: 121.232 } } },
     layers: { environment: { now: () => new Date(`2026-03-20T${time}:00+08:00`) } },
   } as unknown as SceneContext;
-  return { context, compiled, program, signals, sun, lamp, headlights, walls };
+  return { context, compiled, program, signals, graphics, sun, lamp, headlights, walls };
 }
 
 const forBoth = (...lights: string[]) => lights.flatMap((light) => [`stone ${light}`, `steel ${light}`]);
@@ -119,4 +127,16 @@ test('the first picture waits for no more than its own programs', async () => {
   compiled.length = 0;
   await prepareHidden(context);
   expect(compiled).toEqual(forBoth('DirectionalLight!'));
+});
+
+test('a start that loses its graphics waits for them, and leaves the page time to say so', async () => {
+  const { context, graphics } = open('12:00');
+  graphics.isLost = true;
+  const isDrawn = vi.fn();
+  untilDrawn(context.renderer).then(isDrawn);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(isDrawn).not.toHaveBeenCalled();
+  graphics.isLost = false;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(isDrawn).toHaveBeenCalled();
 });

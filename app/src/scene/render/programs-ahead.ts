@@ -84,16 +84,17 @@ export async function readPrograms(renderer: Pick<WebGLRenderer, 'info' | 'getCo
   }
 }
 
-/** Answers when the graphics card has done all that it was asked for. */
+/** Answers when the graphics card has done all that it was asked for. Lost graphics are waited for. */
 export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): Promise<void> {
   const gl = renderer.getContext() as WebGL2RenderingContext;
+  const look = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
   const sync = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
-  if (!sync) return;
-  gl.flush();
-  while (gl.getSyncParameter(sync, gl.SYNC_STATUS) === gl.UNSIGNALED && !gl.isContextLost()) {
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  if (sync) {
+    gl.flush();
+    while (!gl.isContextLost() && gl.getSyncParameter(sync, gl.SYNC_STATUS) === gl.UNSIGNALED) await look();
+    gl.deleteSync(sync);
   }
-  gl.deleteSync(sync);
+  while (gl.isContextLost()) await look();
 }
 
 /** Those of all that the first view does not show, while the page runs. */
