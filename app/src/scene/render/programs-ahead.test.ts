@@ -129,6 +129,20 @@ test('the first picture waits for no more than its own programs', async () => {
   expect(compiled).toEqual(forBoth('DirectionalLight!'));
 });
 
+test('programs for later never queue, or a new one that a picture needs would wait for them all', async () => {
+  const { context, compiled, signals, walls } = open('12:00');
+  for (let more = 0; more < 4; more++) context.scene.add(new Mesh(walls[0].geometry, new MeshStandardMaterial()));
+  signals.unshift(...Array(100).fill('busy'));
+  const isDone = vi.fn();
+  prepareHidden(context).then(isDone);
+  await vi.advanceTimersByTimeAsync(400);
+  expect(compiled).toHaveLength(2);
+  signals.length = 0;
+  await vi.advanceTimersByTimeAsync(400);
+  expect(compiled).toHaveLength(6);
+  expect(isDone).toHaveBeenCalled();
+});
+
 test('a start that loses its graphics waits for them, and leaves the page time to say so', async () => {
   const { context, graphics } = open('12:00');
   graphics.isLost = true;

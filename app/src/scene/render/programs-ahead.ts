@@ -32,7 +32,7 @@ const LOW_SUN_DEG = 12; // some fifty minutes before it sets
 const WARM_LEVEL = 2; // from 3 on there are no shadows
 
 type ProgramOptions = {
-  renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap'>;
+  renderer: Pick<WebGLRenderer, 'compile' | 'info' | 'shadowMap' | 'getContext'>;
   scene: Scene;
   camera: Camera;
 };
@@ -45,7 +45,7 @@ type Renders = Pick<ProgramOptions, 'renderer' | 'camera'>;
 async function prepareLighting(
   lightings: readonly Lighting[],
   { renderer, scene, camera }: ProgramOptions,
-  pauseMs: number,
+  pause: () => Promise<void>,
 ): Promise<void> {
   const { shadowMap } = renderer;
   const wearers = wearersOf([scene]);
@@ -54,7 +54,7 @@ async function prepareLighting(
     let end = 0;
     for (const wearer of wearers) {
       if (performance.now() >= end) {
-        await pauseInUse(pauseMs);
+        await pause();
         end = performance.now() + SLICE_MS;
       }
       const { enabled } = shadowMap;
@@ -63,7 +63,8 @@ async function prepareLighting(
       shadowMap.enabled = enabled;
     }
   }
-  while (!areProgramsReady(renderer)) await pauseInUse(pauseMs);
+  while (!areProgramsReady(renderer)) await pause();
+  await untilDrawn(renderer); // where the browser cannot tell, every program counts as ready
 }
 
 /** Some objects and the scene whose lights and fog they stand in. */
@@ -99,7 +100,9 @@ export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): P
 
 /** Those of all that the first view does not show, while the page runs. */
 export const prepareHidden = ({ scene, ...renders }: ProgramOptions): Promise<void> =>
-  compileAll([{ objects: [scene], scene }], renders, AT_ONCE.running, () => pauseInUse(PAUSE_MS.awaited));
+  compileAll([{ objects: [scene], scene }], renders, AT_ONCE.running, () =>
+    pauseUntilMade(renders.renderer, PAUSE_MS.awaited),
+  );
 
 async function compileAll(
   parts: readonly Lit[],
@@ -132,7 +135,7 @@ function only(objects: readonly Object3D[]): Object3D {
 
 /** For a preview of the other half of the day, which somebody may ask for in a moment. */
 export const prepareForPreview = (half: 'day' | 'night', options: ProgramOptions): Promise<void> =>
-  prepareLighting([half === 'night' ? NIGHT : DAY], options, PAUSE_MS.awaited);
+  prepareLighting([half === 'night' ? NIGHT : DAY], options, () => pauseInUse(PAUSE_MS.awaited));
 
 /** Most visits see one kind of light on a cool phone. The other programs are made when they come near. */
 export async function prepareLaterLights(context: SceneContext): Promise<void> {
@@ -144,9 +147,15 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const prepareOnce = async (isNear: () => boolean, lightings: readonly Lighting[]) => {
     do await pauseInUse(LOOK_MS);
     while (!isNear());
-    await prepareLighting(lightings, context, PAUSE_MS.usual);
+    await prepareLighting(lightings, context, () => pauseUntilMade(context.renderer, PAUSE_MS.usual));
   };
   await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, HEAT)]);
+}
+
+/** Programs that nobody waits for never queue: one that the next picture needs would halt the page until all are made. */
+async function pauseUntilMade(renderer: Pick<WebGLRenderer, 'getContext'>, ms: number): Promise<void> {
+  await untilDrawn(renderer);
+  await pauseInUse(ms);
 }
 
 /** Goes on when somebody looks at the page. */

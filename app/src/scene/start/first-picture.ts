@@ -41,16 +41,19 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     message: '畫面準備逾時，請重新載入。',
   });
   await readPrograms(context.renderer); // however long the graphics card is at work
-  await drawInParts(context, renderScene);
+  await drawInParts(context);
+  const drawWhole = () => {
+    renderScene();
+    return untilDrawn(context.renderer); // pictures that queue would halt the page at the next new program
+  };
+  await drawWhole();
   if (!isSeen()) return;
   intro.start(performance.now());
   camera.updateMatrixWorld();
   while (layers.distantBlocks?.settle() === false) await yieldToMain(); // from so high, more is far away
-  renderScene();
-  await yieldToMain();
+  await drawWhole();
   intro.finish();
-  renderScene();
-  await yieldToMain();
+  await drawWhole();
 }
 
 /**
@@ -81,10 +84,10 @@ function listDrawn({ renderer, scene, camera, layers }: SceneContext): Object3D[
 }
 
 /**
- * Draws the picture's objects a few at a time, then the whole. What is drawn for the first time hands its shapes and
- * textures to the graphics card, and all of them at once would hold up the page.
+ * Draws the picture's objects a few at a time. What is drawn for the first time hands its shapes and textures to the
+ * graphics card, and all of them at once would hold up the page.
  */
-async function drawInParts({ renderer, scene, camera, sun }: SceneContext, renderScene: () => void): Promise<void> {
+async function drawInParts({ renderer, scene, camera, sun }: SceneContext): Promise<void> {
   const gather = scene.onBeforeRender; // the scene's children are a list of what is drawn from then on
   const seen = new Set<Object3D>();
   let isWhole = false;
@@ -113,8 +116,6 @@ async function drawInParts({ renderer, scene, camera, sun }: SceneContext, rende
     scene.onBeforeRender = gather;
   }
   sun.shadow.needsUpdate = true; // until now it was cast by a few
-  renderScene();
-  await yieldToMain();
 }
 
 const CONTAINERS = ['Group', 'Object3D'];
