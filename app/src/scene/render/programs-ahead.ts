@@ -154,8 +154,7 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
 
 /** Programs that nobody waits for never queue: one that the next picture needs would halt the page until all are made. */
 async function pauseUntilMade(renderer: Pick<WebGLRenderer, 'getContext'>, ms: number): Promise<void> {
-  await untilDrawn(renderer);
-  await pauseInUse(ms);
+  await Promise.all([untilDrawn(renderer), pauseInUse(ms)]);
 }
 
 /** Goes on when somebody looks at the page. */
