@@ -146,9 +146,9 @@ test('a page that takes seconds for each picture is slow, and did not pause ever
   const log: unknown[] = [];
   const traffic = { resume: () => log.push('away'), update: (dt: number) => log.push(dt), updateLabels() {} };
   const { frame } = setUp({ traffic });
-  for (const at of [16, 2516, 5016]) frame(at);
+  for (const at of [16, 2516, 5016, 11_016]) frame(at);
   expect(log.slice(0, 3)).toEqual([0.016, 'away', 0]);
-  expect(log.slice(3)).toEqual(Array(25).fill(0.1));
+  expect(log.slice(3)).toEqual([...Array(25).fill(0.1), 'away', 0]);
 });
 
 test('before the first picture everything is put in its place, and nothing is drawn', () => {

@@ -11,9 +11,9 @@ import { createUpdateGuard, logUpdateFailure } from './update-guard';
 const FPS_WINDOW_MS = 1000;
 /**
  * After longer without a frame, what moves is put where it is now: it must not drive there. Where each frame takes about
- * as long, the page is slow and did not pause.
+ * as long, the page is slow and did not pause; but more than some seconds would take too long to play.
  */
-const PAUSE = { leastS: 2, usualFrames: 3 };
+const PAUSE = { leastS: 2, usualFrames: 3, mostS: 5 };
 /** From so high up that the fastest thing needs a while for a pixel, whatever moves may rest for so long: nobody can tell. */
 const FASTEST_M_S = 75;
 const LONGEST_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
@@ -314,7 +314,7 @@ export function createFrameLoop({
     now = timestamp;
     const usualS = frameS;
     frameS = (now - lastFrame) / 1000;
-    if (frameS > Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS)) awayS = Math.max(awayS, frameS);
+    if (frameS > Math.min(Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS), PAUSE.mostS)) awayS = Math.max(awayS, frameS);
     if (awayS > PAUSE.leastS) {
       restart(now);
       resumeLayers();
