@@ -43,35 +43,45 @@ function sanitizeList(list: readonly unknown[]): CameraPreset[] {
 const isText = (value: unknown, longest: number): boolean =>
   typeof value === 'string' && value.length > 0 && value.length <= longest;
 
+type Ownership = { owner: string | undefined; version: number; dirty: boolean };
+
 /**
  * The saved views of this device belong to one owner at a time, a member or the guest. Each owner's last views are kept
  * beside them and come back with the owner. Every operation that writes throws what a full or closed storage throws.
+ * Nothing is remembered here: any window of the app may bring another owner's views.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
-  let { owner, version, dirty } = readOwnership(readStoredJson(OWNER_KEY, storage));
+  const ownership = (): Ownership => readOwnership(readStoredJson(OWNER_KEY, storage));
 
   function read(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  function persist(): void {
-    const entry = { owner, version, dirty };
-    storage().setItem(cacheKey(owner), JSON.stringify({ ...entry, views: read() }));
+  /** The views in use are this owner's. */
+  function persist(entry: Ownership): void {
+    storage().setItem(cacheKey(entry.owner), JSON.stringify({ ...entry, views: read() }));
     storage().setItem(OWNER_KEY, JSON.stringify(entry));
   }
 
-  /** All four airports or none. */
-  function write(views: unknown): void {
+  /**
+   * All four airports and their owner, or nothing. Other windows see one key change after the other: with the owner
+   * first, none of them takes the new views for those of the owner before.
+   */
+  function replace(entry: Ownership, views: unknown): void {
     const next = sanitizeCameraViews(views);
-    const before = AIRPORT_CODES.map(cameraPresetsKey).map((key) => [key, readStored(key, storage)] as const);
+    const texts = [
+      [OWNER_KEY, JSON.stringify(entry)],
+      ...AIRPORT_CODES.map((airport) => [cameraPresetsKey(airport), JSON.stringify(next[airport] ?? [])]),
+    ] as [string, string][];
+    const before = texts.map(([key]) => [key, readStored(key, storage)] as const);
     try {
-      for (const airport of AIRPORT_CODES)
-        storage().setItem(cameraPresetsKey(airport), JSON.stringify(next[airport] ?? []));
+      for (const [key, text] of texts) storage().setItem(key, text);
     } catch (error) {
       for (const [key, text] of before) putBack(key, text);
       throw error;
     }
+    persist(entry);
   }
 
   function putBack(key: string, text: string | null): void {
@@ -91,38 +101,43 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   return {
     /** The member to whom the views in use belong; none for the guest. */
     get owner() {
-      return owner;
+      return ownership().owner;
     },
     /** The account's settings version that they were last brought in line with. */
     get version() {
-      return version;
+      return ownership().version;
     },
     /** The account has not been told of them yet. */
     get dirty() {
-      return dirty;
+      return ownership().dirty;
     },
     read,
     changed(): void {
-      dirty = owner !== undefined;
-      persist();
+      const last = ownership();
+      try {
+        persist({ ...last, dirty: last.owner !== undefined });
+      } catch (error) {
+        storage().removeItem(cacheKey(last.owner)); // so that the views are kept before anybody else's come
+        throw error;
+      }
     },
     /** Brings the views of whoever is signed in now. Answers whether the account has to be told of them. */
     reconcile(next: string | undefined, settings: MemberSettings, settingsVersion: number): boolean {
-      persist();
+      const last = ownership();
+      const isCurrent = next === undefined || (last.dirty && last.version === settingsVersion);
+      if (last.owner === next && isCurrent) return last.dirty; // another window may be writing them just now
+      // Kept at every change. Another window may have brought the next owner's by now: those are not to be kept as his.
+      if (!viewsOf(last.owner)) persist(last);
+      const mine = viewsOf(next);
       if (next === undefined) {
-        if (owner !== undefined) write(viewsOf(undefined)?.views);
-        ({ owner, version, dirty } = readOwnership(undefined));
-      } else {
-        const mine = viewsOf(next);
-        const localWins = mine?.dirty === true && mine.version === settingsVersion;
-        const { views } = settings;
-        if (localWins) write(mine.views);
-        else write(isRecord(views) ? views : (mine ?? viewsOf(undefined))?.views);
-        owner = next;
-        version = settingsVersion;
-        dirty = localWins || !isRecord(views);
+        replace(readOwnership(undefined), mine?.views);
+        return false;
       }
-      persist();
+      const localWins = mine?.dirty === true && mine.version === settingsVersion;
+      const { views } = settings;
+      const dirty = localWins || !isRecord(views);
+      const wanted = dirty ? (mine ?? viewsOf(undefined))?.views : views;
+      replace({ owner: next, version: settingsVersion, dirty }, wanted);
       return dirty;
     },
     /** The account answered an upload. After a conflict it has other views, and these are in use from now on. */
@@ -130,15 +145,14 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       settingsVersion: number,
       { conflict, views, stillDirty }: { conflict: boolean; views: unknown; stillDirty: boolean },
     ): void {
-      if (conflict && isRecord(views)) write(views);
-      version = settingsVersion;
-      dirty = !conflict && stillDirty;
-      persist();
+      const entry = { owner: ownership().owner, version: settingsVersion, dirty: !conflict && stillDirty };
+      if (conflict && isRecord(views)) replace(entry, views);
+      else persist(entry);
     },
   };
 }
 
-function readOwnership(stored: unknown): { owner: string | undefined; version: number; dirty: boolean } {
+function readOwnership(stored: unknown): Ownership {
   const { owner, version, dirty } = (stored ?? {}) as Record<string, unknown>;
   return {
     owner: typeof owner === 'string' ? owner : undefined,

@@ -106,15 +106,19 @@ export function createMemberClient({
     }
   }
 
-  async function changed(): Promise<MemberState> {
-    writeStored(CHANGED_KEY, String(Date.now()));
+  async function refreshAfterChange(): Promise<MemberState> {
     await refreshing; // an answer that is under way may be older than the change
     return refresh();
   }
 
+  function changed(): Promise<MemberState> {
+    writeStored(CHANGED_KEY, String(Date.now()));
+    return refreshAfterChange();
+  }
+
   const listening = new AbortController();
   const onStorage = (event: Event) => {
-    if ((event as StorageEvent).key === CHANGED_KEY) void refresh();
+    if ((event as StorageEvent).key === CHANGED_KEY) void refreshAfterChange();
   };
   const checks = createForegroundInterval(
     () => {

@@ -26,19 +26,30 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+type PageOptions = { storage?: Storage; events?: EventTarget };
+
 /** The next page on the same device; the one before is left. */
-async function openPage(service: ReturnType<typeof createFakeMemberService>, storage: Storage = localStorage) {
+function openPage(service: ReturnType<typeof createFakeMemberService>, options?: PageOptions) {
   leaveLast();
-  const events = new EventTarget();
+  leaveLast = () => {};
+  return openBeside(service, options);
+}
+
+async function openBeside(
+  service: ReturnType<typeof createFakeMemberService>,
+  { storage = localStorage, events = new EventTarget() }: PageOptions = {},
+) {
+  const leaveOthers = leaveLast;
   const runtime: Partial<AirportAppRuntime> = {};
   const client = createMemberClient({ fetch: service.fetch, events });
-  const display = createDisplaySettingsStore({ storage: localStorage, events });
-  const sound = createSoundSettings({ storage: localStorage, events });
-  const views = createCameraPresetStore(localStorage, 'RCTP', events);
+  const display = createDisplaySettingsStore({ storage, events });
+  const sound = createSoundSettings({ storage, events });
+  const views = createCameraPresetStore(storage, 'RCTP', events);
   const scopes: unknown[] = [];
   events.addEventListener('airport-member-scope-changed', (event) => scopes.push((event as CustomEvent).detail));
   startMemberPreferenceSync({ client, display, sound, runtime, events, storage: () => storage });
   leaveLast = () => {
+    leaveOthers();
     events.dispatchEvent(new Event('pagehide'));
     client.dispose();
   };
@@ -55,8 +66,36 @@ async function openPage(service: ReturnType<typeof createFakeMemberService>, sto
   };
 }
 
+/** Each window of a browser has its own copy of the storage, which the others' changes reach one key after the other. */
+function createWindows() {
+  const windows: { copy: Map<string, string>; events: EventTarget }[] = [];
+  return (): Required<PageOptions> => {
+    const copy = new Map(windows[0]?.copy);
+    const events = new EventTarget();
+    windows.push({ copy, events });
+    const setItem = (key: string, value: string) => {
+      if (copy.get(key) === value) return;
+      copy.set(key, value);
+      for (const other of windows)
+        if (other.copy !== copy)
+          setTimeout(() => {
+            other.copy.set(key, value);
+            other.events.dispatchEvent(Object.assign(new Event('storage'), { key }));
+          });
+    };
+    const storage = {
+      getItem: (key: string) => copy.get(key) ?? null,
+      setItem,
+      removeItem: (key: string) => copy.delete(key),
+    };
+    return { storage: storage as unknown as Storage, events };
+  };
+}
+
 test('ten quick changes cost one upload, which keeps what this app does not know', async () => {
-  const service = createFakeMemberService({ settings: { views: {}, theme: 'x', sounds: { metro: true, other: 1 } } });
+  const service = createFakeMemberService({
+    settings: { views: {}, theme: 'x', sounds: { metro: true, other: 1 } },
+  });
   const page = await openPage(service);
   expect(page.status()).toEqual({ ready: true, status: '已載入會員視角，與網頁帳號共用。' });
   for (let change = 0; change < 8; change++) {
@@ -152,6 +191,96 @@ test("a guest's views go into a new account, and come back after signing out", a
   ]);
 });
 
+test('with two windows open everybody keeps his own views, on the device and on the account', async () => {
+  const service = createFakeMemberService();
+  const accounts = new Map([
+    ['lin@example.tw', { version: 3, settings: { views: { RCTP: [view('林')], RCMQ: [view('林')] } } }],
+    ['chen@example.tw', { version: 3, settings: { views: { RCSS: [view('陳')] } } }],
+  ]);
+  const open = createWindows();
+  service.email = undefined;
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  /** The other window hears of it only when the page says so. */
+  async function change(email: string | undefined, tell: () => unknown) {
+    if (service.email) accounts.set(service.email, service.account as never);
+    service.email = email;
+    service.account = accounts.get(email!) ?? service.account;
+    await tell();
+    await wait(10_000);
+  }
+  const names = () => [one.names(), two.names()];
+
+  one.views.add('訪客', VIEW);
+  await change('lin@example.tw', one.client.refresh);
+  two.views.add('林二', VIEW);
+  await wait(10_000);
+  expect(names()).toEqual(Array(2).fill(['林', '林二']));
+  await change(undefined, one.client.changed);
+  two.views.add('訪客二', VIEW);
+  await change('chen@example.tw', two.client.changed);
+  one.views.add('陳二', VIEW);
+  await wait(10_000);
+  await change(undefined, two.client.refresh);
+  expect(names()).toEqual(Array(2).fill(['訪客', '訪客二']));
+  await change('lin@example.tw', two.client.changed);
+  expect(names()).toEqual(Array(2).fill(['林', '林二']));
+  await change(undefined, one.client.changed);
+  expect(Object.fromEntries([...accounts].map(([email, { settings }]) => [email, settings.views]))).toMatchObject({
+    'lin@example.tw': { RCTP: [{ name: '林' }, { name: '林二' }], RCMQ: [{ name: '林' }] },
+    'chen@example.tw': { RCTP: [{ name: '陳二' }], RCSS: [{ name: '陳' }] },
+  });
+});
+
+test('a window that missed newer settings takes none of them back', async () => {
+  const service = createFakeMemberService({ settings: { views: {}, profile: { name: '舊' } } });
+  const open = createWindows();
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  service.account = { version: 8, settings: { views: { RCTP: [view('別處')] }, profile: { name: '新' } } };
+  await one.client.refresh();
+  await wait(QUIET_MS);
+  expect(service.uploads).toHaveLength(0);
+  two.views.add('這裡', VIEW);
+  await wait(10_000);
+  expect(service.account.settings).toMatchObject({
+    views: { RCTP: [{ name: '別處' }, { name: '這裡' }] },
+    profile: { name: '新' },
+  });
+  expect(service.account.version).toBe(9); // both windows told it the same
+});
+
+test('an answer to an upload comes after another window signed out', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const open = createWindows();
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  let answer = () => {};
+  service.answering = new Promise((done) => {
+    answer = done;
+  });
+  two.views.add('會員', VIEW);
+  await wait(QUIET_MS);
+  service.email = undefined;
+  await one.client.refresh();
+  await wait(0);
+  answer();
+  await wait(0);
+  one.views.add('訪客', VIEW);
+  await wait(10_000);
+  expect([service.account.settings['views'], one.names()]).toMatchObject([{ RCTP: [{ name: '會員' }] }, ['訪客']]);
+  service.email = 'lin@example.tw';
+  await one.client.changed();
+  await wait(10_000);
+  expect([one.names(), two.names()]).toEqual([['會員'], ['會員']]);
+});
+
+test('a device that was emptied under an open page takes nothing from the account', async () => {
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
+  const page = await openPage(service);
+  localStorage.clear();
+  page.views.add('新', VIEW);
+  await wait(120_000);
+  expect([page.names(), service.account.settings['views']]).toMatchObject([['舊'], { RCTP: [{ name: '舊' }] }]);
+});
+
 test('newer settings of another device win a conflict', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
@@ -234,7 +363,7 @@ test('a full device keeps the views that it had, and says so', async () => {
       localStorage.setItem(key, value);
     },
   };
-  const page = await openPage(service, device as Storage);
+  const page = await openPage(service, { storage: device as Storage });
   page.views.add('留下', VIEW);
   await wait(QUIET_MS);
   isFull = true;

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { fields, isRecord } from '../../core/shape';
 import { isSeen, onSight } from '../page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { PRESETS_KEY_START } from '../settings/camera-preset-store';
@@ -8,7 +8,7 @@ import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
-import { createSentChoices } from './sent-choices';
+import { createSentChoices, haveSameChoices } from './sent-choices';
 import { type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
 import { createUnsyncedChoices } from './unsynced-choices';
 
@@ -48,7 +48,9 @@ export function startMemberPreferenceSync({
   let account: string | undefined;
   /** Counts the accounts of this page: an answer for an earlier one is dropped. */
   let generation = 0;
-  let settings: MemberSettings = {}; // as the account has them
+  /** As this page last got them from the account, with their version. Another window may know newer ones. */
+  let settings: MemberSettings = {};
+  let version = 0;
   let dirty = false;
   let revision = 0;
   let failures = 0;
@@ -79,8 +81,10 @@ export function startMemberPreferenceSync({
     if (account) markDirty();
   }
 
+  const viewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
+
   function watchViews(): void {
-    let note = cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。';
+    let note = viewsNote();
     let isMarked = true;
     try {
       cache.changed();
@@ -93,14 +97,31 @@ export function startMemberPreferenceSync({
     if (!account || !isMarked) report(note, true);
   }
 
+  /**
+   * Another window changed the views, and marks them itself: its changes arrive one key after the other, so that what
+   * is stored now may be half another owner's. By the time of the upload the mark is here, too.
+   */
+  function watchOtherWindows({ key }: StorageEvent): void {
+    if (!key?.startsWith(PRESETS_KEY_START)) return;
+    if (account) expectUpload();
+    else report(viewsNote(), true);
+  }
+
   function markDirty(): void {
     dirty = true;
+    expectUpload();
+  }
+
+  function expectUpload(): void {
     revision++;
     failures = 0;
     scheduleUpload(QUIET_MS);
   }
 
   // ── To the account ──
+
+  /** Made here, or in another window that may be closed by now. */
+  const hasNews = () => dirty || (account !== undefined && cache.owner === account && cache.dirty);
 
   function scheduleUpload(delayMs: number): void {
     clearTimeout(timer);
@@ -111,16 +132,17 @@ export function startMemberPreferenceSync({
   }
 
   async function upload(): Promise<void> {
-    const isPossible = account && cache.owner === account && client.state.available && isSeen();
-    if (!dirty || uploading || !isPossible) return;
+    if (!hasNews() || uploading || cache.owner !== account || !client.state.available || !isSeen()) return;
+    dirty = true;
     uploading = true;
     const sent = { generation, revision };
     report('正在同步會員視角、畫面與音效設定…');
     try {
       const merged = mergeSettings();
       sentChoices.add(account!, merged);
-      const answer = await client.request('/preferences', { settings: merged, version: cache.version }, 'PUT');
-      if (generation === sent.generation) accept(answer, revision !== sent.revision);
+      const answer = await client.request('/preferences', { settings: merged, version }, 'PUT');
+      const isSameAccount = generation === sent.generation && cache.owner === account; // in every window
+      if (isSameAccount) accept(answer, merged, revision !== sent.revision);
     } catch (cause) {
       console.warn('The settings did not reach the account', cause);
       if (generation === sent.generation) {
@@ -135,20 +157,21 @@ export function startMemberPreferenceSync({
 
   function mergeSettings(): MemberSettings {
     const { mode, sounds } = ownChoices();
-    const known = isRecord(settings['sounds']) ? settings['sounds'] : {};
-    return { ...settings, views: cache.read(), mode, sounds: { ...known, ...sounds } };
+    return { ...settings, views: cache.read(), mode, sounds: { ...fields(settings['sounds']), ...sounds } };
   }
 
-  function accept(answer: unknown, changedMeanwhile: boolean): void {
+  function accept(answer: unknown, sent: MemberSettings, changedMeanwhile: boolean): void {
     if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
       throw new Error('The answer holds no settings');
     const next = readSettings(answer);
     const isRefused = answer['conflict'] === true;
-    const conflict = isRefused && !sentChoices.includes(account!, next.settings);
-    const stillDirty = changedMeanwhile || isRefused;
+    const isOurs = next.version === cache.version || sentChoices.includes(account!, next.settings);
+    const conflict = isRefused && !isOurs;
+    // another window may have been faster with the same
+    const stillDirty = changedMeanwhile || (isRefused && !haveSameChoices(sent, next.settings));
     // First of all: a device that cannot keep the new views must not call itself up to date, or its old ones win later.
     cache.accepted(next.version, { conflict, views: next.settings['views'], stillDirty });
-    settings = next.settings;
+    ({ settings, version } = next);
     failures = 0;
     dirty = !conflict && stillDirty;
     if (dirty) unsynced.keep(account!, next.version, ownChoices());
@@ -197,6 +220,7 @@ export function startMemberPreferenceSync({
     apply(chosen ? { ...settings, mode: chosen.mode, sounds } : settings);
     const isNew = next.version === 0 && Object.keys(settings).length === 0;
     const hasOwnViews = cache.reconcile(member?.email, settings, next.version);
+    version = next.version; // not before: views that could not be kept are tried again
     dirty = member !== undefined && (hasOwnViews || chosen !== undefined || isNew);
     if (member && !chosen) unsynced.drop(member.email); // chosen against settings that are no more
   }
@@ -248,8 +272,10 @@ export function startMemberPreferenceSync({
       enter(member);
     } else if (member && !uploading) {
       // Views that could not be kept still belong to somebody else, or to an older version: this tries again.
-      if (cache.owner !== account || readSettings(member).version > cache.version) takeNewer(member);
-      else if (dirty && timer === undefined) {
+      // An answer from before another window's upload would take back what was uploaded.
+      const newest = readSettings(member).version;
+      if (cache.owner !== account || (newest > version && newest >= cache.version)) takeNewer(member);
+      else if (hasNews() && timer === undefined) {
         failures = 0;
         scheduleUpload(QUIET_MS);
       }
@@ -280,14 +306,8 @@ export function startMemberPreferenceSync({
   const { signal } = listening;
   const unsubscribes = [display.subscribe(watchChoices), sound.subscribe(watchChoices), client.subscribe(follow)];
   events.addEventListener('airport-camera-presets-changed', watchViews, { signal });
-  events.addEventListener(
-    'storage',
-    (event) => {
-      if ((event as StorageEvent).key?.startsWith(PRESETS_KEY_START)) watchViews();
-    },
-    { signal },
-  );
-  onSight((seen) => seen && dirty && scheduleUpload(QUIET_MS), signal);
+  events.addEventListener('storage', (event) => watchOtherWindows(event as StorageEvent), { signal });
+  onSight((seen) => seen && hasNews() && scheduleUpload(QUIET_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {

@@ -13,6 +13,8 @@ function textOf({ views, mode, sounds }: MemberSettings): string {
   return JSON.stringify([sanitizeCameraViews(views), mode, SYNCED_SOUNDS.map((key) => switches[key])]);
 }
 
+export const haveSameChoices = (one: MemberSettings, other: MemberSettings): boolean => textOf(one) === textOf(other);
+
 /**
  * What this device sent to an account of late. The account may have taken a change although its answer was lost, or
  * went to another window: settings that equal one of these were changed by nobody else.
