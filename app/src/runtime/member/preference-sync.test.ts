@@ -94,7 +94,7 @@ function createWindows() {
 
 test('ten quick changes cost one upload, which keeps what this app does not know', async () => {
   const service = createFakeMemberService({
-    settings: { views: {}, theme: 'x', sounds: { metro: true, other: 1 } },
+    settings: { views: { RCYU: ['花蓮'] }, theme: 'x', sounds: { metro: true, other: 1 } },
   });
   const page = await openPage(service);
   expect(page.status()).toEqual({ ready: true, status: '已載入會員視角，與網頁帳號共用。' });
@@ -114,7 +114,7 @@ test('ten quick changes cost one upload, which keeps what this app does not know
       theme: 'x',
       mode: 'quality',
       sounds: { metro: false, boarding: true, ambience: true, other: 1 },
-      views: { RCTP: [{ name: '夜景' }] },
+      views: { RCTP: [{ name: '夜景' }], RCYU: ['花蓮'] },
     },
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');

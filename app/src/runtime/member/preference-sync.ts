@@ -157,7 +157,8 @@ export function startMemberPreferenceSync({
 
   function mergeSettings(): MemberSettings {
     const { mode, sounds } = ownChoices();
-    return { ...settings, views: cache.read(), mode, sounds: { ...fields(settings['sounds']), ...sounds } };
+    const views = { ...fields(settings['views']), ...cache.read() }; // a newer app may know more airports
+    return { ...settings, views, mode, sounds: { ...fields(settings['sounds']), ...sounds } };
   }
 
   function accept(answer: unknown, sent: MemberSettings, changedMeanwhile: boolean): void {
