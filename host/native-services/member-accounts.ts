@@ -22,20 +22,20 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   const accounts = createDeviceRecord<Record<string, Account>>(join(folder, 'accounts.json'), () => ({}));
   const sessions = createDeviceRecord<Record<string, Session>>(join(folder, 'sessions.json'), () => ({}));
 
-  async function startSession(email?: string): Promise<string> {
+  function startSession(email?: string): string {
     const id = newId();
     const oldest = now() - SESSION_DAYS * 86_400_000;
     const living = Object.entries(sessions.read()).filter(([, session]) => session.at > oldest);
-    await sessions.write({
+    sessions.write({
       ...Object.fromEntries(living),
       [digest(id)]: { csrf: newId(), at: now(), ...(email ? { email } : {}) },
     });
     return id;
   }
 
-  async function endSessions(isEnded: (key: string, session: Session) => boolean): Promise<void> {
+  function endSessions(isEnded: (key: string, session: Session) => boolean): void {
     const left = Object.entries(sessions.read()).filter(([key, session]) => !isEnded(key, session));
-    await sessions.write(Object.fromEntries(left));
+    sessions.write(Object.fromEntries(left));
   }
 
   const find = (id: string | undefined): Session | undefined =>
@@ -72,7 +72,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     const hash = await derive(password, salt, 64);
     if (accountOf(address)) throw new Refusal(409, '這個電子郵件已經註冊，請直接登入。', 'exists');
     const account = { salt: salt.toString('hex'), hash: hash.toString('hex'), settings: {}, version: 0 };
-    await accounts.write({ ...accounts.read(), [address]: account });
+    accounts.write({ ...accounts.read(), [address]: account });
     return startSession(address);
   }
 
@@ -87,7 +87,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   }
 
   /** The settings win that were changed from the version they were made against. */
-  async function savePreferences(session: Session, settings: unknown, version: unknown) {
+  function savePreferences(session: Session, settings: unknown, version: unknown) {
     const account = accountOf(session.email);
     if (!account) throw new Refusal(401, '請先登入。', 'signed_out');
     if (typeof settings !== 'object' || settings === null || Array.isArray(settings))
@@ -97,7 +97,7 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
     if (version !== account.version)
       return { conflict: true, settings: account.settings, settings_version: account.version };
     const next = { ...account, settings: settings as MemberSettings, version: account.version + 1 };
-    await accounts.write({ ...accounts.read(), [session.email!]: next });
+    accounts.write({ ...accounts.read(), [session.email!]: next });
     return { conflict: false, settings: next.settings, settings_version: next.version };
   }
 

@@ -44,7 +44,7 @@ export function mount(router: HostRouter): void {
       const id = sessionId(request);
       return id && accounts.find(id)
         ? { status: 200, json: accounts.stateOf(id) }
-        : signedWith(await accounts.startSession());
+        : signedWith(accounts.startSession());
     }),
   );
 
@@ -61,7 +61,7 @@ export function mount(router: HostRouter): void {
     '/__host/members/preferences',
     changing(async ({ body }, id) => {
       const { settings, version } = recordOf(body);
-      const answer = await accounts.savePreferences(accounts.find(id)!, settings, version);
+      const answer = accounts.savePreferences(accounts.find(id)!, settings, version);
       return { status: answer.conflict ? 409 : 200, json: answer };
     }),
   );
@@ -69,7 +69,7 @@ export function mount(router: HostRouter): void {
   router.post(
     '/__host/members/logout',
     changing(async ({ body }, id) => {
-      await accounts.logout(id, accounts.find(id)!, recordOf(body)['all_devices'] === true);
+      accounts.logout(id, accounts.find(id)!, recordOf(body)['all_devices'] === true);
       return { status: 200, json: {} };
     }),
   );

@@ -1,0 +1,50 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { createHostClock } from '../server/clock';
+import { createRouter } from '../server/router';
+import { mount as mountJourneys } from './journeys';
+import { mount as mountMembers } from './members';
+
+const state = mkdtempSync(join(tmpdir(), 'quillbay-shared-folder-'));
+afterAll(() => rmSync(state, { recursive: true }));
+
+/** One of the hosts that keep their records in the same folder. */
+function createHost() {
+  const { router, answer } = createRouter({ folders: { state, packages: state }, clock: createHostClock() });
+  mountJourneys(router);
+  mountMembers(router);
+  return async (method: string, path: string, body?: unknown, headers: Record<string, string> = {}) => {
+    const given = await answer({ method, path: `/__host/${path}`, query: new URLSearchParams(), headers, body });
+    return { status: given.status, json: given.json as never, cookie: given.headers?.['Set-Cookie'] ?? '' };
+  };
+}
+const hosts = [createHost(), createHost()] as const;
+
+test('two hosts save trips in turn, and an older revision is refused', async () => {
+  const [one, two] = hosts;
+  for (const host of hosts) expect(await host('GET', 'journeys')).toMatchObject({ json: null });
+  const save = async (host: typeof one, revision: number) =>
+    (await host('PUT', 'journeys', { revision, trips: revision })).status;
+  expect([await save(one, 1), await save(two, 1), await save(two, 2), await save(one, 2), await save(one, 3)]).toEqual([
+    200, 409, 200, 409, 200,
+  ]);
+  expect((await two('GET', 'journeys')).json).toEqual({ revision: 3, trips: 3 });
+});
+
+test('two hosts register accounts in turn, and both know them all', async () => {
+  const emails = ['lin@example.tw', 'chen@example.tw', 'wang@example.tw'];
+  const enter = async (host: (typeof hosts)[0], way: string, email: string) => {
+    const { json, cookie } = await host('GET', 'members/state');
+    const headers = { cookie, 'x-member-csrf': (json as { csrf: string }).csrf };
+    return host('POST', `members/${way}`, { email, password: 'a long password' }, headers);
+  };
+  for (const [turn, email] of emails.entries()) {
+    const { cookie } = await enter(hosts[turn % 2]!, 'register', email);
+    for (const host of hosts) {
+      expect((await host('GET', 'members/state', undefined, { cookie })).json).toMatchObject({ member: { email } });
+    }
+  }
+  for (const host of hosts) for (const email of emails) expect((await enter(host, 'login', email)).status).toBe(200);
+});
