@@ -73,6 +73,22 @@ test('only pages of this host reach it, and only with requests of a sensible siz
   expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: '{' })).status).toBe(400);
 });
 
+test.each([
+  ['cross-site', 'document', '/', 200],
+  ['same-site', 'document', '/airports/RCTP.html', 200],
+  ['cross-site', 'document', '/__host/members/state', 403],
+  ['same-site', 'document', '/api/flights', 403],
+  ['cross-site', 'image', '/__host/members/state', 403],
+  ['same-site', 'script', '/__host/bridge.js', 403],
+  ['cross-site', 'iframe', '/', 403],
+  ['same-origin', 'empty', '/__host/members/state', 200],
+  ['same-origin', 'iframe', '/', 200],
+  ['none', 'document', '/__host/frame', 200],
+])('a %s request for a %s gets from %s %i', async (site, target, path, status) => {
+  const headers = { 'sec-fetch-site': site, 'sec-fetch-dest': target };
+  expect((await ask(path, { headers })).status).toBe(status);
+});
+
 test('every page starts with the native bridge, at the hour of the host', async () => {
   for (const path of ['/', '/airports/RCTP.html']) {
     const { text } = await ask(path);

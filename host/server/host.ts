@@ -1,5 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type Server,
+  type ServerResponse,
+} from 'node:http';
 import { type AddressInfo, isIP } from 'node:net';
 import { join, resolve } from 'node:path';
 import { mountPlayers } from '../sound/players';
@@ -75,6 +81,7 @@ export async function startHost(options: HostOptions) {
     if (!isOwnPage(headers.host, headers.origin)) return send(response, refusal(403, 'only pages of this host'));
     const path = safePath(request.url ?? '/');
     if (!path) return send(response, refusal(400, 'no such path'));
+    if (isFromOtherSite(headers) && !isLink(headers, path)) return send(response, refusal(403, 'only by a link'));
 
     if (path.startsWith('/__host/tiles/')) {
       const tile = await streetTile(path);
@@ -151,6 +158,14 @@ function isOwnPage(host = '', origin?: string): boolean {
   const local = name === 'localhost' || name === '[::1]' || (isIP(name) === 4 && name.startsWith('127.'));
   return local && (!origin || origin === `http://${host}`);
 }
+
+/** A plain GET names no origin, but browsers say whose page sends it. Tools do not, and are let in. */
+const isFromOtherSite = ({ 'sec-fetch-site': site }: IncomingHttpHeaders) =>
+  site === 'cross-site' || site === 'same-site'; // another port of this computer is the same site
+
+/** Other sites may lead to a page. An answer of a service can change who is signed in, even when nobody reads it. */
+const isLink = ({ 'sec-fetch-dest': target }: IncomingHttpHeaders, path: string) =>
+  target === 'document' && !path.startsWith('/api/') && !path.startsWith('/__host/');
 
 function listPackages(): unknown[] {
   let names: string[] = [];
