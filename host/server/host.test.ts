@@ -49,6 +49,8 @@ test.each([
   '/static/',
   '/static/data',
   '/static/%ff',
+  `/static/${'long'.repeat(100)}`,
+  `/${'long'.repeat(100)}`,
 ])('%s is refused', async (path) => {
   const { status, text } = await ask(path);
   expect([400, 404]).toContain(status);

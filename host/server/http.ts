@@ -47,10 +47,19 @@ export function safePath(url: string): string | undefined {
 export function findFile(folders: readonly string[], path: string): { file: string; stats: Stats } | undefined {
   for (const folder of folders) {
     const file = join(folder, path);
-    const stats = statSync(file, { throwIfNoEntry: false });
+    const stats = statsOf(file);
     if (stats?.isFile()) return { file, stats };
   }
   return undefined;
+}
+
+function statsOf(file: string): Stats | undefined {
+  try {
+    return statSync(file, { throwIfNoEntry: false });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENAMETOOLONG') return undefined; // no file can have this name
+    throw error;
+  }
 }
 
 /** The body as parsed JSON, or as bytes when its content type says something else; undefined without a body. */
