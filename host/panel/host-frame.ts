@@ -18,11 +18,12 @@ export function enterHostFrame(page: Window): void {
 /** Shows the page in a frame with the host's strip beside it, so that the strip takes nothing from its layout. */
 export function fillHostFrame(page: Window): void {
   const { document, location, history } = page;
-  const wanted = new URL(new URLSearchParams(location.search).get('page') ?? '/', location.origin);
+  const asked = new URLSearchParams(location.search).get('page') ?? '/';
+  const wanted = URL.canParse(asked, location.origin) ? new URL(asked, location.origin) : undefined;
   const style = document.createElement('style');
   style.textContent = css;
   const frame = document.createElement('iframe');
-  frame.src = wanted.origin === location.origin ? wanted.href : '/';
+  frame.src = wanted?.origin === location.origin ? wanted.href : '/';
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
