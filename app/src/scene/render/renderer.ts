@@ -16,6 +16,7 @@ import {
   TOUCH,
   WebGLRenderer,
 } from 'three';
+import { isDrawnInSoftware } from '../../runtime/page/software-drawing';
 import { measureViewport } from '../../runtime/page/viewport-size';
 import { type ScenePoint, solveCameraFraming } from '../camera/framing';
 import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
@@ -112,7 +113,7 @@ function createRenderer(
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: true,
+    antialias: !isDrawnInSoftware(canvas.ownerDocument), // there it takes longer than all the rest
     logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
     powerPreference: 'default',
   });
