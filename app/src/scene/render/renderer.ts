@@ -131,11 +131,21 @@ function createRenderer(
   return renderer;
 }
 
+/** Of the spotlights, which have neither shadows nor pictures here, the dark ones come last (`putDarkSpotsLast`). */
+const LIT_SPOTS = /* glsl */ `for ( int i = 0; i < NUM_SPOT_LIGHTS; i ++ ) {
+		if ( spotLights[ i ].color == vec3( 0.0 ) ) break;
+		getSpotLightInfo( spotLights[ i ], geometryPosition, directLight );
+		RE_Direct( directLight, geometryPosition, geometryNormal, geometryViewDir, geometryClearcoatNormal, material, reflectedLight );
+	}`;
+
 /** At night most real lights are dark or reach no farther than a gate: where one adds nothing, it is not worked out. */
 function leaveOutDarkLights(): void {
+  const everySpot = /#pragma unroll_loop_start\s+for \( int i = 0; i < NUM_SPOT_LIGHTS;[\s\S]*?#pragma unroll_loop_end/;
   const shade = '\t\tRE_Direct( directLight,';
   const shadeIfLit = '\t\tif ( directLight.visible ) RE_Direct( directLight,';
-  ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin.replaceAll(shade, shadeIfLit);
+  ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
+    .replace(everySpot, LIT_SPOTS)
+    .replaceAll(shade, shadeIfLit);
 }
 
 function createSun(): DirectionalLight {

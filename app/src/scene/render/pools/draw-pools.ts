@@ -9,6 +9,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
+import { putDarkSpotsLast } from './light-order';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
 import { createPool, frustumOf, type Pool, type Room } from './pool';
 import { createSceneReader } from './scene-reader';
@@ -265,6 +266,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     for (let at = 0; at < covered.count; at++) covered.items[at].visible = false;
     left.add(root);
     left.items.length = left.count;
+    putDarkSpotsLast(left.items);
     children = scene.children;
     scene.children = left.items;
   };

@@ -1,0 +1,16 @@
+import { Group, SpotLight } from 'three';
+import { expect, test } from 'vitest';
+import { putDarkSpotsLast } from './light-order';
+
+test('spotlights that are dark come after everything that may hold a lit one', () => {
+  const [off, five, black, seven] = [
+    new SpotLight(0xffffff, 0),
+    new SpotLight(0xffffff, 5),
+    new SpotLight(0x000000, 5),
+    new SpotLight(0xffffff, 7),
+  ];
+  const station = new Group().add(new SpotLight(0xffffff, 9));
+  const objects = [off, five, black, station, seven];
+  putDarkSpotsLast(objects);
+  expect(objects).toEqual([five, station, seven, off, black]);
+});

@@ -1,0 +1,19 @@
+import type { Object3D, SpotLight } from 'three';
+
+const isDark = ({ intensity, color: { r, g, b } }: SpotLight): boolean => intensity * (r + g + b) === 0;
+
+const dark: Object3D[] = [];
+
+/**
+ * Shaders stop at the first spotlight that is dark. All others come before: also those that hang below another object,
+ * where nobody looks.
+ */
+export function putDarkSpotsLast(objects: Object3D[]): void {
+  let kept = 0;
+  for (const object of objects) {
+    if (object.type === 'SpotLight' && isDark(object as SpotLight)) dark.push(object);
+    else objects[kept++] = object;
+  }
+  for (const object of dark) objects[kept++] = object;
+  dark.length = 0;
+}
