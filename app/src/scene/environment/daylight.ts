@@ -33,6 +33,9 @@ const AFTERGLOW = { sky: 0xd4d0e2, ground: 0x77747c, intensity: 1 }; // by eye
 export const FURTHEST_VIEW_M = 50_000;
 const FOG = { usualVisibilityM: 16_000, near: { share: 0.5, least: 200 }, far: { share: 1.6, least: 1800 } };
 
+/** Farther down the dome has only the fog's colour, which the ground fades into, and the background has it, too. */
+const SKY_ENDS = -0.15; // the sine of the angle
+
 export type DaylightOptions = {
   scene: Scene;
   renderer: Pick<WebGLRenderer, 'shadowMap' | 'toneMappingExposure'>;
@@ -95,7 +98,6 @@ export function createDaylight({
     const horizon = uniforms.horizon.value.lerpColors(SKY.clear.horizon, SKY.overcast.horizon, cloud);
     horizon.lerpColors(SKY.night.horizon, horizon, day);
     tintFog();
-    background.copy(fog.color);
   }
 
   /** Distant ground goes over into the sky behind it, also where a low sun colours that. */
@@ -103,6 +105,7 @@ export function createDaylight({
     const { elements } = camera.matrixWorld;
     sky.horizonTowards(-elements[8]!, -elements[10]!, fog.color);
     toneMap(fog.color, renderer.toneMappingExposure); // the toolkit does this to the sky, but not to the fog
+    background.copy(fog.color);
   }
 
   function setFog({ visibilityM, isCleared }: DaylightView): void {
@@ -130,6 +133,7 @@ export function createDaylight({
     },
     update(dt: number, wind: WindVector): void {
       sky.dome.position.copy(camera.position);
+      sky.dome.visible = highestSight(camera) > SKY_ENDS;
       shadow.update(dt);
       const drift = dt * wind.speed * DRIFT_PER_KM_H;
       const clouds = sky.uniforms.drift.value;
@@ -138,4 +142,14 @@ export function createDaylight({
     },
     dispose: shadow.dispose,
   };
+}
+
+/** How far up one looks in the upper corners of the picture, as a sine. */
+function highestSight(camera: PerspectiveCamera): number {
+  camera.updateMatrixWorld();
+  const world = camera.matrixWorld.elements;
+  const lens = camera.projectionMatrix.elements; // a card beside the view shifts the picture
+  const right = (1 + Math.abs(lens[8]!)) / lens[0]!;
+  const up = (1 + lens[9]!) / lens[5]!;
+  return (right * Math.abs(world[1]!) + up * world[5]! - world[9]!) / Math.hypot(right, up, 1);
 }
