@@ -2,8 +2,10 @@
 export type DeviceState = {
   /** What pages are told when they load. As "android" the transport page is drawn natively. */
   platform: 'desktop' | 'android';
-  /** 0 (cool and idle) to 3 (about to be throttled). */
-  loadLevel: number;
+  /** 0 (cool and idle) to 3 (about to be throttled), as somebody has chosen it; null leaves it to the device. */
+  chosenLoad: number | null;
+  /** The same as the device tells it by itself. */
+  ownLoad: number;
   lowPower: boolean;
   /** Another app is in front. */
   background: boolean;
@@ -25,7 +27,8 @@ const KEY = 'host:device';
 
 const INITIAL: DeviceState = {
   platform: 'desktop',
-  loadLevel: 0,
+  chosenLoad: null,
+  ownLoad: 0,
   lowPower: false,
   background: false,
   network: 'online',
@@ -40,6 +43,8 @@ const INITIAL: DeviceState = {
 };
 
 export type Device = ReturnType<typeof createDevice>;
+
+export const loadLevelOf = ({ chosenLoad, ownLoad }: DeviceState): number => chosenLoad ?? ownLoad;
 
 export const isInBackground = (page: Window, device: Device): boolean =>
   page.document.hidden || device.state.background;

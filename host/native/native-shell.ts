@@ -28,10 +28,16 @@ import { openStorage } from './storage';
 import { createSystemBars } from './system-bars';
 import { createNativeTransportMap } from './transport/transport-map';
 
-type NativeShellOptions = { page: Window; fetcher: typeof fetch; autoInstall: boolean };
+type NativeShellOptions = {
+  page: Window;
+  fetcher: typeof fetch;
+  autoInstall: boolean;
+  /** Whether the device finds out by itself how loaded it is. Pictures and checks want the same one everywhere. */
+  feelsLoad?: boolean;
+};
 
 /** Puts into a page what a native shell would: its bridge, with every plugin that the pages call. */
-export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOptions): void {
+export function installNativeShell({ page, fetcher, autoInstall, feelsLoad = false }: NativeShellOptions): void {
   const storage = openStorage(() => page.localStorage);
   const session = openStorage(() => page.sessionStorage);
   const device = createDevice({ storage, events: page });
@@ -62,7 +68,7 @@ export function installNativeShell({ page, fetcher, autoInstall }: NativeShellOp
       createAppPlaces({ host, device, dialogs }),
       createAirportMusic({ page, device, apiBaseUrl }),
       createBrandAssets({ caches: page.caches, fetcher, device, files }),
-      createDeviceLoad(device),
+      createDeviceLoad({ page, device, feelsLoad }),
       createDialogPlugin(dialogs),
       createHttpBridge({ fetcher, device, apiBaseUrl }),
       createLocationPermission({ device, dialogs }),

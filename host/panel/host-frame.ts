@@ -27,6 +27,7 @@ export function fillHostFrame(page: Window): void {
   frame.title = 'Quillbay';
   const storage = openStorage(() => page.localStorage);
   const device = createDevice({ storage, events: page });
+  device.set({ ownLoad: 0 }); // the computer may have a graphics card by now
   document.head.append(style);
   document.body.append(frame, createPanel({ document, device, frame, storage, fetcher: page.fetch.bind(page) }));
   frame.focus();

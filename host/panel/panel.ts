@@ -26,7 +26,8 @@ const NARROW_PX = 900;
 const HIDDEN_KEY = 'host:panel-hidden';
 const MAX_TRACK_LENGTH = 2_000_000;
 
-const LOADS: Choices = [0, 1, 2, 3].map((level) => [String(level), ['0 正常', '1 偏高', '2 高', '3 過熱'][level]!]);
+const LOAD_NAMES = ['0 正常', '1 偏高', '2 高', '3 過熱'];
+const LOADS: Choices = [['', ''], ...LOAD_NAMES.map((name, level): [string, string] => [String(level), name])];
 const PLATFORMS: Choices = [
   ['desktop', '桌面'],
   ['android', 'Android'],
@@ -132,7 +133,7 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     device.set({ platform: value as DeviceState['platform'] });
     frame.contentWindow?.location.reload();
   });
-  const load = select('裝置負載', LOADS, (value) => device.set({ loadLevel: Number(value) }));
+  const load = select('裝置負載', LOADS, (value) => device.set({ chosenLoad: value ? Number(value) : null }));
   const lowPower = checkbox('省電模式', (checked) => device.set({ lowPower: checked }));
   const background = checkbox('App 在背景', (checked) => device.set({ background: checked }));
   const network = select('網路', NETWORKS, (value) => device.set({ network: value as DeviceState['network'] }));
@@ -227,7 +228,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
   const report = document.createElement('output');
   function show(state: Readonly<DeviceState>): void {
     platform.input.value = state.platform;
-    load.input.value = String(state.loadLevel);
+    load.input.options[0]!.text = `自動（${LOAD_NAMES[state.ownLoad]}）`;
+    load.input.value = String(state.chosenLoad ?? '');
     lowPower.input.checked = state.lowPower;
     background.input.checked = state.background;
     network.input.value = state.network;
