@@ -25,7 +25,7 @@ function open(root: Group, isFocused?: (object: object) => boolean) {
   const profile = profileWith({});
   manager = createVisualLodManager({ root, camera, profile, height: () => 800, isFocused, clock: () => 0 });
   let now = 0;
-  return { manager, step: () => manager!.update((now += 500)) };
+  return { manager, step: (ms = 100) => manager!.update((now += ms)) };
 }
 
 test.each([
@@ -79,8 +79,22 @@ test('far models are simplified one by one, share their shape, and come back whe
   expect(boxes.map((box) => drawn(box).length)).toEqual([2, 0, 1]);
 
   boxes[2].removeFromParent();
-  step();
+  step(500);
   expect(boxes[2].children).toHaveLength(2);
+});
+
+test('a long frame has time for many', () => {
+  const root = new Group();
+  for (let i = 0; i < 10; i++) {
+    const box = new Group().add(new Mesh(new BoxGeometry(), new MeshStandardMaterial()));
+    box.position.z = 900;
+    root.add(registerVisualLod(box, { kind: 'test', key: 'many', extent: 20 }));
+  }
+  const { manager, step } = open(root);
+  step();
+  expect(manager.stats.far).toBe(1);
+  step(400);
+  expect(manager.stats.far).toBe(10);
 });
 
 test('what shows nothing is asked once', () => {

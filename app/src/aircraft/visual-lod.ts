@@ -135,6 +135,8 @@ const UPDATE_MS = 100;
 const RESCAN_MS = 500;
 /** Merging a large aircraft takes several frames. */
 const SLICE_MS = 1.2;
+/** Where frames are long, full detail costs most, and simplifying may take as large a share of them. */
+const SLOW_FRAME = { fromMs: 100, share: 0.05, mostMs: 50 };
 const STEERS_RAD = 0.001;
 const CELL = { share: 1 / 160, leastM: 0.06 };
 const SPECK_CELL_SHARE = 1 / 24;
@@ -297,10 +299,19 @@ export function createVisualLodManager({
     }
   }
 
+  let calledAt = Infinity;
+
+  function updateFrame(now: number): void {
+    const frameMs = now - calledAt;
+    calledAt = now;
+    const isSlow = frameMs > SLOW_FRAME.fromMs;
+    update(now, isSlow ? clock() + Math.min(frameMs * SLOW_FRAME.share, SLOW_FRAME.mostMs) : 0);
+  }
+
   return {
     stats,
     context,
-    update: (now) => update(now),
+    update: updateFrame,
     settle,
     dispose() {
       for (const { object, simplified } of tracked.values()) if (simplified) restore(object, simplified);
