@@ -2,6 +2,7 @@ import { Box3, Group, type InstancedMesh, Matrix4, Mesh, MeshStandardMaterial } 
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../scene/blocks/geometry/surface-geometry';
 import { addParkedCars } from '../../scene/blocks/roads/parked-cars';
+import type { DistanceFlags } from '../../scene/contracts/drawing';
 import { addServiceBeacons } from './beacons';
 
 const PAINT = 0xf1f2ed;
@@ -41,6 +42,7 @@ function addBody(car: Group): number {
   const placement = new Matrix4();
   let roof = 0;
   for (const part of parked.children as InstancedMesh[]) {
+    if ((part.userData as DistanceFlags).seenBeyond) continue;
     part.getMatrixAt(0, placement);
     // A copy: the parked cars' shapes are shared.
     const shape = copyGeometry(part.geometry).applyMatrix4(placement);

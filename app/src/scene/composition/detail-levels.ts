@@ -37,7 +37,7 @@ export function addDetailLevels(context: SceneContext): QualityGovernor {
   const isFocused = (id: unknown) => isInFocus(context, id);
 
   layers.culling = createDistanceCulling({
-    root: model.root,
+    root: scene, // railways and metros stand beside the airport's model
     camera,
     focus,
     profile,

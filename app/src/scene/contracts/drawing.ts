@@ -6,13 +6,21 @@ import type { Object3D } from 'three';
  * - `qualityContext`: context buildings, seen up to the profile's context distance
  * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
  * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
+ * - `seenBeyond`: drawn only then, in place of something that is seen within as many metres
  */
 export type DistanceFlags = {
   maxDistance?: number;
   qualityContext?: boolean;
   closeContextRoad?: boolean;
   seenWithin?: number;
+  seenBeyond?: number;
 };
+
+/** The same mesh, which is drawn only while the camera is no farther away (`seenWithin`). */
+export function drawWithin<Drawn extends Object3D>(metres: number, mesh: Drawn): Drawn {
+  (mesh.userData as DistanceFlags).seenWithin = metres;
+  return mesh;
+}
 
 /** Whether an object is drawn: it and everything that holds it are visible. */
 export function isShown(object: Object3D): boolean {

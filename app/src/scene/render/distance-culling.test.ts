@@ -51,6 +51,34 @@ test('what is thinner than a pixel hides by its distance from the camera, wherev
   expect(seenFrom(0, 5000, 0)).toBe(true);
 });
 
+test('its plain form takes over exactly when something hides, and never in high quality', () => {
+  const { culling, mesh, root, seenFrom, view } = setUp({ seenWithin: 1000 });
+  const plain = new Mesh(new SphereGeometry(20));
+  plain.userData = { seenBeyond: 1000 } satisfies DistanceFlags;
+  root.add(plain);
+  culling.refresh();
+  for (const height of [1050, 1110, 1140, 1030, 1010, 1110, 1140]) {
+    seenFrom(0, height, 0);
+    expect([height, plain.visible]).toEqual([height, !mesh.visible]);
+  }
+  expect(plain.visible).toBe(true);
+  view.profile = renderProfileFor('quality');
+  seenFrom(0, 5000, 0);
+  expect([mesh.visible, plain.visible]).toEqual([true, false]);
+});
+
+test('what lies flat over kilometres is as far away as its nearest part may be', () => {
+  const { culling, root, seenFrom } = setUp({});
+  const paint = new Mesh(new BoxGeometry(8000, 0, 8000));
+  paint.userData = { seenWithin: 1000 } satisfies DistanceFlags;
+  root.add(paint);
+  culling.refresh();
+  seenFrom(3000, 900, 0);
+  expect(paint.visible).toBe(true);
+  seenFrom(3000, 1200, 0);
+  expect(paint.visible).toBe(false);
+});
+
 test('what its builder hid stays hidden; what comes later is taken in by a refresh', () => {
   const { culling, mesh, root, seenFrom } = setUp({ maxDistance: 100 });
   const late = new Mesh(new SphereGeometry(20));

@@ -1,4 +1,5 @@
 import {
+  Box3,
   InstancedMesh,
   MathUtils,
   type Mesh,
@@ -27,7 +28,8 @@ export type DistanceCullingOptions = {
 };
 export type DistanceCulling = ReturnType<typeof createDistanceCulling>;
 
-type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; hidden: boolean };
+/** A road's paint spans kilometres and lies flat: its box tells how near the camera is. */
+type Entry = { mesh: Object3D; flags: DistanceFlags; sphere: Sphere; box: Box3; hidden: boolean };
 
 const USUAL_INTERVAL_MS = 100;
 /** A shown mesh stays for this much longer, so that none flickers at its limit. */
@@ -60,11 +62,14 @@ export function createDistanceCulling({
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
       if (!(object as Mesh).isMesh || known.has(object)) return;
-      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !flags.seenWithin) return;
+      if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !isBounded(flags)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       known.add(object);
-      if (object.visible) entries.push({ mesh: object, flags, sphere, hidden: false });
+      if (!object.visible) return;
+      const entry = { mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: false };
+      entries.push(entry);
+      if (flags.seenBeyond) setHidden(entry, true);
     });
     lastUpdate = -Infinity;
     view.invalidate();
@@ -104,13 +109,12 @@ export function createDistanceCulling({
     for (const entry of entries) {
       const { flags, sphere } = entry;
       const lingers = entry.hidden ? 1 : 1 + LINGER;
-      if (
-        flags.seenWithin &&
-        detailCulling !== false &&
-        camera.position.distanceTo(sphere.center) > flags.seenWithin * lingers + sphere.radius
-      ) {
-        setHidden(entry, true);
-        continue;
+      if (isBounded(flags)) {
+        const away = detailCulling === false ? 0 : entry.box.distanceToPoint(camera.position);
+        if (isOutOfBounds(entry, away)) {
+          setHidden(entry, true);
+          continue;
+        }
       }
       const always =
         detailCulling === false ||
@@ -150,6 +154,24 @@ function setHidden(entry: Entry, hidden: boolean): void {
   if (entry.hidden === hidden) return;
   entry.hidden = hidden;
   entry.mesh.visible = !hidden;
+}
+
+/** What stands in for something from afar comes just as the other goes, and the other way round. */
+function isOutOfBounds({ flags: { seenWithin, seenBeyond }, hidden }: Entry, away: number): boolean {
+  return Boolean(
+    (seenWithin && isBeyond(seenWithin, away, hidden)) || (seenBeyond && !isBeyond(seenBeyond, away, !hidden)),
+  );
+}
+
+const isBeyond = (metres: number, away: number, wasBeyond: boolean): boolean =>
+  away > metres * (wasBeyond ? 1 : 1 + LINGER);
+
+const isBounded = ({ seenWithin, seenBeyond }: DistanceFlags): boolean => Boolean(seenWithin || seenBeyond);
+
+function worldBox(mesh: Mesh): Box3 {
+  const bounded = mesh instanceof InstancedMesh ? mesh : mesh.geometry;
+  if (!bounded.boundingBox) bounded.computeBoundingBox();
+  return new Box3().copy(bounded.boundingBox!).applyMatrix4(mesh.matrixWorld);
 }
 
 function worldSphere(mesh: Mesh): Sphere | undefined {

@@ -68,6 +68,7 @@ async function settleDetail({ scene, camera, layers }: SceneContext): Promise<vo
     while (performance.now() < end && !step()) await yieldToMain();
   };
   camera.updateMatrixWorld();
+  layers.culling?.refresh();
   layers.culling?.update(performance.now());
   await inSlices(() => layers.distantBlocks?.settle() ?? true);
   await inSlices(() => layers.visualLod?.settle(SETTLE.sliceMs) ?? true);

@@ -24,6 +24,7 @@ import {
   namedMesh,
   type Pier,
   pierAt,
+  railMesh,
 } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
@@ -211,7 +212,7 @@ function* addTracks(
         buildTrackRibbon(path, width, offset + aside, lift, false, skirt);
       solid.add(namedMesh(`Mapped ${line} track beds`, ribbon(line === 'C' ? 2.6 : 3.6, -0.12), bed));
       for (const side of [-1, 1])
-        solid.add(namedMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
+        solid.add(railMesh(`Mapped ${line} running rails`, ribbon(0.09, 0.07, side * RAIL_OFFSET_M), rail));
       if (underground)
         xray.add(namedMesh(`Mapped ${line} underground alignment`, ribbon(4.5, 0.08), tunnel, GHOST_ORDER.track));
       yield;

@@ -2,7 +2,7 @@ import { DoubleSide, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { matte, type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
 import { plainColour } from '../kit/network/still-batches';
-import { instancePiers, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
+import { instancePiers, namedBox, namedGroup, namedMesh, type Pier, railMesh } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
@@ -59,7 +59,7 @@ export function* buildRegionalLineSteps(
     root.add(
       namedMesh('Mapped Taipei neutral rail beds', ribbon(3.5, 0, 0, OUT_OF_SIGHT_M), materials.bed),
       ...[-1, 1].map((side) =>
-        namedMesh('Taipei running rails', ribbon(0.09, side * RAIL_OFFSET_M, 0.09, OUT_OF_SIGHT_M), materials.rail),
+        railMesh('Taipei running rails', ribbon(0.09, side * RAIL_OFFSET_M, 0.09, OUT_OF_SIGHT_M), materials.rail),
       ),
       namedMesh(
         'Taipei elevated rail decks',

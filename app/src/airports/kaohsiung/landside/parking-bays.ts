@@ -17,7 +17,7 @@ const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
 const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900 };
 const EVERY_NTH_EMPTY = 5;
 const CAR_Y = -0.1;
-const CAR_SEEN_M: Record<string, number> = { 'Parked car paint': 2600, 'Parked car glass': 1000 };
+const CAR_SEEN_M: Record<string, number> = { 'Parked cars far away': 2600, 'Parked car glass': 1000 };
 const FITTINGS = { blockM: 50, seenM: 90 };
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
 const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
@@ -78,7 +78,7 @@ function* addCarSteps(parent: Object3D, spots: readonly ParkedCarSpot[]): BuildS
     yield;
     const seenWithin = CAR_SEEN_M[part.name];
     if (seenWithin) Object.assign(part.userData, { seenWithin } satisfies DistanceFlags);
-    else splitIntoBlocks(lot, part);
+    else if (part.name !== 'Parked car paint') splitIntoBlocks(lot, part);
   }
 }
 

@@ -4,6 +4,7 @@ import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildPolygonGeometry, surfaceLayerHeights } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addGroup, addSurface, triangleGeometry } from '../kit/meshes';
 import type { KaohsiungMaterials } from '../materials';
@@ -15,7 +16,7 @@ export const kaohsiungLandsideRoadIds: ReadonlySet<string> = new Set(layout.road
 // Metres.
 const LAYERS = { asphalt: surfaceLayerHeights.road, edges: 0.115, curbs: 0.15 };
 const NARROWEST_DRIVEN = 3.5;
-const DASH = { first: 6, every: 10, length: 4, beforeEnd: 3, y: 0.12, width: 0.14 };
+const DASH = { first: 6, every: 10, length: 4, beforeEnd: 3, y: 0.12, width: 0.14, seenM: 1500 };
 const ARROW = { fromSegment: 50, y: 0.125, shaft: 0.25 };
 const CROSSWALK = {
   way: 119613283,
@@ -57,7 +58,8 @@ export function* buildLandsideRoadNetworkSteps(
   }
   const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
   if (crossed) pushCrosswalk(marks, crossed);
-  addInstancedMesh(group, 'road-lane-dashes-and-crosswalk', UNIT_BOX, paint, marks);
+  const dashes = addInstancedMesh(group, 'road-lane-dashes-and-crosswalk', UNIT_BOX, paint, marks);
+  if (dashes) drawWithin(DASH.seenM, dashes);
   addSurface(group, 'road-direction-arrows', triangleGeometry(arrowheads), paint);
   return group;
 }

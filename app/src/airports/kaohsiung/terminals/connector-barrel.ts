@@ -1,6 +1,7 @@
 import type { Group, Material, Object3D } from 'three';
 import { evenSteps, stepsOf } from '../../../core/plan';
 import type { FaceOutline, Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import { type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addSolid } from '../kit/meshes';
 import { beamsAlong, circleHeight, faceAtX, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
@@ -16,6 +17,7 @@ const SAME_ANGLE = 1e-8;
 const INSIDE_M = 1e-6;
 const TOWER_FROM_END_M = 15; // where there is no pier to stand behind
 const RIB_OUT_M = 0.08;
+const FRAMES_SEEN_M = 2000;
 const GLASS_END = { lengthM: 4, bays: 16, barOutM: 0.1, barShare: 0.65 };
 /** The ends of the mapped connector, which the barrel need not reach. */
 const END_WALLS = [
@@ -62,7 +64,7 @@ export function buildConnectorBarrel(
     addNodeTower(group, frames, i === 0 ? 'west' : 'east', footprint, spring, glass);
   }
   for (const end of END_WALLS) addEndWall(group, frames, end, revision, materials.building, glass);
-  frames.finish('connector-ribs-and-mullions');
+  drawWithin(FRAMES_SEEN_M, frames.finish('connector-ribs-and-mullions'));
   return group;
 }
 

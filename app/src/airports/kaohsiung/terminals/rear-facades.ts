@@ -1,6 +1,7 @@
 import { type Group, type Material, type Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { edgesOf, evenSteps, type PlanLine, planLine, signedArea, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
 import { plainMaterial } from '../materials';
 import type { FeaturePart, KaohsiungFeature } from '../scene-data';
@@ -9,6 +10,7 @@ import { frontageEnds } from './hall-dimensions';
 import type { TerminalDetail } from './records';
 
 // Metres, from an aerial photograph. `out` is measured from the plane of the panes.
+const FRAMES_SEEN_M = 2000;
 const FACE = { shortest: 10, leastFacing: 0.8, out: 0.19, sideProjection: 4, bayWidth: 5 };
 const CONNECTOR_BANDS = [
   { bottom: 2.4, top: 4.2 },
@@ -60,7 +62,8 @@ export function buildRearSideFacades(
   const members: Members = { panes: [], frames: [], fascias: [] };
   for (const face of parts.flatMap((part) => photographedFaces(part, detail))) dressFace(members, face);
   addInstancedMesh(group, 'rear-window-bands', UNIT_BOX, looks.glass, members.panes);
-  addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
+  const frames = addInstancedMesh(group, 'rear-window-frames-and-floor-lines', UNIT_BOX, looks.frame, members.frames);
+  if (frames) drawWithin(FRAMES_SEEN_M, frames);
   addInstancedMesh(group, 'rear-roof-fascia-panels', UNIT_BOX, looks.wall, members.fascias);
   addAnnexes(group, looks);
   return group;

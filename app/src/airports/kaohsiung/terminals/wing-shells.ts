@@ -1,6 +1,7 @@
 import { CircleGeometry, type Group, MathUtils, Matrix4, type Object3D, Quaternion, Vector3 } from 'three';
 import { evenSteps, seriesBelow, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, type BeamBatch, createBeamBatch } from '../kit/instances';
 import { addGroup, addSolid } from '../kit/meshes';
 import { beamsAlong, faceAtZ, halfEllipse, type Quad, sheetGeometry, stepsWithin } from '../kit/profiles';
@@ -15,7 +16,7 @@ const ANGLES = evenSteps(0, Math.PI, SEGMENTS);
 const WALL_SEGMENTS = 5;
 const END_CAP_OUT_M = 0.01;
 const END_WINDOW_M = { out: 0.04, narrower: 1.5, aboveEaves: 0.8, lower: 1.8 };
-const MULLIONS = { outM: 0.06, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
+const MULLIONS = { outM: 0.06, seenM: 2000, lengthwiseAt: [2, 5, 8, 12, 16, 19, 22] };
 const PORTHOLES = { outM: 0.045, fromEndM: 3, fromGlassShare: 0.02, sides: 20 };
 const DISC_NORMAL = new Vector3(0, 0, 1);
 
@@ -35,7 +36,7 @@ export function buildEllipticalWingShells(
     addEnds(own, shell, materials);
     addMullions(mullions, shell);
   }
-  mullions.finish('curved-window-mullions');
+  drawWithin(MULLIONS.seenM, mullions.finish('curved-window-mullions'));
   const disc = new CircleGeometry(1, PORTHOLES.sides);
   addInstancedMesh(group, 'opaque-cladding-portholes', disc, concourseGlass(materials), shells.flatMap(placePortholes));
   return group;

@@ -2,6 +2,7 @@ import type { Object3D } from 'three';
 import type { Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { BOTH_SIDES } from '../build-tools';
 import { GRAND_HOTEL_ID } from '../city/tables';
@@ -16,6 +17,7 @@ const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
 /** Wider than the porch, and with room for a car before its steps; by eye. */
 const FORECOURT = { widthM: 58, depthM: 35, underHotelM: 3 };
+const TRIM_SEEN_M = 2500;
 const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
 /** So many of a hotel's windows are lit at the height of its evening. */
 const FULL_HOUSE = 0.11;
@@ -49,7 +51,10 @@ export function* buildGrandHotelSteps(
   yield* addBuildingSteps(hotel, footOf(rectRing(width, depth)));
   addForecourt(hotel, footOf);
   yield;
-  for (const mesh of hotel.shapes.finish()) mesh.receiveShadow = mesh.material !== hotel.fixtures;
+  for (const mesh of hotel.shapes.finish()) {
+    mesh.receiveShadow = mesh.material !== hotel.fixtures;
+    if (mesh.material === hotel.cream || mesh.material === hotel.courses) drawWithin(TRIM_SEEN_M, mesh);
+  }
 
   function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {
     const occupied = typeof windows === 'number' ? windows : Math.min(1, (windows[3] ?? 0) / FULL_HOUSE);

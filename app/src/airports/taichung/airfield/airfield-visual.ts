@@ -4,6 +4,7 @@ import { buildRunwayMarkings } from '../../../scene/blocks/airfield/runway-marki
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createSoftLights } from '../../../scene/blocks/lights/soft-lights';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { matte, type TaichungSite } from '../site';
@@ -17,7 +18,7 @@ export type AirfieldVisual = ReturnType<typeof buildTaichungAirfieldVisual>;
 type Ground = { data: Pick<TaichungSurroundingsData, 'taxiways'>; terrain: { height: GroundHeight } };
 
 const RUNWAY_PAINT = { height: 0.075, centerlineStart: 155 };
-const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, shortestM: 0.01 };
+const TAXI_PAINT = { width: 0.16, liftM: 0.045, pieceM: 5, shortestM: 0.01, seenM: 2000 };
 const LAMP_LOOK = { size: 4.3, minPixels: 3.2, maxPixels: 11, brightness: 2.3 };
 const LIT_FROM_STREET = 0.1;
 
@@ -95,5 +96,5 @@ function buildCentrePaint(
   const mesh = new Mesh(mergeAndRelease(strips), material);
   mesh.name = 'Mapped taxiway centre paint · visual only';
   mesh.receiveShadow = true;
-  return mesh;
+  return drawWithin(TAXI_PAINT.seenM, mesh);
 }

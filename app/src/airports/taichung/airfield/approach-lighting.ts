@@ -3,6 +3,7 @@ import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { attachFlashers } from '../../../scene/blocks/lights/approach-lights';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { matte } from '../site';
@@ -10,6 +11,7 @@ import { type ApproachLightLayout, layoutTaichungApproachLights } from './approa
 
 export type ApproachLighting = ReturnType<typeof buildTaichungApproachLighting>;
 
+const HOUSINGS_SEEN_M = 1500;
 const STEADY_LOOK = { size: 6, minPixels: 3, maxPixels: 10, brightness: 2 };
 const FLASH_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const PAPI_LOOK = { size: 7, minPixels: 5, maxPixels: 12, brightness: 2.8 };
@@ -68,5 +70,5 @@ function addHousings(parent: Object3D, { steady, flashers, papi }: ApproachLight
   const [housings] = finish();
   housings.name = 'Estimated approach and PAPI fixture housings';
   housings.castShadow = false;
-  return housings;
+  return drawWithin(HOUSINGS_SEEN_M, housings);
 }

@@ -12,6 +12,7 @@ import { edgesOf, midpoint, type PlanPoint, type Polyline, planLine, signedArea 
 import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import type { TaoyuanMaterials } from '../palette';
 import { type RunwayEndPad, taoyuanRunwayEndPads } from './runway-end-pads';
@@ -104,6 +105,9 @@ export function planRunwayEdgeLights(runway: SceneFeature): RunwayEdgeLight[] {
   return lights;
 }
 
+/** Their glow is drawn apart. */
+const EDGE_LIGHT_SEEN_M = 1500;
+
 export function addRunwayEdgeLights(
   group: Object3D,
   runway: SceneFeature,
@@ -125,7 +129,7 @@ export function addRunwayEdgeLights(
       estimatedFixtureDimensions: true,
       coreAirfieldDetail: true,
     });
-    group.add(mesh);
+    group.add(drawWithin(EDGE_LIGHT_SEEN_M, mesh));
     return mesh;
   };
   return [

@@ -11,6 +11,7 @@ import {
   surfaceLayerHeights,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { SurfaceLayout } from '../../../scene/contracts/scene-data';
 import type { TaoyuanSite } from '../build-operations';
 import { paletteMaterial } from '../palette';
@@ -27,6 +28,7 @@ const ROAD_Y = surfaceLayerHeights.road;
 const FLAT_M = 0.08;
 const SAME_HEIGHT_M = 2e-5;
 const POLYGONS_PER_STEP = 100;
+const PAINT_SEEN_M = 2500;
 /** The name of their material: the car parks' lamps light them, too. */
 export const CAR_PARK_DRIVES = 'Car park drives';
 
@@ -109,7 +111,8 @@ export function* buildTaoyuanRoadSteps({
   yield;
   addSurface(group, parkingSurfaces, parkingMaterial);
   yield;
-  addSurface(group, [paint.toGeometry()], mats.white);
+  const lines = addSurface(group, [paint.toGeometry()], mats.white);
+  if (lines) drawWithin(PAINT_SEEN_M, lines);
   yield;
   structures.decks.finish();
   structures.walls.finish();
@@ -149,10 +152,11 @@ function withoutPreparedTriangles(
   return kept;
 }
 
-function addSurface(group: Group, parts: BufferGeometry[], material: Material): void {
+function addSurface(group: Group, parts: BufferGeometry[], material: Material): Mesh | undefined {
   const drawn = parts.filter(({ index }) => index!.count > 0);
-  if (drawn.length === 0) return;
+  if (drawn.length === 0) return undefined;
   const mesh = new Mesh(drawn.length === 1 ? drawn[0] : mergeAndRelease(drawn), material);
   mesh.receiveShadow = true;
   group.add(mesh);
+  return mesh;
 }

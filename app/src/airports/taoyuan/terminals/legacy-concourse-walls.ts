@@ -1,6 +1,7 @@
 import { BackSide, DoubleSide, Group, type Material, type Object3D } from 'three';
 import { signedArea } from '../../../core/plan';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { type TaoyuanMaterials, tagForNight } from '../palette';
 import { type ConcourseEdge, classifyConcourseEdges } from './concourse-edges';
@@ -17,6 +18,7 @@ const LOWER_WINDOWS = [6.8, 9.4] as const;
 const UPPER_WINDOWS = { from: 11.2, belowTop: 1.1 };
 const BAY_BANDS = { fixed: [5.6, 10.7], belowTop: [2.5, 1.15], height: 0.15 };
 const MEMBER = { width: 0.23, depth: 0.28, everyInBay: 2.8, everyInWindow: 3.8 };
+const FRAMES_SEEN_M = 2500;
 const PILASTER = { width: 0.65, depth: 0.14, every: 12 };
 
 type WallTools = {
@@ -72,6 +74,7 @@ export function buildLegacyConcourseGlazing(
     mesh.castShadow = isSolid;
     mesh.receiveShadow = isSolid;
     mesh.userData.featureId = feature.id;
+    if (mesh.material === frame) drawWithin(FRAMES_SEEN_M, mesh);
   }
   addConcourseFlagPanel(walls, feature, edges);
   return true;

@@ -18,6 +18,7 @@ import { aircraftFamilyOf } from '../../../aircraft/types/families';
 import { aircraftProfileFor } from '../../../aircraft/types/profiles';
 import { AIRPORT_FACTS } from '../../../airports/facts';
 import { boundsRing, distance, type PlanPoint, type Polyline, planLine } from '../../../core/plan';
+import { drawWithin } from '../../contracts/drawing';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
 import { type BridgePose, type BridgeTipMotion, createBridgeTipMotion, mixPoses, shortestTurn } from './bridge-motion';
@@ -102,6 +103,8 @@ const JOINT_BEHIND_M = 1.5;
 const TUNNEL_MIDDLE_M = 1.4;
 const ROOM_HEIGHT_M = 2.9;
 const SHORTEST_COLUMN_M = 0.4;
+/** From farther away each is a pixel or less. */
+const SEEN_M = { cabins: 3500, wheels: 2000 };
 const BOGIE_TOP_M = 0.7;
 
 // Outlines in the cabin's frame, for the test against aircraft.
@@ -340,20 +343,21 @@ function buildInstances(
   root.userData.runtimeOverlay = true;
   root.visible = records.length > 0;
   const material = new MeshStandardMaterial({ vertexColors: true, roughness: 0.7 });
-  const add = (name: string, geometry: BufferGeometry) => {
+  const add = (name: string, geometry: BufferGeometry, seenM = Infinity) => {
     const mesh = new InstancedMesh(geometry, material, Math.max(1, records.length));
     mesh.name = name;
     mesh.frustumCulled = false;
     mesh.instanceMatrix.setUsage(DynamicDrawUsage);
     mesh.castShadow = false;
     mesh.receiveShadow = true;
-    root.add(mesh);
+    root.add(drawWithin(seenM, mesh));
     return mesh;
   };
   const tunnels = add('Boarding bridge tunnels', buildBridgeTunnelGeometry());
-  const cabins = add('Boarding bridge cabins', buildBridgeCabinGeometry({ shape: cabinShape }));
-  const columns = add('Boarding bridge columns', buildDriveColumnGeometry());
-  const bogies = bogieColor === undefined ? null : add('Boarding bridge bogies', buildBogieGeometry(bogieColor));
+  const cabins = add('Boarding bridge cabins', buildBridgeCabinGeometry({ shape: cabinShape }), SEEN_M.cabins);
+  const columns = add('Boarding bridge columns', buildDriveColumnGeometry(), SEEN_M.wheels);
+  const bogies =
+    bogieColor === undefined ? null : add('Boarding bridge bogies', buildBogieGeometry(bogieColor), SEEN_M.wheels);
   const meshes = [tunnels, cabins, columns, ...(bogies ? [bogies] : [])];
   const columnFoot = bogies ? BOGIE_TOP_M : 0;
 

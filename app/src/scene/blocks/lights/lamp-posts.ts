@@ -9,6 +9,7 @@ import {
   Quaternion,
   Vector3,
 } from 'three';
+import { drawWithin } from '../../contracts/drawing';
 import type { SoftLightSource } from './soft-lights';
 
 /** A tall lamp with one straight arm, scene metres. */
@@ -36,6 +37,7 @@ export type LampPostStyle = {
 export type LampPostMeshes = Record<'poles' | 'arms' | 'heads', InstancedMesh>;
 
 const POLE = { radiusTop: 0.11, radiusFoot: 0.18, sides: 6 };
+const SEEN_M = 1400;
 const UP = new Vector3(0, 1, 0);
 
 /** All posts as three instanced meshes without shadows. */
@@ -48,7 +50,7 @@ export function addLampPosts(
   const add = (geometry: BufferGeometry, material: Material) => {
     const mesh = new InstancedMesh(geometry, material, lamps.length);
     mesh.castShadow = false;
-    parent.add(mesh);
+    parent.add(drawWithin(SEEN_M, mesh));
     return mesh;
   };
   const { radiusTop, radiusFoot, sides } = POLE;

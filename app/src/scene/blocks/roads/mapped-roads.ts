@@ -1,5 +1,6 @@
 import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
 import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
+import { drawWithin } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
@@ -45,6 +46,7 @@ type Tile = BridgeRailingBatch & { pavement: BufferGeometry[]; paint: BufferGeom
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
 const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
+const PIERS_SEEN_M = 2500;
 const NEAR_M = 40; // farther than half of any road is wide, and than two of its points lie apart
 const CELL_ROW = 2 ** 16; // more cells than any map is wide
 const ROADS_PER_STEP = 16;
@@ -168,5 +170,5 @@ function buildPiers(places: readonly Matrix4[], { name, color }: MappedRoadLook[
     mesh.setMatrixAt(i, place);
   });
   mesh.name = name;
-  return mesh;
+  return drawWithin(PIERS_SEEN_M, mesh);
 }

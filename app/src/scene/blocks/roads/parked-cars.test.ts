@@ -8,6 +8,8 @@ const spots = (count: number) => Array.from({ length: count }, (_, i) => ({ x: i
 test('a list of spots always gets the same cars, each facing its own way', () => {
   const group = addParkedCars(new Group(), spots(4));
   const meshes = group.children as InstancedMesh[];
+  const far = meshes.pop()!; // one plain form for all of them
+  expect([far.name, far.count]).toEqual(['Parked cars far away', 4]);
   expect(meshes.map(({ name }) => name)).toEqual([...CAR_PARTS, ...CAR_PARTS].map((part) => `Parked car ${part}`));
   const matrix = new Matrix4();
   const color = new Color();

@@ -1,4 +1,13 @@
-import { type BufferGeometry, Color, Group, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import {
+  BoxGeometry,
+  type BufferGeometry,
+  Color,
+  Group,
+  InstancedMesh,
+  Matrix4,
+  MeshStandardMaterial,
+  type Object3D,
+} from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import type { DistanceFlags } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
@@ -23,10 +32,13 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
 };
 
 /** From farther away one sees the colour of a car at most. */
-const SEEN_M: Partial<Record<CarPart, number>> = {
+const SEEN_M: Record<CarPart, number> = {
   ...{ trim: 900, metal: 900, head: 900, tail: 900, plate: 900, rubber: 900 },
   glass: 1800,
+  paint: 1800,
 };
+/** That colour from above: width, height and length. */
+const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };
 
@@ -43,9 +55,17 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   for (const type of new Set(cars.map((car) => car.type))) {
     const alike = cars.filter((car) => car.type === type);
     CAR_PARTS.forEach((part, i) => {
-      group.add(placeParts(part, shapes[type][i], materials[i], alike));
+      const mesh = placeParts(part, shapes[type][i], materials[i], alike);
+      Object.assign(mesh.userData, { seenWithin: SEEN_M[part] } satisfies DistanceFlags);
+      mesh.castShadow = true;
+      group.add(mesh);
     });
   }
+  const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);
+  const far = placeParts('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
+  far.name = 'Parked cars far away';
+  Object.assign(far.userData, { seenBeyond: SEEN_M.paint } satisfies DistanceFlags);
+  group.add(far);
   return group;
 }
 
@@ -74,9 +94,6 @@ function placeParts(
     if (part === 'paint') mesh.setColorAt(i, color.setHex(paint));
   });
   mesh.computeBoundingSphere();
-  const seenWithin = SEEN_M[part];
-  if (seenWithin) Object.assign(mesh.userData, { seenWithin } satisfies DistanceFlags);
-  mesh.castShadow = true;
   mesh.receiveShadow = true;
   return mesh;
 }

@@ -10,6 +10,7 @@ import {
 import { groupBy } from '../../../core/group-by';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
 import { holdStill } from '../../../scene/contracts/resting-matrices';
 
 /** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
@@ -42,10 +43,19 @@ export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
     const together = createDrawnTogether(root, members[0].name);
     members.forEach(together.add);
     together.refresh();
-    root.children.at(-1)!.renderOrder = members[0].renderOrder;
+    const drawn = root.children.at(-1)!;
+    drawn.renderOrder = members[0].renderOrder;
+    limitSight(drawn, members);
     yield;
   }
   holdStill(root);
+}
+
+/** The whole is drawn as far as its farthest part. */
+function limitSight(drawn: Object3D, members: readonly Mesh[]): void {
+  const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
+  if (metres < Infinity) drawWithin(metres, drawn);
+  for (const { userData } of members) delete (userData as DistanceFlags).seenWithin;
 }
 
 function bakeColours(members: readonly Mesh[]): void {

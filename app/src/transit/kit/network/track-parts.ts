@@ -14,6 +14,7 @@ import {
 import { Line2 } from 'three/addons/lines/Line2.js';
 import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
 import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
@@ -41,6 +42,7 @@ const TUNNEL_PROFILE = [
   [2.5, 4.3],
   [2.5, 0],
 ];
+const SEEN_M = { rail: 1200, piers: 2500 };
 const FAR_LINE = { liftM: 12, widthPx: 2.5 };
 const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
 
@@ -57,6 +59,10 @@ export function namedMesh(name: string, geometry: BufferGeometry, material: Mate
   return Object.assign(new Mesh(geometry, material), { name, renderOrder });
 }
 
+/** Seen from afar a rail is much narrower than a pixel. */
+export const railMesh = (name: string, geometry: BufferGeometry, material: Material): Mesh =>
+  drawWithin(SEEN_M.rail, namedMesh(name, geometry, material));
+
 /** The bed with its sleepers, and two rails. */
 export function buildRails(
   path: TrackPath,
@@ -65,7 +71,7 @@ export function buildRails(
 ): Mesh[] {
   return [
     namedMesh('Track bed', buildTrackRibbon(path, width, 0, lift), bed),
-    ...[-1, 1].map((side) => namedMesh('Rail', buildTrackRibbon(path, 0.09, side * RAIL_OFFSET_M, 0.1), rail)),
+    ...[-1, 1].map((side) => railMesh('Rail', buildTrackRibbon(path, 0.09, side * RAIL_OFFSET_M, 0.1), rail)),
   ];
 }
 
@@ -169,6 +175,7 @@ export function buildInnerTrack(
 export function instancePiers(piers: readonly Pier[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
+  drawWithin(SEEN_M.piers, mesh);
   const box = new Object3D();
   piers.forEach(({ size, position, yaw = 0 }, i) => {
     box.position.fromArray(position);

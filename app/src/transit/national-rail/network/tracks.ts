@@ -9,6 +9,7 @@ import {
 } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { buildViaduct, instancePiers, type Pier } from '../../kit/network/track-parts';
 import { buildTrackRibbon } from '../../kit/network/track-ribbon';
@@ -19,6 +20,8 @@ const TUNNEL = { opacity: 0.43, renderOrder: -1 };
 const CONCRETE = 0x929a9b;
 /** As deep as the ramps need, to reach the ground where no pier has room. */
 const GIRDER = { width: 5, depth: 2.2, fromM: 0 };
+
+const RAIL = { colour: 0xb4babc, seenM: 1200 };
 
 export type RailLooks = ReturnType<typeof createRailLooks>;
 
@@ -57,7 +60,7 @@ function ribbonsOf({ system, level }: RailPath): Ribbon[] {
   const pair = (ribbon: Ribbon) => [ribbon, { ...ribbon, offset: -ribbon.offset }];
   return [
     { colour: isTunnel ? colour : 0x555b60, width: isBridge ? 3.8 : 3.45, offset: 0, lift: 0 },
-    ...pair({ colour: 0xb4babc, width: 0.1, offset: gaugeM / 2, lift: 0.12 }),
+    ...pair({ colour: RAIL.colour, width: 0.1, offset: gaugeM / 2, lift: 0.12 }),
     ...(level === 'surface' ? [] : [{ colour: isTunnel ? 0x8c9394 : CONCRETE, width: 2.48, offset: 0, lift: 0.018 }]),
     ...(isBridge ? pair({ colour: 0xb8bfbd, width: 0.28, offset: 1.76, lift: 0.44 }) : []),
   ];
@@ -76,7 +79,8 @@ export function* addTrackSteps(parent: Object3D, paths: readonly RailPath[], dre
     }
   }
   for (const { colour, inTunnel, shapes } of layers.values()) {
-    parent.add(Object.assign(dress(mergeAndRelease(shapes), colour, inTunnel), { name: 'rail-track' }));
+    const mesh = Object.assign(dress(mergeAndRelease(shapes), colour, inTunnel), { name: 'rail-track' });
+    parent.add(colour === RAIL.colour ? drawWithin(RAIL.seenM, mesh) : mesh);
     yield;
   }
 }
