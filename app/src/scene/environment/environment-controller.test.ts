@@ -59,10 +59,11 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
   const lighting = createSceneLights();
   lighting.lights.add(({ night }) => shown.push(night));
   const nightLights = new Group();
+  const camera = new PerspectiveCamera(38, 1, 5, 22_000);
   const controller = createEnvironmentController({
     scene,
     renderer: { shadowMap: { enabled: true }, toneMappingExposure: 1 } as never,
-    camera: new PerspectiveCamera(38, 1, 5, 22_000),
+    camera,
     ambient: new HemisphereLight(),
     sun: new DirectionalLight(),
     nightLights,
@@ -79,7 +80,7 @@ async function open(icao = 'RCTP', ready = ['weather'], prepareForPreview = asyn
   });
   await vi.advanceTimersByTimeAsync(0);
   const rain = scene.getObjectByName('Rain') as LineSegments;
-  return { scene, controller, taxi, shown, nightLights, rain, fog: scene.fog as Fog };
+  return { scene, camera, controller, taxi, shown, nightLights, rain, fog: scene.fog as Fog };
 }
 
 test.each([
@@ -91,6 +92,18 @@ test.each([
   report['visibility_m'] = visibility;
   const { fog } = await open('RCTP', ['weather'], undefined, fogRange);
   expect([fog.near, fog.far]).toEqual(range);
+});
+
+test('the sky is drawn only while a corner of the picture comes near the horizon', async () => {
+  const { scene, camera, controller } = await open();
+  const isDrawn = (downDeg: number, shiftedPx = 0) => {
+    camera.rotation.x = (-downDeg * Math.PI) / 180;
+    camera.setViewOffset(1000, 1000, 0, -shiftedPx, 1000, 1000); // as beside an open card
+    controller.update(0.1);
+    return scene.getObjectByName('Sky')!.visible;
+  };
+  expect([0, 20, 40].map((down) => isDrawn(down))).toEqual([true, true, false]);
+  expect(isDrawn(40, 400)).toBe(true);
 });
 
 test('rain falls and wets the pavement until a clear sky is simulated; the panel keeps telling the weather', async () => {
