@@ -199,7 +199,7 @@ test.each<[who: string, trip: Trip, outing: (ride: Ride) => Outing, press?: stri
   [
     'presses early, above the rails',
     ['RCTP', 'T2', 'to', 'TRTC:BL18'],
-    (ride) => cycle(ride, ((ride.leg as TransitLeg).stops as GeoPoint[])[2]!),
+    (ride) => cycle(ride, ((ride.leg as TransitLeg).stops as readonly GeoPoint[])[2]!),
     '[data-guidance-action="wait"]',
   ],
   [
