@@ -314,7 +314,8 @@ export function createFrameLoop({
     now = timestamp;
     const usualS = frameS;
     frameS = (now - lastFrame) / 1000;
-    if (frameS > Math.min(Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS), PAUSE.mostS)) awayS = Math.max(awayS, frameS);
+    const pausedS = Math.min(Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS), PAUSE.mostS);
+    if (frameS > pausedS) awayS = Math.max(awayS, frameS);
     if (awayS > PAUSE.leastS) {
       restart(now);
       resumeLayers();
