@@ -3,7 +3,7 @@ import type { FrontageGeometry } from './street';
 // Written by data/surroundings/taichung/write-tables.ts.
 // biome-ignore format: one shape a line
 export const taichungFrontageGeometry: FrontageGeometry = {
-  source_sha256: "9a6465dbc570494a49028282b147befd67f5cba4a8749318e6f8e528274cb8ae",
+  source_sha256: "98b64c8cde07914bfb49fc860892d1ed18e1a0bd1c6b8869521d89430e7574f8",
   status: "bounded-source-rounding-and-shared-frontage",
   max_centerline_deviation_m: 1.5,
   render_roads: [
