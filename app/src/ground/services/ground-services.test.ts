@@ -366,6 +366,29 @@ test.each([
   expect(playUntil([...everyone, { ...taxiing, speed_kmh: speedMs * 3.6 }], isRolledOver, 60)).toBe(false);
 });
 
+test('a bus over which the tail of an aircraft is pushed drives on from under it', () => {
+  document.body.innerHTML = '<div id="labels"></div>';
+  const { services, playUntil } = open();
+  const served = { object: parkAt(featureOf('604'), 'A333'), id: '604', on_ground: true };
+  const everyone: ServicedAircraft[] = [{ ...served, matchedService: rowOf({ terminal: 'T2', gate: 'C10R' }) }];
+  const entry = () => services.shuttles.entries.get('lounge:C10R')!;
+  expect(playUntil(everyone, () => entry()?.phase === SHUTTLE_PHASES.outward && entry().distance > 120)).toBe(true);
+
+  const { distance: from, bus } = entry();
+  const { point, yaw } = poseOf(bus!);
+  const away = yaw + Math.PI / 2;
+  const pushed = {
+    object: standIn('A333', offsetPose({ point, yaw: away }, 28).point, away),
+    id: 'pushed',
+    on_ground: true,
+  };
+  const hasLeft = () => {
+    placeAt(pushed.object, offsetPose(poseOf(pushed.object), -0.5 * FRAME_S));
+    return entry().distance > from + 15;
+  };
+  expect(playUntil([...everyone, { ...pushed, speed_kmh: 1.8 }], hasLeft, 15)).toBe(true);
+});
+
 test('a tug whose aircraft is gone from the taxiway gets off it before the next one comes', () => {
   const { services, playUntil } = open({ isNew: true });
   const reported = { on_ground: true, matchedService: rowOf({}) };

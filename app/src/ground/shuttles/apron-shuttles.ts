@@ -345,12 +345,13 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   };
 
   /** Aircraft on the ground and other vehicles about a bus, as they are now: the same list at every call. */
-  function obstaclesOf(entry: ApronShuttleEntry, { point }: GroundPose): readonly Footprint[] {
+  function obstaclesOf(entry: ApronShuttleEntry, { point, yaw }: GroundPose, isCaught: boolean): readonly Footprint[] {
     inTheWay.length = 0;
     for (const aircraft of everyone) {
       const { x, z } = aircraft.object.position;
       if (Math.abs(x - point[0]) > SEES_M || Math.abs(z - point[1]) > SEES_M || !standsOnGround(aircraft)) continue;
       inTheWay.push(aircraftFootprintOf(aircraft.object));
+      if (isCaught && !isBusClear(point, yaw, inTheWay)) inTheWay.pop(); // it came over the bus, which must get out
     }
     forEachOther(entry, addOther);
     addOtherActors?.(inTheWay, point, SEES_M);
@@ -434,7 +435,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const at = sampleShuttleRoute(entry.route, entry.distance, busPose);
     const isCaught = isInTheWay(at);
     if (isCaught) entry.dwell = 0; // it doesn't finish its stop
-    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at);
+    const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at, isCaught);
     const isClear = (place: GroundPose) =>
       isShuttlePoseClear(data, layout, place.point, place.yaw) &&
       isBusClear(place.point, place.yaw, obstacles) &&
