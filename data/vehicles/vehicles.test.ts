@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
-import { type BufferGeometry, Group, type Mesh } from 'three';
+import { type BufferGeometry, Group, type Mesh, type Object3D } from 'three';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
@@ -111,11 +111,13 @@ function farthest(one: BufferGeometry, other: BufferGeometry, attribute: string)
   return left!.reduce((most, value, i) => Math.max(most, Math.abs(value - right![i]!)), 0);
 }
 
-test('parked cars wear stored shapes', () => {
+test('parked cars wear stored shapes, and are plain boxes from afar', () => {
   globalThis.airportAppRuntime = { native: true } as AirportAppRuntime;
   const spots = Array.from({ length: 12 }, (_, x) => ({ x, z: 0, angle: 0 }));
   const cars = addParkedCars(new Group(), spots);
-  for (const part of cars.children) expect(bufferOf(part as Mesh)).toBe(globalThis.airportVehicleGeometry!.blob);
+  // compared here: a matcher would print all 80 MB
+  const isStored = (part: Object3D) => bufferOf(part as Mesh) === globalThis.airportVehicleGeometry!.blob;
+  expect(cars.children.filter((part) => !isStored(part)).map(({ name }) => name)).toEqual(['Parked cars far away']);
 });
 
 const GROUND_MODELS = [
