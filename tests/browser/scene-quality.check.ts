@@ -15,7 +15,7 @@ export async function run({ open }: CheckTools): Promise<void> {
   await page.waitForFunction(() => /^\d+ FPS$/.test(document.getElementById('fps')?.textContent ?? ''));
 
   await page.evaluate(() => {
-    localStorage.setItem('host:device', JSON.stringify({ loadLevel: 3 }));
+    localStorage.setItem('host:device', JSON.stringify({ chosenLoad: 3 }));
     window.dispatchEvent(new StorageEvent('storage', { key: 'host:device' }));
   });
   await settingsSay('自動 · 解析度倍率 0.75');
