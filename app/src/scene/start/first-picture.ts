@@ -23,7 +23,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   controls.update();
   layers.distantBatches = await createDistantBatches(model, { yieldControl: yieldToMain, sightM: camera.far });
   scene.matrixAutoUpdate = model.root.matrixAutoUpdate = false; // or all that they hold would be placed anew every frame
-  const { terrain, airfield, roads, buildings, gates } = model.groups; // bridges move within their meshes
+  const { terrain, airfield, roads, buildings, gates, bus } = model.groups; // bridges move within their meshes
   for (const group of [terrain, airfield, roads, buildings, gates]) holdStill(group);
   drawGlassOnce(scene);
   const countParked = () => layers.traffic?.parked.size;
@@ -36,7 +36,10 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
     overlay ? { objects: [overlay], scene: overlay } : [],
   );
-  await withTimeout(preparePrograms([{ objects: listDrawn(context), scene }, ...overlays], context), {
+  // Whatever of these shows later is drawn by itself until a pool takes it in. A new program would halt that frame.
+  const soonShown = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
+  const lit = [{ objects: [...listDrawn(context), ...soonShown], scene }, ...overlays];
+  await withTimeout(preparePrograms(lit, context), {
     timeout: COMPILE_MS,
     message: '畫面準備逾時，請重新載入。',
   });
