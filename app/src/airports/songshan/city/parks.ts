@@ -1,4 +1,4 @@
-import { type Group, IcosahedronGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { type Group, IcosahedronGeometry, Matrix4, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import {
   boundsOf,
   distanceToSegment,
@@ -10,6 +10,7 @@ import {
 } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
+import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
@@ -88,14 +89,11 @@ const isAt = (outline: Polyline, x: number, z: number): boolean =>
   edgesOf(outline).some(([from, to]) => distanceToSegment(from, to, x, z) < TREES.fromWallsM);
 
 function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): void {
-  if (trees.length === 0) return;
-  const leaves = new MeshStandardMaterial({ color: 0x3d5d3b, roughness: 1 });
-  const crowns = new InstancedMesh(new IcosahedronGeometry(1, 0), leaves, trees.length);
-  crowns.name = 'City park trees';
-  const matrix = new Matrix4();
-  trees.forEach(({ place: [x, z], size }, i) => {
+  const crown = new Mesh(new IcosahedronGeometry(1, 0), new MeshStandardMaterial({ color: 0x3d5d3b, roughness: 1 }));
+  crown.name = 'City park trees';
+  const places = trees.map(({ place: [x, z], size }) => {
     const middle = Math.min(TREES.crownY, TREES.restsAt * size); // a crown has no trunk: a small one rests on the grass
-    crowns.setMatrixAt(i, matrix.makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z));
+    return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z);
   });
-  root.add(crowns);
+  spreadInstances(root, crown, places);
 }

@@ -1,6 +1,7 @@
-import { ConeGeometry, InstancedMesh, Matrix4, type Object3D } from 'three';
+import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { type LampSurroundings, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
@@ -34,18 +35,16 @@ export function* plantWoodlandSteps(
     height: heightOf(x, z),
   }));
   const stands = yield* standLampsSteps(wanted, built);
-  const places = stands.filter((stand) => stand !== undefined);
-  if (places.length === 0) return 0;
-
-  const trees = new InstancedMesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1), places.length);
-  const matrix = new Matrix4();
-  places.forEach(({ foot: [x, z], y }, i) => {
-    const height = heightOf(x, z);
-    const radius = TREES.radiusShare * height;
-    trees.setMatrixAt(i, matrix.makeScale(radius, height, radius).setPosition(x, y + height / 2, z));
-  });
-  trees.name = 'Estimated trees within mapped woodland';
-  group.add(trees);
+  const places = stands
+    .filter((stand) => stand !== undefined)
+    .map(({ foot: [x, z], y }) => {
+      const height = heightOf(x, z);
+      const radius = TREES.radiusShare * height;
+      return new Matrix4().makeScale(radius, height, radius).setPosition(x, y + height / 2, z);
+    });
+  const tree = new Mesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1));
+  tree.name = 'Estimated trees within mapped woodland';
+  spreadInstances(group, tree, places);
   return places.length;
 }
 

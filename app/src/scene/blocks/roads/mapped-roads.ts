@@ -1,10 +1,11 @@
-import { BoxGeometry, type BufferGeometry, InstancedMesh, Matrix4, MeshStandardMaterial, type Object3D } from 'three';
+import { BoxGeometry, type BufferGeometry, Matrix4, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
 import { drawWithin } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
 import { slabUnderRibbon } from '../geometry/slab';
+import { spreadInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import { cityRoadProfile, type DashStyle, jointDisc, keepWidest, paintCentreLine, type RoadEnd } from './courses';
@@ -114,7 +115,7 @@ export function* buildMappedRoadSteps(
     flushBridgeRailings(group, tile, key);
     if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
   }
-  if (piers.length > 0) group.add(buildPiers(piers, look.piers));
+  addPiers(group, piers, look.piers);
   return lines;
 }
 
@@ -164,11 +165,8 @@ function placePiers(
   }
 }
 
-function buildPiers(places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): InstancedMesh {
-  const mesh = new InstancedMesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }), places.length);
-  places.forEach((place, i) => {
-    mesh.setMatrixAt(i, place);
-  });
-  mesh.name = name;
-  return drawWithin(PIERS_SEEN_M, mesh);
+function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
+  const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
+  pier.name = name;
+  for (const mesh of spreadInstances(group, pier, places)) drawWithin(PIERS_SEEN_M, mesh);
 }
