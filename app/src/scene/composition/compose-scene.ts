@@ -20,7 +20,7 @@ import { createMapLabelPass } from '../labels/map-labels';
 import { bindSourcesDialog } from '../panels/sources-dialog';
 import { showToast } from '../panels/toast';
 import { addPerimeterWallSwitch, bindSceneToolbar } from '../panels/toolbar';
-import { prepareForPreview } from '../render/programs-ahead';
+import { prepareForPreview, untilDrawn } from '../render/programs-ahead';
 import { createSceneRender } from '../render/render-scene';
 import type { SceneStage } from '../render/renderer';
 import { instanceStaticBoxes } from '../render/static-boxes';
@@ -178,6 +178,7 @@ export async function composeScene({
   const scheduler = createFrameScheduler({
     render: frameLoop.renderFrame,
     fps: governor.profile.fps,
+    untilDrawn: stage.isSoftware ? () => untilDrawn(renderer) : undefined,
   });
   governor.bindFrameBudget(scheduler);
   bindPageLifecycle(context, governor, frameLoop);

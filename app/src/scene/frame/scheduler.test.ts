@@ -86,3 +86,18 @@ test('frames go on after a failure, which is told once until one succeeds', () =
   expect(onError).toHaveBeenCalledTimes(2);
   expect(render).toHaveBeenCalledTimes(4);
 });
+
+test('where pictures would queue, none begins before the last one is drawn', async () => {
+  const drawn: (() => void)[] = [];
+  const untilDrawn = () => new Promise<void>((resolve) => drawn.push(resolve));
+  const { scheduler, rendered, requests, display, setHidden } = setUp({ fps: null, untilDrawn });
+  scheduler.start();
+  display(0, 16);
+  setHidden(true);
+  setHidden(false);
+  expect(requests.size).toBe(0);
+  drawn[0]!();
+  await undefined;
+  display(300, 316);
+  expect(rendered).toEqual([0, 300]);
+});

@@ -8,6 +8,11 @@ export type FrameSchedulerOptions = {
   render(now: number): void;
   /** Cap on the frame rate; none for the display's own rate. */
   fps?: number | null;
+  /**
+   * Answers when the last picture is drawn, and none begins before. Pictures that queue at a slow graphics card hold up
+   * whatever the page shows next: a panel appeared seconds after it was asked for.
+   */
+  untilDrawn?: (() => Promise<void>) | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -20,6 +25,7 @@ export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 export function createFrameScheduler({
   render,
   fps = 60,
+  untilDrawn,
   document = globalThis.document,
   events = window,
   request = (callback) => requestAnimationFrame(callback),
@@ -29,6 +35,7 @@ export function createFrameScheduler({
   let cap = isCap(fps) ? fps : 60;
   let running = false;
   let suspended = false;
+  let isDrawing = false;
   let pending: number | undefined;
   let dueMs: number | undefined;
   let reported = false;
@@ -36,7 +43,7 @@ export function createFrameScheduler({
   const hidden = () => !isSeen(document);
 
   function ask(): void {
-    if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
+    if (running && !suspended && !isDrawing && !hidden() && pending === undefined) pending = request(onFrame);
   }
   function drop(): void {
     if (pending !== undefined) cancel(pending);
@@ -59,7 +66,16 @@ export function createFrameScheduler({
         if (!reported) onError(error);
         reported = true;
       }
+      if (untilDrawn) {
+        isDrawing = true;
+        untilDrawn().then(goOn, goOn);
+      }
     }
+    ask();
+  }
+
+  function goOn(): void {
+    isDrawing = false;
     ask();
   }
 

@@ -35,6 +35,8 @@ const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 1
 
 export type SceneStage = {
   renderer: WebGLRenderer;
+  /** Without a graphics card. */
+  isSoftware: boolean;
   scene: Scene;
   camera: PerspectiveCamera;
   controls: SceneControls;
@@ -55,7 +57,8 @@ export type SceneStageOptions = {
 /** The empty scene of an airport: renderer, camera on the whole airport, controls still off, and a day's light. */
 export function createSceneStage({ canvas, profileFor, framingPoints }: SceneStageOptions): SceneStage {
   const viewport = measureViewport(canvas);
-  const renderer = createRenderer(canvas, profileFor(viewport));
+  const isSoftware = isDrawnInSoftware(canvas.ownerDocument);
+  const renderer = createRenderer(canvas, profileFor(viewport), isSoftware);
   renderer.setSize(viewport.width, viewport.height, false);
 
   const scene = new Scene();
@@ -91,7 +94,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const ambient = new HemisphereLight(0xd7e7fc, 0x8e9399, 1.6);
   const sun = createSun();
   scene.add(ambient, sun, sun.target);
-  return { renderer, scene, camera, controls, ambient, sun, viewport, framingPoints };
+  return { renderer, isSoftware, scene, camera, controls, ambient, sun, viewport, framingPoints };
 }
 
 /**
@@ -110,10 +113,11 @@ export function drawGlassOnce(root: Object3D): void {
 function createRenderer(
   canvas: HTMLCanvasElement,
   { pixelRatio, shadows }: Pick<RenderProfile, 'pixelRatio' | 'shadows'>,
+  isSoftware: boolean,
 ): WebGLRenderer {
   const renderer = new WebGLRenderer({
     canvas,
-    antialias: !isDrawnInSoftware(canvas.ownerDocument), // there it takes longer than all the rest
+    antialias: !isSoftware, // there it takes longer than all the rest
     logarithmicDepthBuffer: true, // from a wheel to the hills behind the city
     powerPreference: 'default',
   });
