@@ -1,6 +1,15 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Light, Mesh, type MeshStandardMaterial, type Object3D, Points, Raycaster, Vector3 } from 'three';
+import {
+  type InstancedMesh,
+  Light,
+  Mesh,
+  type MeshStandardMaterial,
+  type Object3D,
+  Points,
+  Raycaster,
+  Vector3,
+} from 'three';
 import { describe, expect, test } from 'vitest';
 import { buildSongshan, type SongshanModel } from '../../app/src/airports/songshan/build-songshan';
 import {
@@ -73,6 +82,7 @@ test.each(sites)('$name stands on level ground', ({ rings }) => {
 
 describe('every record builds something', () => {
   const plazas = model.root.getObjectByName('Taipei station plazas · mapped paving and covered walks')!;
+  const trees = model.root.getObjectsByProperty('name', 'City park trees') as InstancedMesh[];
   const lamps = (model.contextReviewLights![0] as RoadLampNetwork).lamps;
   const streets: DrivingSurface[] = model.groups.roads.userData.drivingSurfaces;
   const isRamp = ({ profile }: DrivingSurface) =>
@@ -86,7 +96,7 @@ describe('every record builds something', () => {
     ['lamps in the western median of Dunhua', lamps.filter(({ sourceRoad }) => sourceRoad === 'dunhua-0').length, 15],
     ['lamps in its eastern median', lamps.filter(({ sourceRoad }) => sourceRoad === 'dunhua-1').length, 15],
     ['viaducts for the lamps to avoid', data.roadLightingTracks?.length ?? 0, 2],
-    ['trees', (model.root.getObjectByName('City park trees') as Mesh & { count: number })?.count ?? 0, 1000],
+    ['trees', trees.reduce((sum, { count }) => sum + count, 0), 1000],
     ['path lamps', cornersOf('Dadaocheng warm path lamps'), 20],
     ['corners of the rivers', cornersOf('Mapped Keelung and Tamsui river surfaces'), 500],
     ['corners of the ground', cornersOf('Mapped ground of Taipei'), 500],
