@@ -1,7 +1,7 @@
 import { nativeError } from './stand-in';
 
-/** A scene may skip display frames, and between two of its frames its canvas reads as empty. */
-const MAX_FRAMES = 60;
+/** Between two of its pictures, which can be a second apart, a scene's canvas reads as empty. */
+const LONGEST_WAIT_MS = 10_000;
 const MARK = { text: 'Quillbay', heightShare: 0.032, marginShare: 0.03 };
 
 /** A picture of the airport scene as it stands, with the app's name in a corner. */
@@ -14,7 +14,8 @@ export async function captureScene(page: Window): Promise<Blob> {
   const drawing = copy.getContext('2d');
   if (!drawing) throw nativeError('無法準備截圖，請重新截圖。', 'NO_CANVAS');
 
-  for (let frame = 0; frame < MAX_FRAMES; frame++) {
+  const end = performance.now() + LONGEST_WAIT_MS;
+  while (performance.now() < end) {
     await new Promise((painted) => page.requestAnimationFrame(painted)); // right after the scene's own task of this frame
     drawing.drawImage(scene, 0, 0);
     if (hasPicture(drawing, copy)) return finish(copy, drawing);

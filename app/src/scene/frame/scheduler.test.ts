@@ -90,12 +90,9 @@ test('frames go on after a failure, which is told once until one succeeds', () =
 test('where pictures would queue, none begins before the last one is drawn', async () => {
   const drawn: (() => void)[] = [];
   const untilDrawn = () => new Promise<void>((resolve) => drawn.push(resolve));
-  const { scheduler, rendered, requests, display, setHidden } = setUp({ fps: null, untilDrawn });
+  const { scheduler, rendered, display } = setUp({ fps: null, untilDrawn });
   scheduler.start();
-  display(0, 16);
-  setHidden(true);
-  setHidden(false);
-  expect(requests.size).toBe(0);
+  display(0, 16, 33);
   drawn[0]!();
   await undefined;
   display(300, 316);

@@ -43,7 +43,7 @@ export function createFrameScheduler({
   const hidden = () => !isSeen(document);
 
   function ask(): void {
-    if (running && !suspended && !isDrawing && !hidden() && pending === undefined) pending = request(onFrame);
+    if (running && !suspended && !hidden() && pending === undefined) pending = request(onFrame);
   }
   function drop(): void {
     if (pending !== undefined) cancel(pending);
@@ -57,7 +57,7 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     pending = undefined;
     if (!running || suspended || hidden()) return;
-    if (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs) {
+    if (!isDrawing && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
       dueMs = nextDue(now, dueMs, cap);
       try {
         render(now);
@@ -68,15 +68,14 @@ export function createFrameScheduler({
       }
       if (untilDrawn) {
         isDrawing = true;
-        untilDrawn().then(goOn, goOn);
+        untilDrawn().then(endDrawing, endDrawing);
       }
     }
-    ask();
+    ask(); // in every display frame, so that whoever copies the canvas can come right after
   }
 
-  function goOn(): void {
+  function endDrawing(): void {
     isDrawing = false;
-    ask();
   }
 
   function onVisibility(): void {
@@ -117,6 +116,7 @@ export function createFrameScheduler({
     /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
     hurry(): void {
       dueMs = undefined;
+      isDrawing = false;
     },
     get fps() {
       return cap;
