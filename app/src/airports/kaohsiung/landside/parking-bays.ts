@@ -1,9 +1,9 @@
-import { type Group, IcosahedronGeometry, type InstancedMesh, Matrix4, type Object3D } from 'three';
+import { type Group, IcosahedronGeometry, type InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
+import { groupBy } from '../../../core/group-by';
 import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
+import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
@@ -88,7 +88,11 @@ function splitIntoBlocks(lot: Object3D, part: InstancedMesh): void {
     part.getMatrixAt(i, place);
     return place;
   });
-  for (const mesh of spreadInstances(lot, part, places, FITTINGS.blockM)) drawWithin(FITTINGS.seenM, mesh);
+  const blockOf = ({ elements }: Matrix4) => String(Math.floor(elements[12] / FITTINGS.blockM));
+  for (const block of groupBy(places, blockOf).values()) {
+    const mesh = addInstancedMesh(lot, part.name, part.geometry, part.material as Material, block)!;
+    Object.assign(mesh.userData, { seenWithin: FITTINGS.seenM } satisfies DistanceFlags);
+  }
   part.removeFromParent().dispose();
 }
 

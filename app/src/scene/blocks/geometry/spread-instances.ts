@@ -1,4 +1,4 @@
-import { InstancedMesh, type Material, type Matrix4, type Mesh, type Object3D } from 'three';
+import { InstancedMesh, type Matrix4, type Mesh, type Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
 
 const TOWN_TILE_M = 1500;
@@ -15,7 +15,7 @@ export function spreadInstances(
 ): InstancedMesh[] {
   const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
   return [...groupBy(places, tileOf).values()].map((near) => {
-    const mesh = new InstancedMesh(geometry, material as Material, near.length);
+    const mesh = new InstancedMesh(geometry, material, near.length);
     for (const [i, place] of near.entries()) mesh.setMatrixAt(i, place);
     parent.add(Object.assign(mesh, { name, castShadow, receiveShadow }));
     return mesh;
