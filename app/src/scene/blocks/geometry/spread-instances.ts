@@ -1,23 +1,23 @@
 import { InstancedMesh, type Matrix4, type Mesh, type Object3D } from 'three';
 import { groupBy } from '../../../core/group-by';
 
-const TOWN_TILE_M = 1500;
+const TILE_M = 1500;
 
 /**
- * One shape at many places: a mesh for each tile, so that what is out of sight costs nothing. Without a graphics card,
- * each place of an instanced mesh is a draw of its own.
+ * One shape at many places of a town: a mesh for each tile, so that what is out of sight costs nothing. Without a
+ * graphics card, each place of an instanced mesh is a draw of its own.
  */
 export function spreadInstances(
   parent: Object3D,
-  { geometry, material, name, castShadow, receiveShadow }: Mesh,
+  { geometry, material, name }: Mesh,
   places: readonly Matrix4[],
-  tileM = TOWN_TILE_M,
 ): InstancedMesh[] {
-  const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
+  const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / TILE_M)).join();
   return [...groupBy(places, tileOf).values()].map((near) => {
     const mesh = new InstancedMesh(geometry, material, near.length);
     for (const [i, place] of near.entries()) mesh.setMatrixAt(i, place);
-    parent.add(Object.assign(mesh, { name, castShadow, receiveShadow }));
+    mesh.name = name;
+    parent.add(mesh);
     return mesh;
   });
 }
