@@ -98,3 +98,16 @@ test('where pictures would queue, none begins before the last one is drawn', asy
   display(300, 316);
   expect(rendered).toEqual([0, 300]);
 });
+
+test('there, a tap or a key gives the page some display frames for its answer, but a held key does not', async () => {
+  const { scheduler, rendered, events, display } = setUp({ fps: null, untilDrawn: () => Promise.resolve() });
+  scheduler.start();
+  display(0);
+  await undefined;
+  events.dispatchEvent(new Event('click'));
+  display(16, 33, 50, 66, 83);
+  await undefined;
+  events.dispatchEvent(Object.assign(new Event('keydown'), { repeat: true }));
+  display(100);
+  expect(rendered).toEqual([0, 83, 100]);
+});

@@ -3,6 +3,9 @@ import { isSeen, onSight } from '../../runtime/page/sight';
 const LEAST_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
 const EARLY_MS = 0.1;
+/** Whoever does one of these waits for the page to answer, which takes a few display frames. */
+const ASKED_BY = ['pointerdown', 'click', 'keydown'];
+const FRAMES_TO_ANSWER = 4;
 
 export type FrameSchedulerOptions = {
   render(now: number): void;
@@ -10,7 +13,8 @@ export type FrameSchedulerOptions = {
   fps?: number | null;
   /**
    * Answers when the last picture is drawn, and none begins before. Pictures that queue at a slow graphics card hold up
-   * whatever the page shows next: a panel appeared seconds after it was asked for.
+   * whatever the page shows next: a panel appeared seconds after it was asked for. For the same reason none begins right
+   * after a tap or a key.
    */
   untilDrawn?: (() => Promise<void>) | undefined;
   document?: Document;
@@ -36,6 +40,7 @@ export function createFrameScheduler({
   let running = false;
   let suspended = false;
   let isDrawing = false;
+  let leftToAnswer = 0;
   let pending: number | undefined;
   let dueMs: number | undefined;
   let reported = false;
@@ -57,7 +62,9 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     pending = undefined;
     if (!running || suspended || hidden()) return;
-    if (!isDrawing && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
+    if (isDrawing || leftToAnswer > 0) {
+      if (!isDrawing) leftToAnswer--;
+    } else if (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs) {
       dueMs = nextDue(now, dueMs, cap);
       try {
         render(now);
@@ -76,6 +83,9 @@ export function createFrameScheduler({
 
   function endDrawing(): void {
     isDrawing = false;
+  }
+  function leaveTimeToAnswer(event: Event): void {
+    if (!(event as KeyboardEvent).repeat) leftToAnswer = FRAMES_TO_ANSWER; // a held key moves the view
   }
 
   function onVisibility(): void {
@@ -100,6 +110,8 @@ export function createFrameScheduler({
   onSight(onVisibility, life.signal, document);
   events.addEventListener('pagehide', onLeave);
   events.addEventListener('pageshow', onReturn);
+  for (const type of untilDrawn ? ASKED_BY : [])
+    events.addEventListener(type, leaveTimeToAnswer, { capture: true, signal: life.signal });
 
   return {
     start(): void {
@@ -117,6 +129,7 @@ export function createFrameScheduler({
     hurry(): void {
       dueMs = undefined;
       isDrawing = false;
+      leftToAnswer = 0;
     },
     get fps() {
       return cap;

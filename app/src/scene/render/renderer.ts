@@ -128,6 +128,7 @@ function createRenderer(
   renderer.outputColorSpace = SRGBColorSpace;
   installToneCurve();
   leaveOutDarkLights();
+  if (isSoftware) askShadowsOnce();
   renderer.toneMapping = CustomToneMapping;
   renderer.toneMappingExposure = EXPOSURE;
   renderer.shadowMap.enabled = shadows;
@@ -150,6 +151,15 @@ function leaveOutDarkLights(): void {
   ShaderChunk.lights_fragment_begin = ShaderChunk.lights_fragment_begin
     .replace(everySpot, LIT_SPOTS)
     .replaceAll(shade, shadeIfLit);
+}
+
+/** Without a graphics card, five questions for the shadow at each pixel take a tenth of a picture. One has soft edges, too. */
+function askShadowsOnce(): void {
+  const fiveTimes = /vec2 texelSize = vec2\( 1\.0 \) \/ shadowMapSize;[\s\S]*?\) \* 0\.2;/;
+  ShaderChunk.shadowmap_pars_fragment = ShaderChunk.shadowmap_pars_fragment.replace(
+    fiveTimes,
+    'shadow = texture( shadowMap, shadowCoord.xyz );',
+  );
 }
 
 function createSun(): DirectionalLight {

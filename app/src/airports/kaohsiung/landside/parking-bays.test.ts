@@ -17,14 +17,14 @@ test('every fifth stall of the whole layout stays empty, and stalls and trees ke
   const islands = [{ kind: 'parking-row', points: square(66, 7).map(([x, z]) => [x, z + 7]) }]; // trees at 62.1, 66 and 69.9
   const park = { id: 'P', kind: 'parking', type: 'surface', center: [60, 0] as PlanPoint, points: square(60, 35) };
   const layout = { stalls, islands } as unknown as KaohsiungLandsideLayout;
-  const count = (group: Group, name: string) => (group.getObjectByName(name) as InstancedMesh).count;
+  const count = (group: Group, name: string) =>
+    (group.getObjectsByProperty('name', name) as InstancedMesh[]).reduce((sum, mesh) => sum + mesh.count, 0);
   const bays = (entranceX: number) =>
     buildParkingBays(new Group(), park, createKaohsiungMaterials(), [{ position: [entranceX, 0, 0] }], layout)!;
 
   const built = bays(77.9);
   expect(count(built, 'parking-bay-stripes')).toBe(4 * [3, 4, 5, 6, 9].length);
-  const cars = built.getObjectsByProperty('name', 'Parked car paint') as InstancedMesh[];
-  expect(cars.reduce((sum, { count }) => sum + count, 0)).toBe([3, 4, 6, 9].length);
+  expect(count(built, 'Parked car paint')).toBe([3, 4, 6, 9].length);
   expect(count(built, 'parking-tree-trunks')).toBe(3);
   expect(count(bays(77), 'parking-tree-trunks')).toBe(2);
 });

@@ -1,9 +1,18 @@
-import { type Group, IcosahedronGeometry, type InstancedMesh, type Material, Matrix4, type Object3D } from 'three';
+import {
+  type Group,
+  IcosahedronGeometry,
+  type InstancedMesh,
+  type Material,
+  Matrix4,
+  Mesh,
+  type Object3D,
+} from 'three';
 import { groupBy } from '../../../core/group-by';
 import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import type { DistanceFlags } from '../../../scene/contracts/drawing';
+import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
@@ -14,7 +23,7 @@ import { kaohsiungLandsideLayout } from './layout-table';
 
 const PLANTING = { parkingGreen: 0x638052, treeGreen: 0x3d6747, treeTrunk: 0x766758 };
 const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
-const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900 };
+const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900, tileM: 100 };
 const EVERY_NTH_EMPTY = 5;
 const CAR_Y = -0.1;
 const CAR_SEEN_M: Record<string, number> = { 'Parked cars far away': 2600, 'Parked car glass': 1000 };
@@ -63,8 +72,11 @@ export function* buildParkingBaySteps(
 
   const onEachTree = ({ y, size: [sx, sy, sz] }: typeof TRUNK | typeof CROWN) =>
     trees.map(([x, z]) => boxInstanceMatrix(x, y, z, sx, sy, sz));
-  const paint = addInstancedMesh(group, 'parking-bay-stripes', UNIT_BOX, materials.paint, stripes);
-  if (paint) (paint.userData as DistanceFlags).seenWithin = STRIPE.seenM;
+  const stripe = Object.assign(new Mesh(UNIT_BOX, materials.paint), { name: 'parking-bay-stripes' });
+  for (const mesh of spreadInstances(group, stripe, stripes, STRIPE.tileM)) {
+    mesh.castShadow = mesh.receiveShadow = true;
+    drawWithin(STRIPE.seenM, mesh);
+  }
   yield* addCarSteps(group, cars);
   addInstancedMesh(group, 'parking-tree-trunks', UNIT_BOX, bark, onEachTree(TRUNK));
   addInstancedMesh(group, 'parking-tree-crowns', new IcosahedronGeometry(1, 1), leaves, onEachTree(CROWN));

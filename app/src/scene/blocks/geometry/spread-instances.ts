@@ -11,8 +11,9 @@ export function spreadInstances(
   parent: Object3D,
   { geometry, material, name }: Mesh,
   places: readonly Matrix4[],
+  tileM = TILE_M,
 ): InstancedMesh[] {
-  const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / TILE_M)).join();
+  const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
   return [...groupBy(places, tileOf).values()].map((near) => {
     const mesh = new InstancedMesh(geometry, material, near.length);
     for (const [i, place] of near.entries()) mesh.setMatrixAt(i, place);

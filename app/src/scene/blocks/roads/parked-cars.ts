@@ -33,7 +33,7 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
 
 /** From farther away one sees the colour of a car at most. */
 const SEEN_M: Record<CarPart, number> = {
-  ...{ trim: 900, metal: 900, head: 900, tail: 900, plate: 900, rubber: 900 },
+  ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450, rubber: 450 },
   glass: 1800,
   paint: 1800,
 };
