@@ -14,6 +14,13 @@ const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
   const context = WebGL2RenderingContext.prototype;
   for (const name of ['drawElements', 'drawArrays', 'drawElementsInstanced', 'drawArraysInstanced', 'clear'])
     hold(context, name);
+  // Pictures that are drawn beside the canvas come to it later.
+  let shown = 0;
+  const { blitFramebuffer } = context;
+  context.blitFramebuffer = function (...args) {
+    shown++;
+    blitFramebuffer.apply(this, args);
+  };
   const { getExtension } = context;
   context.getExtension = function (name) {
     const extension = getExtension.call(this, name);
@@ -35,6 +42,8 @@ const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
     draws = 0;
     for (let frame = 0; frame < 30 && draws === 0; frame++) await new Promise(requestAnimationFrame);
     isDrawing = false;
+    const before = shown;
+    for (let frame = 0; frame < 600 && before > 0 && shown === before; frame++) await new Promise(requestAnimationFrame);
   };
 
   // Whoever copies the scene, as sharing does, takes a picture too.

@@ -20,7 +20,7 @@ import { createMapLabelPass } from '../labels/map-labels';
 import { bindSourcesDialog } from '../panels/sources-dialog';
 import { showToast } from '../panels/toast';
 import { addPerimeterWallSwitch, bindSceneToolbar } from '../panels/toolbar';
-import { prepareForPreview, untilDrawn } from '../render/programs-ahead';
+import { prepareForPreview } from '../render/programs-ahead';
 import { createSceneRender } from '../render/render-scene';
 import type { SceneStage } from '../render/renderer';
 import { instanceStaticBoxes } from '../render/static-boxes';
@@ -159,7 +159,8 @@ export async function composeScene({
   bindEscapeKey(context);
   layers.sourcesDialog = bindSourcesDialog(context);
 
-  const renderScene = createSceneRender({
+  const { beside } = stage;
+  const drawScene = createSceneRender({
     ...context,
     viewport: () => viewport,
     taichungSurroundings: inputs.taichung?.surroundings !== undefined,
@@ -171,14 +172,21 @@ export async function composeScene({
     labelCategories: session.labelCategories,
     invalidateLabels: context.cameraChange.invalidate,
     layoutMapLabels: createMapLabelPass(context),
-    renderScene,
+    renderScene: drawScene,
+    isShownLater: beside !== undefined,
     canvas: renderer.domElement,
     showToast,
   });
   const scheduler = createFrameScheduler({
     render: frameLoop.renderFrame,
     fps: governor.profile.fps,
-    untilDrawn: stage.isSoftware ? () => untilDrawn(renderer) : undefined,
+    beside: beside && {
+      untilDrawn: beside.untilDrawn,
+      show() {
+        beside.show();
+        frameLoop.placeLabels();
+      },
+    },
   });
   governor.bindFrameBudget(scheduler);
   bindPageLifecycle(context, governor, frameLoop);
@@ -192,6 +200,10 @@ export async function composeScene({
     await buildTaoyuanSurroundings(context, arriving.contextView, arrived, status);
   }
   await addNationalRail(context, await arriving.nationalRail);
+  const renderScene = () => {
+    drawScene();
+    beside?.show();
+  };
   return { context, frameLoop, renderScene, scheduler };
 }
 

@@ -39,6 +39,8 @@ export type FrameLoopOptions = {
   chosen: { update(now: number): void };
   updateFollowStatus(): void;
   renderScene(): void;
+  /** Pictures come to the screen after their frame. Whoever shows one places its labels then, or they would run ahead. */
+  isShownLater?: boolean;
   governor: { observe(cpuMs: number, now: number): void };
   /** The size of its drawing buffer tells whether the picture was lost. */
   canvas: { width: number; height: number };
@@ -67,6 +69,7 @@ export function createFrameLoop({
   chosen,
   updateFollowStatus,
   renderScene,
+  isShownLater = false,
   governor,
   canvas,
   asRuntimeChange,
@@ -285,7 +288,9 @@ export function createFrameLoop({
     guarded('surroundings-lod', () => layers.peripheralBuildings?.update(now)),
     () => layers.visualLod?.update(now),
     renderScene,
+  ];
 
+  const labels: readonly (() => void)[] = [
     guarded('labels', layoutMapLabels),
     guarded('observation-preview', () => playInSteps(elapsedS, showObserved)),
     guarded('device-location', () => layers.deviceLocation?.update()),
@@ -308,6 +313,11 @@ export function createFrameLoop({
     }
   }
 
+  /** Where the last picture shows what they name. */
+  function placeLabels(): void {
+    for (const step of labels) step();
+  }
+
   /** `timestamp` is the display frame's, ms. */
   function renderFrame(timestamp: number): void {
     const begun = clock();
@@ -327,6 +337,7 @@ export function createFrameLoop({
     for (const step of first) step();
     playInSteps(elapsedS, move);
     for (const step of last) step();
+    if (!isShownLater) placeLabels();
 
     const { width, height } = canvas;
     governor.observe(clock() - begun, now);
@@ -336,11 +347,12 @@ export function createFrameLoop({
 
   return {
     renderFrame,
+    placeLabels,
     /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
     *prepareSteps(): BuildSteps<void> {
       now = lastFrame = clock();
       elapsedS = dt = 0;
-      for (const step of [...first, ...moving, ...last]) {
+      for (const step of [...first, ...moving, ...last, ...labels]) {
         if (step === renderScene) camera.updateMatrixWorld();
         else step();
         yield;

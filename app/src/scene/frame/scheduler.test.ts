@@ -87,27 +87,24 @@ test('frames go on after a failure, which is told once until one succeeds', () =
   expect(render).toHaveBeenCalledTimes(4);
 });
 
-test('where pictures would queue, none begins before the last one is drawn', async () => {
+test('where pictures take long, each is shown once it is drawn, and the next begins after that', async () => {
   const drawn: (() => void)[] = [];
-  const untilDrawn = () => new Promise<void>((resolve) => drawn.push(resolve));
-  const { scheduler, rendered, display } = setUp({ fps: null, untilDrawn });
+  const done: (string | number)[] = [];
+  const { scheduler, display } = setUp({
+    fps: null,
+    render: (now) => done.push(now),
+    beside: {
+      untilDrawn: () => new Promise<void>((resolve) => drawn.push(resolve)),
+      show: () => done.push('shown'),
+    },
+  });
   scheduler.start();
   display(0, 16, 33);
   drawn[0]!();
   await undefined;
-  display(300, 316);
-  expect(rendered).toEqual([0, 300]);
-});
-
-test('there, a tap or a key gives the page some display frames for its answer, but a held key does not', async () => {
-  const { scheduler, rendered, events, display } = setUp({ fps: null, untilDrawn: () => Promise.resolve() });
-  scheduler.start();
-  display(0);
-  await undefined;
-  events.dispatchEvent(new Event('click'));
-  display(16, 33, 50, 66, 83);
-  await undefined;
-  events.dispatchEvent(Object.assign(new Event('keydown'), { repeat: true }));
-  display(100);
-  expect(rendered).toEqual([0, 83, 100]);
+  display(300, 316, 333);
+  expect(done).toEqual([0, 'shown', 316]);
+  scheduler.hurry(); // the canvas is empty
+  display(350, 366);
+  expect(done.slice(3)).toEqual([350, 'shown']);
 });

@@ -1,22 +1,19 @@
 import { isSeen, onSight } from '../../runtime/page/sight';
+import type { BesideCanvas } from '../render/beside-canvas';
 
 const LEAST_FPS = 15;
 /** Display timestamps may come a hair before their slot. */
 const EARLY_MS = 0.1;
-/** Whoever does one of these waits for the page to answer, which takes a few display frames. */
-const ASKED_BY = ['pointerdown', 'click', 'keydown'];
-const FRAMES_TO_ANSWER = 4;
 
 export type FrameSchedulerOptions = {
   render(now: number): void;
   /** Cap on the frame rate; none for the display's own rate. */
   fps?: number | null;
   /**
-   * Answers when the last picture is drawn, and none begins before. Pictures that queue at a slow graphics card hold up
-   * whatever the page shows next: a panel appeared seconds after it was asked for. For the same reason none begins right
-   * after a tap or a key.
+   * Where a picture takes long and is drawn beside the canvas. It is shown once it is done, and the next one begins in a
+   * later display frame: pictures that queue would hold up whatever else the page shows.
    */
-  untilDrawn?: (() => Promise<void>) | undefined;
+  beside?: BesideCanvas | undefined;
   document?: Document;
   events?: EventTarget;
   request?: (callback: FrameRequestCallback) => number;
@@ -29,7 +26,7 @@ export type FrameScheduler = ReturnType<typeof createFrameScheduler>;
 export function createFrameScheduler({
   render,
   fps = 60,
-  untilDrawn,
+  beside,
   document = globalThis.document,
   events = window,
   request = (callback) => requestAnimationFrame(callback),
@@ -40,7 +37,8 @@ export function createFrameScheduler({
   let running = false;
   let suspended = false;
   let isDrawing = false;
-  let leftToAnswer = 0;
+  let isDone = false;
+  let isCanvasEmpty = false;
   let pending: number | undefined;
   let dueMs: number | undefined;
   let reported = false;
@@ -62,9 +60,10 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     pending = undefined;
     if (!running || suspended || hidden()) return;
-    if (isDrawing || leftToAnswer > 0) {
-      if (!isDrawing) leftToAnswer--;
-    } else if (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs) {
+    if (isDone) {
+      isDone = false;
+      beside?.show();
+    } else if (!isDrawing && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
       dueMs = nextDue(now, dueMs, cap);
       try {
         render(now);
@@ -73,9 +72,11 @@ export function createFrameScheduler({
         if (!reported) onError(error);
         reported = true;
       }
-      if (untilDrawn) {
+      if (beside) {
+        if (isCanvasEmpty) beside.show(); // however long it takes: the screen would flash
+        isCanvasEmpty = false;
         isDrawing = true;
-        untilDrawn().then(endDrawing, endDrawing);
+        beside.untilDrawn().then(endDrawing, endDrawing);
       }
     }
     ask(); // in every display frame, so that whoever copies the canvas can come right after
@@ -83,9 +84,7 @@ export function createFrameScheduler({
 
   function endDrawing(): void {
     isDrawing = false;
-  }
-  function leaveTimeToAnswer(event: Event): void {
-    if (!(event as KeyboardEvent).repeat) leftToAnswer = FRAMES_TO_ANSWER; // a held key moves the view
+    isDone = true;
   }
 
   function onVisibility(): void {
@@ -110,8 +109,6 @@ export function createFrameScheduler({
   onSight(onVisibility, life.signal, document);
   events.addEventListener('pagehide', onLeave);
   events.addEventListener('pageshow', onReturn);
-  for (const type of untilDrawn ? ASKED_BY : [])
-    events.addEventListener(type, leaveTimeToAnswer, { capture: true, signal: life.signal });
 
   return {
     start(): void {
@@ -128,8 +125,8 @@ export function createFrameScheduler({
     /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
     hurry(): void {
       dueMs = undefined;
-      isDrawing = false;
-      leftToAnswer = 0;
+      isDrawing = isDone = false;
+      isCanvasEmpty = true;
     },
     get fps() {
       return cap;

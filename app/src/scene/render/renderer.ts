@@ -22,6 +22,7 @@ import { type ScenePoint, solveCameraFraming } from '../camera/framing';
 import { createSceneControls, type SceneControls } from '../camera/orbit-controls';
 import type { RenderProfile } from '../contracts/render-profile';
 import { installToneCurve } from '../environment/tone-mapping';
+import { type BesideCanvas, drawBesideCanvas } from './beside-canvas';
 
 /** The haze of a clear day; the weather takes over where it is known. */
 const HAZE = { color: 0xc1cbd5, nearM: 10_000, farM: 18_000 };
@@ -35,8 +36,8 @@ const SUN_SHADOW = { left: -2500, right: 2500, top: 2100, bottom: -2100, near: 1
 
 export type SceneStage = {
   renderer: WebGLRenderer;
-  /** Without a graphics card. */
-  isSoftware: boolean;
+  /** Only without a graphics card. */
+  beside: BesideCanvas | undefined;
   scene: Scene;
   camera: PerspectiveCamera;
   controls: SceneControls;
@@ -60,6 +61,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const isSoftware = isDrawnInSoftware(canvas.ownerDocument);
   const renderer = createRenderer(canvas, profileFor(viewport), isSoftware);
   renderer.setSize(viewport.width, viewport.height, false);
+  const beside = isSoftware ? drawBesideCanvas(renderer) : undefined;
 
   const scene = new Scene();
   scene.background = new Color(HAZE.color);
@@ -94,7 +96,7 @@ export function createSceneStage({ canvas, profileFor, framingPoints }: SceneSta
   const ambient = new HemisphereLight(0xd7e7fc, 0x8e9399, 1.6);
   const sun = createSun();
   scene.add(ambient, sun, sun.target);
-  return { renderer, isSoftware, scene, camera, controls, ambient, sun, viewport, framingPoints };
+  return { renderer, beside, scene, camera, controls, ambient, sun, viewport, framingPoints };
 }
 
 /**
