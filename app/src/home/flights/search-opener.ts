@@ -17,6 +17,12 @@ export type FlightSearchOpenerOptions = {
   nextFrame?: (callback: () => void) => unknown;
 };
 
+/** Whoever has asked goes on at the answer; an empty search has none, and its field is only left. */
+export function leaveSearchField(field: HTMLElement, results: HTMLElement): void {
+  field.blur();
+  results.focus({ preventScroll: true });
+}
+
 /** Opens the flights page on a search, and keeps what was asked for in sight while the page settles. */
 export function createFlightSearchOpener({
   showFlights,
@@ -61,7 +67,7 @@ export function createFlightSearchOpener({
     field.value = text;
     field.dispatchEvent(new Event('input', { bubbles: true }));
     if (focus) field.focus({ preventScroll: true });
-    else field.blur();
+    else leaveSearchField(field, results);
     follow(text ? results : heading);
   };
 }

@@ -6,6 +6,7 @@ import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { RefreshOutcome } from './board';
 import { createFlightFinder, type SearchDirection } from './search-matches';
+import { leaveSearchField } from './search-opener';
 import { createFlightSearchView } from './search-view';
 
 const MOST_REQUESTS = 4;
@@ -145,7 +146,7 @@ export function bindNationalFlightSearch(
     (event) => {
       if (event.key !== 'Enter' || event.isComposing) return;
       event.preventDefault();
-      field.blur();
+      leaveSearchField(field, byId('national-search-view'));
     },
     { signal },
   );

@@ -23,7 +23,7 @@ export const tabBarMarkup = (): string =>
   ).join('')}</nav>`;
 
 export const HEADER_BACK = `<button type="button" id="app-header-back" class="small-icon" aria-label="返回" hidden>${icon('back')}</button>`;
-export const HEADER_TITLE = `<h1 id="app-header-title"></h1>`;
+export const HEADER_TITLE = `<h1 id="app-header-title" tabindex="-1"></h1>`;
 export const HEADER_REMINDERS = `<button type="button" id="app-header-reminders" class="small-icon" aria-label="提醒" aria-controls="app-reminders-page">${icon('bell')}<span class="app-header-reminder-dot" hidden></span></button>`;
 
 /** Pages whose whole content belongs to the trips. */
@@ -52,7 +52,7 @@ const DIRECTIONS = [
   ['arrival', '抵達'],
 ] as const;
 
-export const SEARCH_RESULTS = `<section id="national-search-view" class="app-national-search-content" aria-label="跨機場搜尋結果" hidden><div class="app-search-tools"><div class="segmented" role="group" aria-label="搜尋航班方向">${DIRECTIONS.map(
+export const SEARCH_RESULTS = `<section id="national-search-view" class="app-national-search-content" aria-label="跨機場搜尋結果" tabindex="-1" hidden><div class="app-search-tools"><div class="segmented" role="group" aria-label="搜尋航班方向">${DIRECTIONS.map(
   ([value, label]) =>
     `<button type="button" data-search-direction="${value}" aria-pressed="${value === 'all'}">${label}</button>`,
 ).join(

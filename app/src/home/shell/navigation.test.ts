@@ -190,6 +190,31 @@ test('a flight opened from the flights of the day leads back to them', async () 
   expect([shownPages(), daily.element.hidden, navigation.isFlightDetail()]).toEqual(['app-map-page', true, false]);
 });
 
+test('the title of a new page takes the focus, which its control has lost; a tab keeps it', async () => {
+  const { navigation } = await start('#trips');
+  const title = byId('app-header-title');
+  const focusIsOn = (element: Element) => {
+    const isSo = document.activeElement === element;
+    (document.activeElement as HTMLElement).blur();
+    return isSo;
+  };
+  navigation.openMoreChild('scene');
+  expect(focusIsOn(title)).toBe(true);
+  navigation.openFlightDetail();
+  expect(focusIsOn(title)).toBe(true);
+  navigation.openFlightDetail(); // drawn again
+  expect(focusIsOn(title)).toBe(false);
+  navigation.openContextPage(contextPage());
+  expect(focusIsOn(title)).toBe(true);
+  pressBack();
+  expect(focusIsOn(title)).toBe(true);
+
+  const map = document.querySelector<HTMLElement>('#app-bottom-nav [data-home-page="map"]')!;
+  map.focus();
+  map.click();
+  expect(focusIsOn(map)).toBe(true);
+});
+
 test('while the map moves into an airport, nothing else moves', async () => {
   const { navigation } = await start('#map');
   document.documentElement.dataset['homeTransition'] = 'leaving';
@@ -210,6 +235,11 @@ test('a search opened from elsewhere fills the field, and an airport opens its b
     field,
     1,
   ]);
+  const results = byId('national-search-view');
+  results.hidden = false; // as the search itself does
+  navigation.openFlightSearch({ query: 'CI', focus: false });
+  expect(document.activeElement).toBe(results);
+
   const select = byId('board-airport') as HTMLSelectElement;
   const chosen = vi.fn();
   document.addEventListener('change', chosen, { once: true });

@@ -173,10 +173,11 @@ export async function createHomeNavigation({
     for (const element of pages[position.page].querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
   }
 
-  /** Rewrites the address to a place and shows it. */
+  /** Rewrites the address to a place and shows it. Its title takes the focus, unless a tab has it: tabs stay. */
   function show(place: HomePlace): void {
     writePlace(place);
     applyPlace(place.page, place.child);
+    if (!tabBar.contains(document.activeElement)) header.title.focus({ preventScroll: true });
   }
 
   function navigate(page: string, child = 'main', direction: 'forward' | 'back' = 'forward'): void {

@@ -53,7 +53,7 @@ export function createOverlays({
   writeAddress,
   showPlace,
 }: OverlaysOptions) {
-  const { pages, detail, header, flights } = shell;
+  const { pages, detail, header } = shell;
   const root = document.documentElement;
   let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let flightDetail = false;
@@ -65,6 +65,14 @@ export function createOverlays({
 
   function setTitle(title: string): void {
     header.title.textContent = title;
+  }
+
+  /** The title takes the focus, as what had it is gone with its page: the new page's name is read out. */
+  function head(title: string, address: string, name: string): void {
+    setTitle(title);
+    header.back.hidden = false;
+    header.title.focus({ preventScroll: true });
+    writeAddress(address, name);
   }
 
   function contextAddress({ name, owner }: ContextPage): string {
@@ -83,12 +91,9 @@ export function createOverlays({
     hidePages();
     setLive(detail, false);
     setShown(page.element, true);
-    setTitle(page.title);
-    header.back.hidden = false;
     updateLevel();
-    (document.activeElement as HTMLElement | null)?.blur?.();
     if (page.owner && page.owner in pages) highlightTab(page.owner);
-    writeAddress(contextAddress(page), page.name);
+    head(page.title, contextAddress(page), page.name);
     announce('airport-context-page-visibility', { open: true });
   }
 
@@ -104,9 +109,7 @@ export function createOverlays({
     highlightTab();
     if (flightDetail) {
       setLive(detail, true);
-      setTitle(closed.sourceTitle);
-      header.back.hidden = false;
-      writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+      head(closed.sourceTitle, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
     } else showPlace();
     announce('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
@@ -128,11 +131,8 @@ export function createOverlays({
     setShown(detail, true);
     detail.scrollTop = 0;
     hidePages();
-    setTitle(FLIGHT_DETAIL_TITLE);
-    header.back.hidden = false;
     updateLevel();
-    flights.searchField.blur();
-    writeAddress(FLIGHT_DETAIL_ADDRESS, 'flight-detail');
+    head(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
     announce('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
@@ -147,9 +147,7 @@ export function createOverlays({
     updateLevel();
     if (daily) {
       setShown(daily.element, true);
-      setTitle(daily.title);
-      header.back.hidden = false;
-      writeAddress(contextAddress(daily), daily.name);
+      head(daily.title, contextAddress(daily), daily.name);
     } else if (selectSource) showPlace();
     announce('airport-flight-detail-visibility', { open: false });
   }
