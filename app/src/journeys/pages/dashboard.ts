@@ -70,7 +70,11 @@ function airportTile(icao: string, shortName: string, iata: string): string {
   ].join('');
   return `<article class="app-home-airport-tile">${[
     journeyButton('map', open, `class="app-home-airport-open" data-airport="${icao}" aria-label="開啟${name}地圖"`),
-    journeyButton('schedule', `查看航班${icon('right')}`, `class="app-home-airport-schedule" data-airport="${icao}"`),
+    journeyButton(
+      'schedule',
+      `查看航班${icon('right')}`,
+      `class="app-home-airport-schedule" data-airport="${icao}" aria-label="查看航班：${name}"`,
+    ),
   ].join('')}</article>`;
 }
 
