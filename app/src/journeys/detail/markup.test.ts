@@ -59,6 +59,17 @@ test.each<[string, Partial<JourneyFlight>, string, Record<string, string | undef
   expect(Object.fromEntries(Object.keys(expected).map((term) => [term, facts[term]]))).toEqual(expected);
 });
 
+test.each<[string, Partial<JourneyFlight>, string | undefined]>([
+  ['a late departure', {}, '預計 16:25 出發'],
+  ['a late arrival', ARRIVAL, '預計 16:25 抵達'],
+  ['no new time yet', { estimated: '2026-03-09T14:50:00+08:00' }, undefined],
+  ['one that has left', { completed: true }, undefined],
+])('the head of a delayed flight tells its new time: %s', (_name, flight, expected) => {
+  const scheduled = '2026-03-09T14:50:00+08:00';
+  const { page } = open({ remark: '延誤DELAYED', scheduled, estimated: '2026-03-09T16:25:00+08:00', ...flight });
+  expect(page.querySelector('.app-flight-new-time')?.textContent).toBe(expected);
+});
+
 test('a belt is told while the data are new; floor and place stay', () => {
   const flight = { ...ARRIVAL, terminal: '1', baggage_claim: '5', baggage_claim_location: '東側' };
   const belt = (fetched_at: string) => {

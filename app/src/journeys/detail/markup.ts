@@ -7,7 +7,7 @@ import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from
 import { flightKind } from '../../flights/flight-codes';
 import { routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup, savedFlightFreshness } from '../../flights/flight-status';
-import { isCargoFlight } from '../../flights/flight-status-text';
+import { flightStatusOf, isCargoFlight } from '../../flights/flight-status-text';
 import { codeshareAirlines } from '../../flights/schedule-payload';
 import { terminalDisplayName } from '../../flights/terminal-facts';
 import type { AirportInfo } from '../../runtime/app-config';
@@ -88,6 +88,15 @@ function endpoints(flight: JourneyFlight, { airports }: FlightDetailContext): st
   return `<div class="app-flight-endpoints">${ends.join('<span aria-hidden="true">→</span>')}</div>`;
 }
 
+/** The status of a delayed flight does not tell until when. */
+function newTime(flight: JourneyFlight): string {
+  const { scheduled, estimated, actual } = flight;
+  const { state } = flightStatusOf(flight, journeyStatusLabel(flight));
+  if (state !== 'delayed' || actual || !(parseTaipeiTime(estimated) > parseTaipeiTime(scheduled))) return '';
+  const event = flightKind(flight) === 'arrival' ? '抵達' : '出發';
+  return `<span class="app-flight-new-time">預計 ${journeyClock(estimated)} ${event}</span>`;
+}
+
 function summary(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight, fetched_at, t } = item;
   const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
@@ -101,7 +110,7 @@ function summary(item: JourneyFlightItem, context: FlightDetailContext): string 
   return section(
     [
       airlineRow(flight),
-      `<div class="app-flight-summary-heading">${aircraftArtMarkup(flight)}<h2>${escapeHtml(code || '航班詳情')}</h2>${status}</div>`,
+      `<div class="app-flight-summary-heading">${aircraftArtMarkup(flight)}<h2>${escapeHtml(code || '航班詳情')}</h2>${status}${newTime(flight)}</div>`,
       codeshares(flight),
       endpoints(flight, context),
     ].join(''),
