@@ -1,6 +1,7 @@
 import type { BufferGeometry } from 'three';
-import { between, distance, nearestOnSegment, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
+import { between, distance, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { keepBends } from '../../../scene/blocks/roads/courses';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { SAME_POINT_M } from './round-corners';
@@ -100,26 +101,6 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
     if (isKept) lastKept = point;
     return Number(isKept);
   });
-  const spans: [first: number, last: number][] = [];
-  for (let first = 0, i = 1; i < points.length; i++) {
-    if (!kept[i]) continue;
-    if (i > first + 1) spans.push([first, i]);
-    first = i;
-  }
-  for (const [first, last] of spans) {
-    const [from, to] = [points[first], points[last]];
-    let worst = 1;
-    let split = -1;
-    for (let i = first + 1; i < last; i++) {
-      const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-      const aside = distance(between(from, to, share), points[i]);
-      const above = Math.abs(elevations[first] + (elevations[last] - elevations[first]) * share - elevations[i]);
-      const error = Math.max(aside / UNSEEN_M.plan, above / UNSEEN_M.height);
-      if (error > worst) [worst, split] = [error, i];
-    }
-    if (split < 0) continue;
-    kept[split] = 1;
-    spans.push([first, split], [split, last]);
-  }
+  keepBends(points, elevations, kept, UNSEEN_M);
   return { points: points.filter((_, i) => kept[i]), elevations: elevations.filter((_, i) => kept[i]) };
 }

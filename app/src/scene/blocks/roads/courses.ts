@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
-import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
+import { between, distance, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -12,6 +12,7 @@ export type RoadEnd = { point: PlanPoint; height: number; width: number };
 export type DashStyle = { fromRoadWidthM: number; fromPieceM: number; startM: number };
 
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
+const UNSEEN_M = { plan: 0.05, height: 0.01 }; // less in height than the paint lies above the pavement
 const JOINT_SIDES = 8;
 const LOWEST_M = 0.05; // that a road may come to the ground between two of its points
 
@@ -61,6 +62,44 @@ export function cityRoadProfile(
     }
   }
   return { points, heights };
+}
+
+/** Marks, besides the points that are kept anyway, those without which the drawn line would leave its course. */
+export function keepBends(
+  points: Polyline,
+  heights: readonly number[],
+  kept: Uint8Array,
+  unseenM: { plan: number; height: number },
+): void {
+  const spans: [first: number, last: number][] = [];
+  for (let first = 0, i = 1; i < points.length; i++) {
+    if (!kept[i]) continue;
+    if (i > first + 1) spans.push([first, i]);
+    first = i;
+  }
+  for (const [first, last] of spans) {
+    const [from, to] = [points[first], points[last]];
+    let worst = 1;
+    let split = -1;
+    for (let i = first + 1; i < last; i++) {
+      const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
+      const aside = distance(between(from, to, share), points[i]);
+      const above = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
+      const error = Math.max(aside / unseenM.plan, above / unseenM.height);
+      if (error > worst) [worst, split] = [error, i];
+    }
+    if (split < 0) continue;
+    kept[split] = 1;
+    spans.push([first, split], [split, last]);
+  }
+}
+
+/** The same course without the points that change nothing: on an even slope a straight road keeps only its ends. */
+export function thinCourse({ points, heights }: RoadCourse): RoadCourse {
+  const kept = new Uint8Array(points.length);
+  kept[0] = kept[points.length - 1] = 1;
+  keepBends(points, heights, kept, UNSEEN_M);
+  return { points: points.filter((_, i) => kept[i]), heights: heights.filter((_, i) => kept[i]) };
 }
 
 export function paintCentreLine(

@@ -8,7 +8,15 @@ import { slabUnderRibbon } from '../geometry/slab';
 import { spreadInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
-import { cityRoadProfile, type DashStyle, jointDisc, keepWidest, paintCentreLine, type RoadEnd } from './courses';
+import {
+  cityRoadProfile,
+  type DashStyle,
+  jointDisc,
+  keepWidest,
+  paintCentreLine,
+  type RoadEnd,
+  thinCourse,
+} from './courses';
 import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
 import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
@@ -76,7 +84,8 @@ export function* buildMappedRoadSteps(
     const tile = tileAt(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
-    tile.pavement.push(pavement);
+    const drawn = thinCourse(course);
+    tile.pavement.push(buildRibbonGeometry(drawn.points, width, drawn.heights));
     if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
     if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
     for (const at of [0, points.length - 1]) {
