@@ -2,10 +2,7 @@ import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-
-export const SEEN_FROM_AFAR = { maxDistance: 18_000 } satisfies DistanceFlags;
 
 /** Polygons whose corners lie `lift` metres above the terrain. */
 export function drapePolygons(polygons: PolygonSet, heightAt: GroundHeight, lift: number): BufferGeometry {
@@ -41,7 +38,6 @@ export function addMergedMesh(
   mesh.position.set(x, 0, z);
   mesh.name = name;
   mesh.receiveShadow = true;
-  Object.assign(mesh.userData, SEEN_FROM_AFAR);
   group.add(mesh);
   return mesh;
 }

@@ -24,7 +24,6 @@ export const GOLF_ID = 'RCMQ-GOLF';
 const COLORS = { water: 0x527e87, bunker: 0xd9cc9e, green: 0x96b86e, fairway: 0x789f58, rough: 0x527348 };
 const MOST_PIECES = 5000;
 const LIFT_M = 0.055;
-const SEEN_M = 15_000;
 
 /** The whole course as one mesh. Pieces of one kind share their corners; between kinds the edge stays sharp. */
 export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCourseOutline, heightAt: GroundHeight) {
@@ -57,7 +56,7 @@ export function* buildTaichungGolfCourseSteps(group: Object3D, layout: GolfCours
   const mesh = new Mesh(geometry, new MeshStandardMaterial({ vertexColors: true, roughness: 1 }));
   mesh.name = 'CCK mapped golf course · fairways greens bunkers';
   mesh.receiveShadow = true;
-  Object.assign(mesh.userData, { maxDistance: SEEN_M, featureId: GOLF_ID });
+  mesh.userData.featureId = GOLF_ID;
   group.add(mesh);
   return { mesh, layout };
 }

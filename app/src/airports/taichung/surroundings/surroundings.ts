@@ -17,7 +17,7 @@ import { buildTaichungFrontageSteps } from '../frontage/frontage';
 import { taichungFrontageGeometry } from '../frontage/frontage-geometry';
 import { addSelectable, matte, type TaichungSite } from '../site';
 import type { TaichungSurroundingsData } from './data';
-import { addMergedMesh, drapePolygons, drapeRibbon, SEEN_FROM_AFAR } from './draping';
+import { addMergedMesh, drapePolygons, drapeRibbon } from './draping';
 import { buildTaichungFacilitySteps } from './facilities';
 import { buildTaichungGolfCourseSteps, GOLF_ID } from './golf';
 import { taichungGolfCourse } from './golf-course';
@@ -59,13 +59,13 @@ export function* buildTaichungSurroundingsSteps(
     lightingOptions: WINDOWS,
   });
   buildings.name = 'Taichung mapped surrounding buildings';
-  for (const tile of buildings.children) Object.assign(tile.userData, SEEN_FROM_AFAR);
   const facilities = yield* buildTaichungFacilitySteps(groups.buildings, data.facilities, height);
   for (const [id, object] of facilities.objects) addSelectable(site, id, object);
   yield;
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
+  const paving = groundLook.dress(matte(0x5c6568, 0.95), 'paving');
   const landside = yield* buildTaichungFrontageSteps(site, data, terrain);
   yield* drawRoadSteps(roads, {
     roads: patched,
@@ -73,10 +73,10 @@ export function* buildTaichungSurroundingsSteps(
     drawnElsewhere: landside?.detailRoadIds ?? new Set(),
     heightAt: height,
     drivingGroup: groups.roads,
-    material: groundLook.dress(new MeshStandardMaterial({ vertexColors: true, roughness: 0.95 }), 'paving'),
+    material: paving,
   });
   const parking = drapePolygons(taichungFrontageGeometry.parking, height, LIFT_M.parking);
-  addMergedMesh(roads, [parking], groundLook.dress(matte(0x5c6568, 0.95), 'paving'), 'Mapped open parking areas');
+  addMergedMesh(roads, [parking], paving, 'Mapped open parking areas');
   addAirfieldPaving(site, data, height);
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
