@@ -56,6 +56,8 @@ export type RenderProfileOptions = {
 const TARGET_FPS = 60;
 /** Below this share of the device's pixels, names and markings can no longer be read. */
 const LEAST_PIXEL_RATIO = 0.75;
+/** A phone's first picture is taken from three times as far away as a wide screen's, and shows all towns around. */
+const WHOLE_CITY_M = 18_000;
 
 type PointerChoice<Value> = { fine: Value; coarse: Value };
 type AutoLevel = {
@@ -63,7 +65,6 @@ type AutoLevel = {
   maxPixels: number;
   detailScale: PointerChoice<number>;
   effects: PointerChoice<RenderProfile['effects']>;
-  contextDistance: number;
   detailInterval: number;
   surroundingsDistance: number;
   shadows: ShadowProfile;
@@ -84,7 +85,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     maxPixels: 2_000_000,
     detailScale: { fine: 0.75, coarse: 0.6 },
     effects: { fine: 'medium', coarse: 'low' },
-    contextDistance: 5500,
     detailInterval: 140,
     surroundingsDistance: 6500,
     shadows: { style: 'soft', mapSize: 1536, updateHz: 20, staticHz: 12, maxRadius: 2400, cityCasters: false },
@@ -94,7 +94,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     maxPixels: 1_600_000,
     detailScale: { fine: 0.6, coarse: 0.5 },
     effects: { fine: 'low', coarse: 'low' },
-    contextDistance: 4500,
     detailInterval: 140,
     surroundingsDistance: 5000,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 15, staticHz: 10, maxRadius: 2000, cityCasters: false },
@@ -104,7 +103,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     maxPixels: 1_200_000,
     detailScale: { fine: 0.45, coarse: 0.4 },
     effects: { fine: 'low', coarse: 'low' },
-    contextDistance: 3500,
     detailInterval: 200,
     surroundingsDistance: 3500,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 12, staticHz: 8, maxRadius: 1400, cityCasters: false },
@@ -114,7 +112,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     maxPixels: 850_000,
     detailScale: { fine: 0.32, coarse: 0.3 },
     effects: { fine: 'low', coarse: 'low' },
-    contextDistance: 2600,
     detailInterval: 200,
     surroundingsDistance: 2200,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 8, staticHz: 6, maxRadius: 1000, cityCasters: false },
@@ -157,7 +154,7 @@ export function renderProfileFor(
     shadowProfile,
     effects: settings.effects[pointer],
     detailScale: settings.detailScale[pointer],
-    contextDistance: settings.contextDistance,
+    contextDistance: WHOLE_CITY_M,
     detailInterval: settings.detailInterval,
     surroundingsDistance: settings.surroundingsDistance,
   };
