@@ -6,7 +6,7 @@ import type { Object3D } from 'three';
  * - `qualityContext`: context buildings, seen up to the profile's context distance
  * - `closeContextRoad`: parapets, railings and posts, thinned while the camera is low and near
  * - `seenWithin`: besides, never drawn while the camera itself is farther away: from there it is thinner than a pixel
- * - `seenBeyond`: drawn only then, in place of something that is seen within as many metres
+ * - `seenBeyond`: drawn only then, in place of something that is seen within as many metres; its builder hides it
  */
 export type DistanceFlags = {
   maxDistance?: number;

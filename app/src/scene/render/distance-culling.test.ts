@@ -55,6 +55,7 @@ test('its plain form takes over exactly when something hides, and never in high 
   const { culling, mesh, root, seenFrom, view } = setUp({ seenWithin: 1000 });
   const plain = new Mesh(new SphereGeometry(20));
   plain.userData = { seenBeyond: 1000 } satisfies DistanceFlags;
+  plain.visible = false;
   root.add(plain);
   culling.refresh();
   for (const height of [1050, 1110, 1140, 1030, 1010, 1110, 1140]) {

@@ -66,10 +66,8 @@ export function createDistanceCulling({
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;
       known.add(object);
-      if (!object.visible) return;
-      const entry = { mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: false };
-      entries.push(entry);
-      if (flags.seenBeyond) setHidden(entry, true);
+      if (!object.visible && !flags.seenBeyond) return;
+      entries.push({ mesh: object, flags, sphere, box: worldBox(object as Mesh), hidden: !object.visible });
     });
     lastUpdate = -Infinity;
     view.invalidate();
@@ -102,7 +100,7 @@ export function createDistanceCulling({
   function cull({ detailCulling, detailScale, contextDistance, surroundingsDistance }: RenderProfile, open: number) {
     const inPlan = surroundings && Boolean(surroundingsDistance);
     const near = camera.position.distanceTo(focus) * NEAR_FACTOR;
-    const contextM = inPlan ? surroundingsDistance! : Math.max(contextDistance ?? 0, near);
+    const contextM = Math.max(contextDistance ?? 0, near);
     const buildingsM = MathUtils.lerp(Math.min(CLOSE_CONTEXT_M, contextM), contextM, open);
     const furnitureM = MathUtils.lerp(ROAD_FURNITURE_M.low, ROAD_FURNITURE_M.high, open ** 2);
 

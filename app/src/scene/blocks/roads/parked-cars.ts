@@ -9,7 +9,7 @@ import {
   type Object3D,
 } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
-import type { DistanceFlags } from '../../contracts/drawing';
+import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
 /** In the parent's coordinates; the angle turns the car about the vertical axis. */
@@ -33,7 +33,8 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
 
 /** From farther away one sees the colour of a car at most. */
 const SEEN_M: Record<CarPart, number> = {
-  ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450, rubber: 450 },
+  ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
+  rubber: 900,
   glass: 1800,
   paint: 1800,
 };
@@ -56,15 +57,15 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
     const alike = cars.filter((car) => car.type === type);
     CAR_PARTS.forEach((part, i) => {
       const mesh = placeParts(part, shapes[type][i], materials[i], alike);
-      Object.assign(mesh.userData, { seenWithin: SEEN_M[part] } satisfies DistanceFlags);
       mesh.castShadow = true;
-      group.add(mesh);
+      group.add(drawWithin(SEEN_M[part], mesh));
     });
   }
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);
   const far = placeParts('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
   far.name = 'Parked cars far away';
   Object.assign(far.userData, { seenBeyond: SEEN_M.paint } satisfies DistanceFlags);
+  far.visible = false;
   group.add(far);
   return group;
 }
