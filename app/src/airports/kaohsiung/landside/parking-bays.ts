@@ -12,7 +12,7 @@ import { between, edgesOf, mean, type PlanPoint, pointInPolygon } from '../../..
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { addParkedCars, type ParkedCarSpot } from '../../../scene/blocks/roads/parked-cars';
-import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
+import { drawWithin } from '../../../scene/contracts/drawing';
 import { addInstancedMesh, boxInstanceMatrix, pushPaintStrip, UNIT_BOX } from '../kit/instances';
 import { addFlatRing, addGroup } from '../kit/meshes';
 import { type KaohsiungMaterials, sharedMaterial } from '../materials';
@@ -26,8 +26,8 @@ const ENTRANCE_CLEAR_M = { always: 5, stall: 3, tree: 2.25 };
 const STRIPE = { y: 0.06, widthM: 0.105, seenM: 900, tileM: 100 };
 const EVERY_NTH_EMPTY = 5;
 const CAR_Y = -0.1;
-const CAR_SEEN_M: Record<string, number> = { 'Parked cars far away': 2600, 'Parked car glass': 1000 };
-const FITTINGS = { blockM: 50, seenM: 90 };
+const CAR_SEEN_M: Record<string, number> = { 'Parked cars far away': Infinity, 'Parked car glass': 1000 };
+const FITTINGS = { blockM: 50, seenM: 90, wheelsSeenM: 300 };
 const ISLAND = { curbY: 0.16, plantedY: 0.19, plantedShare: 0.91 };
 const ROW_TREES = [0.22, 0.5, 0.78]; // shares of the first edge
 const ROUND_TREES = { turns: [0.15, 0.35, 0.55, 0.75], radiusXM: 6, radiusZM: 5 };
@@ -83,13 +83,13 @@ export function* buildParkingBaySteps(
   return group;
 }
 
-/** A thousand whole cars are more triangles than the rest of the airport: only the nearest have wheels and lights. */
+/** A thousand whole cars are more triangles than the rest of the airport: only the nearest have lights and plates. */
 function* addCarSteps(parent: Object3D, spots: readonly ParkedCarSpot[]): BuildSteps<void> {
   const lot = addParkedCars(parent, spots);
   for (const part of [...lot.children] as InstancedMesh[]) {
     yield;
     const seenWithin = CAR_SEEN_M[part.name];
-    if (seenWithin) Object.assign(part.userData, { seenWithin } satisfies DistanceFlags);
+    if (seenWithin) drawWithin(seenWithin, part);
     else if (part.name !== 'Parked car paint') splitIntoBlocks(lot, part);
   }
 }
@@ -100,10 +100,11 @@ function splitIntoBlocks(lot: Object3D, part: InstancedMesh): void {
     part.getMatrixAt(i, place);
     return place;
   });
+  const seenWithin = part.name === 'Parked car rubber' ? FITTINGS.wheelsSeenM : FITTINGS.seenM;
   const blockOf = ({ elements }: Matrix4) => String(Math.floor(elements[12] / FITTINGS.blockM));
   for (const block of groupBy(places, blockOf).values()) {
     const mesh = addInstancedMesh(lot, part.name, part.geometry, part.material as Material, block)!;
-    Object.assign(mesh.userData, { seenWithin: FITTINGS.seenM } satisfies DistanceFlags);
+    drawWithin(seenWithin, mesh);
   }
   part.removeFromParent().dispose();
 }

@@ -56,10 +56,12 @@ export function* buildLandsideRoadNetworkSteps(
       if (road.oneway === 'yes' && segment.length > ARROW.fromSegment) pushArrow(marks, arrowheads, segment);
     }
   }
-  const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
-  if (crossed) pushCrosswalk(marks, crossed);
-  const dashes = addInstancedMesh(group, 'road-lane-dashes-and-crosswalk', UNIT_BOX, paint, marks);
+  const dashes = addInstancedMesh(group, 'road-lane-dashes', UNIT_BOX, paint, marks);
   if (dashes) drawWithin(DASH.seenM, dashes);
+  const crosswalk: Matrix4[] = [];
+  const crossed = layout.roads.find(({ source }) => source.way === CROSSWALK.way);
+  if (crossed) pushCrosswalk(crosswalk, crossed);
+  addInstancedMesh(group, 'road-crosswalk', UNIT_BOX, paint, crosswalk);
   addSurface(group, 'road-direction-arrows', triangleGeometry(arrowheads), paint);
   return group;
 }
