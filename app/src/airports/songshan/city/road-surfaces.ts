@@ -1,6 +1,8 @@
 import { type BufferGeometry, CircleGeometry, type Material, type MeshStandardMaterial, type Object3D } from 'three';
+import { groupBy } from '../../../core/group-by';
 import { type PlanPoint, type Polyline, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import {
   addBridgeRailings,
@@ -12,7 +14,8 @@ import {
 import { roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { indexRoadSteps, type RoadLine } from '../../../scene/blocks/roads/road-index';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
-import type { SurfaceBatches } from '../build-tools';
+import { drawWithin } from '../../../scene/contracts/drawing';
+import { addSurface, type SurfaceBatches } from '../build-tools';
 import type { BasinHeight } from './basin-terrain';
 import { type DrapedLine, drapeLine, thinDrapedLine } from './draping';
 import { isElevated, type RoadCap, type RoadPath, stitchRoadSteps } from './road-network';
@@ -30,9 +33,9 @@ export type TaipeiRoadOptions = {
   batches: SurfaceBatches;
 };
 
-const CENTRE_LINE = { widthM: 0.35, liftM: 0.04 };
+const CENTRE_LINE = { widthM: 0.35, liftM: 0.04, seenM: 2500 };
 const RAILED_ASIDE_M = 1.5; // a bridge's railing also serves a road whose edge lies within half of this
-const RAILING_TILE_M = 1200;
+const TILE_M = 1200; // of railings and of centre lines, which are seen from near only
 const RAILING_STRETCH = 64; // cross-sections: about 500 m
 const CAP = { segments: 32, liftM: 0.06 };
 const CAPS_PER_STEP = 128;
@@ -54,6 +57,7 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
   const raised: RoadLine<Course>[] = railedDecks.map((deck) => ({ ...deck, width: deck.width + RAILED_ASIDE_M }));
   yield;
   const isMeeting = yield* findMeetingSteps(paths);
+  const lines: { tile: string; line: BufferGeometry }[] = [];
 
   for (const path of paths) {
     const { width } = path;
@@ -63,7 +67,7 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
     registerDrivingSurface(group, surface, { ...path, ...middleLine(draped, points, isMeeting) });
     batches.add(group, asphalt, surface);
     const paint = elevations.map((y) => y + CENTRE_LINE.liftM);
-    batches.ribbon(group, white, points, CENTRE_LINE.widthM, paint);
+    lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, paint) });
 
     if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
     if (isElevated(path)) flyovers.push({ path, draped });
@@ -72,6 +76,11 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
         if (capPoints.has(key)) passing.set(key, Math.max(width, passing.get(key) ?? 0));
       }
     }
+    yield;
+  }
+  for (const near of groupBy(lines, ({ tile }) => tile).values()) {
+    const geometry = mergeAndRelease(near.map(({ line }) => line));
+    drawWithin(CENTRE_LINE.seenM, addSurface(group, geometry, white, 'City road centre lines'));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();
@@ -117,6 +126,8 @@ function* findMeetingSteps(paths: readonly RoadPath[]): BuildSteps<(point: PlanP
   return (point) => meetings.has(roadPointKey(point));
 }
 
+const tileOf = (line: Polyline): string => line[line.length >> 1].map((metres) => Math.floor(metres / TILE_M)).join();
+
 /** In stretches, each to the tile of its middle: one long viaduct would keep a tile's railings in sight from everywhere. */
 function addRailings(
   tiles: Map<string, BridgeRailingBatch>,
@@ -128,7 +139,7 @@ function addRailings(
   for (const first of seriesBelow(0, line.points.length - 1, RAILING_STRETCH)) {
     const end = first + RAILING_STRETCH + 1;
     const stretch = { points: line.points.slice(first, end), elevations: line.elevations.slice(first, end) };
-    const tile = stretch.points[stretch.points.length >> 1].map((metres) => Math.floor(metres / RAILING_TILE_M)).join();
+    const tile = tileOf(stretch.points);
     if (!tiles.has(tile)) tiles.set(tile, {});
     const { points, elevations } = thinDrapedLine(stretch, height);
     addBridgeRailings(tiles.get(tile)!, points, elevations, path, true, isLane);
