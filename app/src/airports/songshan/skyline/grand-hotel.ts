@@ -17,7 +17,7 @@ const FLOORS = 14;
 const GALLERY = { floor: 53.1, ceiling: 59.5, recess: 2.5, closedInnerEnvelope: true };
 /** Wider than the porch, and with room for a car before its steps; by eye. */
 const FORECOURT = { widthM: 58, depthM: 35, underHotelM: 3 };
-const TRIM_SEEN_M = 2500;
+const COURSES_SEEN_M = 2500;
 const GLOW = { tiles: 0.48, courses: 0.37, vermilion: 0.12, cream: 0.13 };
 /** So many of a hotel's windows are lit at the height of its evening. */
 const FULL_HOUSE = 0.11;
@@ -53,7 +53,7 @@ export function* buildGrandHotelSteps(
   yield;
   for (const mesh of hotel.shapes.finish()) {
     mesh.receiveShadow = mesh.material !== hotel.fixtures;
-    if (mesh.material === hotel.cream || mesh.material === hotel.courses) drawWithin(TRIM_SEEN_M, mesh);
+    if (mesh.material === hotel.courses) drawWithin(COURSES_SEEN_M, mesh);
   }
 
   function lighting({ decorative = 0, windows = 0 }: HotelLighting): void {

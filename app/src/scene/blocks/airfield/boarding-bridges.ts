@@ -104,7 +104,7 @@ const TUNNEL_MIDDLE_M = 1.4;
 const ROOM_HEIGHT_M = 2.9;
 const SHORTEST_COLUMN_M = 0.4;
 /** From farther away each is a pixel or less. */
-const SEEN_M = { cabins: 3500, wheels: 2000 };
+const SEEN_M = { cabins: 7000, wheels: 5000 };
 const BOGIE_TOP_M = 0.7;
 
 // Outlines in the cabin's frame, for the test against aircraft.

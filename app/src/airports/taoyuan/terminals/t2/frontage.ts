@@ -134,7 +134,7 @@ function buildUpperBox(drawing: Drawing, end: Side): void {
     [upperFace(to), to],
     [48, to],
   ];
-  extrudeSide(drawing, end, body, middleX, width, 'frame');
+  extrudeSide(drawing, end, body, middleX, width);
 
   const onFace =
     (outwardM: number): FaceMapping =>
@@ -157,22 +157,15 @@ function buildUpperBox(drawing: Drawing, end: Side): void {
     [upperFace(finTop) + 0.1, finTop],
     [upperFace(finTop) + 0.1 - 1.15, finTop],
   ];
-  for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(drawing, end, fin, x, 0.32, 'wall');
+  for (const x of [CENTRE_X - 5.2, CENTRE_X + 4.1]) extrudeSide(drawing, end, fin, x, 0.32);
   box(9.7, 0.28, 5.8, middleX, 16.44, endZ(end, upperFace(to) - 2.5), mats.wall);
 }
 
 /** A side view ([distance along the block, y]) made solid across it, centred on x. */
-function extrudeSide(
-  { add, mats }: Drawing,
-  end: Side,
-  outline: FaceOutline,
-  x: number,
-  thickness: number,
-  material: keyof Materials,
-): void {
+function extrudeSide({ add, mats }: Drawing, end: Side, outline: FaceOutline, x: number, thickness: number): void {
   const shape = new Shape(outline.map(([along, y]) => new Vector2(endZ(end, along), y)));
   const solid = new ExtrudeGeometry(shape, { depth: thickness, bevelEnabled: false });
-  add(solid.rotateY(-Math.PI / 2).translate(x + thickness / 2, 0, 0), mats[material]);
+  add(solid.rotateY(-Math.PI / 2).translate(x + thickness / 2, 0, 0), mats.wall);
 }
 
 function buildArrivalMedian({ box, column, mats }: Drawing): void {
