@@ -7,6 +7,8 @@ import {
   type Object3D,
   Points,
   ShaderMaterial,
+  UniformsLib,
+  UniformsUtils,
   Vector4,
   type WebGLRenderer,
 } from 'three';
@@ -42,6 +44,9 @@ uniform float size, minPixels, maxPixels, brightness, pixelRatio, viewportHeight
 #ifdef POOLED
   attribute vec3 lightLook;
 #endif
+#ifdef USE_FOG
+  uniform float fogNear, fogFar;
+#endif
 attribute vec3 lightColor;
 attribute vec3 lightDirection;
 varying vec3 vLightColor;
@@ -74,6 +79,9 @@ void main() {
     sector = smoothstep(-0.08, 0.12, dot(normalize(cameraPosition - worldPosition.xyz), axis));
   }
   vOpacity = sector * fade;
+  #ifdef USE_FOG
+    vOpacity *= 1.0 - smoothstep(fogNear, fogFar, depth); // as the ground below goes over into the haze
+  #endif
 }`;
 
 const FRAGMENT_SHADER = /* glsl */ `
@@ -120,6 +128,7 @@ export function createSoftLights(
     vertexShader: VERTEX_SHADER,
     fragmentShader: FRAGMENT_SHADER,
     uniforms: {
+      ...UniformsUtils.clone(UniformsLib.fog),
       brightness: { value: brightness },
       size: { value: size },
       minPixels: { value: minPixels },
@@ -129,6 +138,7 @@ export function createSoftLights(
       worldScale: { value: 1 },
       worldPerSize: { value: WORLD_PER_SIZE },
     },
+    fog: true,
     transparent: true,
     depthWrite: false,
     blending: AdditiveBlending,
