@@ -2,6 +2,7 @@ import { BoxGeometry, Group, InstancedMesh, Matrix4, Mesh, PerspectiveCamera, Sp
 import { expect, test } from 'vitest';
 import type { DistanceFlags } from '../contracts/drawing';
 import { type RenderProfile, renderProfileFor } from '../contracts/render-profile';
+import { applyDeviceLoadCaps } from '../frame/device-load-caps';
 import { createDistanceCulling, type DistanceCullingOptions } from './distance-culling';
 
 function setUp(flags: DistanceFlags, options: Partial<DistanceCullingOptions> = {}) {
@@ -121,6 +122,20 @@ test('at Taoyuan railings near a low camera are thinned by their place in the pl
   expect([2109, 2111, 1921, 1919].map((offset) => seen(offset))).toEqual([true, false, false, true]);
   expect(seen(9000)).toBe(false);
   expect(seen(9000, 1600)).toBe(true);
+});
+
+test.each([0, 3])('at level %i a town 15 km away is in the picture, on a hot phone only what lies around', (level) => {
+  const { focus, seenFrom, view } = setUp(
+    { qualityContext: true },
+    { surroundings: true, trimCloseContext: () => true },
+  );
+  view.profile = renderProfileFor('auto', { level });
+  focus.set(15_000, 0, 0);
+  expect(seenFrom(15_000, 3000, 0)).toBe(true);
+  view.profile = applyDeviceLoadCaps(view.profile, { level: 3 });
+  expect(seenFrom(15_000, 3000, 0)).toBe(false);
+  focus.set(1500, 0, 0);
+  expect(seenFrom(1500, 3000, 0)).toBe(true);
 });
 
 test('a still view costs no pass', () => {
