@@ -56,8 +56,8 @@ export type RenderProfileOptions = {
 const TARGET_FPS = 60;
 /** Below this share of the device's pixels, names and markings can no longer be read. */
 const LEAST_PIXEL_RATIO = 0.75;
-/** A phone's first picture is taken from three times as far away as a wide screen's, and shows all towns around. */
-const WHOLE_CITY_M = 18_000;
+/** A phone's first picture is taken from three times as far away as a wide screen's, and shows all that lies around. */
+const SURROUNDINGS_M = 18_000;
 
 type PointerChoice<Value> = { fine: Value; coarse: Value };
 type AutoLevel = {
@@ -66,7 +66,6 @@ type AutoLevel = {
   detailScale: PointerChoice<number>;
   effects: PointerChoice<RenderProfile['effects']>;
   detailInterval: number;
-  surroundingsDistance: number;
   shadows: ShadowProfile;
 };
 
@@ -86,7 +85,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     detailScale: { fine: 0.75, coarse: 0.6 },
     effects: { fine: 'medium', coarse: 'low' },
     detailInterval: 140,
-    surroundingsDistance: 6500,
     shadows: { style: 'soft', mapSize: 1536, updateHz: 20, staticHz: 12, maxRadius: 2400, cityCasters: false },
   },
   {
@@ -95,7 +93,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     detailScale: { fine: 0.6, coarse: 0.5 },
     effects: { fine: 'low', coarse: 'low' },
     detailInterval: 140,
-    surroundingsDistance: 5000,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 15, staticHz: 10, maxRadius: 2000, cityCasters: false },
   },
   {
@@ -104,7 +101,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     detailScale: { fine: 0.45, coarse: 0.4 },
     effects: { fine: 'low', coarse: 'low' },
     detailInterval: 200,
-    surroundingsDistance: 3500,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 12, staticHz: 8, maxRadius: 1400, cityCasters: false },
   },
   {
@@ -113,7 +109,6 @@ const AUTO_LEVELS: readonly AutoLevel[] = [
     detailScale: { fine: 0.32, coarse: 0.3 },
     effects: { fine: 'low', coarse: 'low' },
     detailInterval: 200,
-    surroundingsDistance: 2200,
     shadows: { style: 'soft', mapSize: 1024, updateHz: 8, staticHz: 6, maxRadius: 1000, cityCasters: false },
   },
 ];
@@ -154,9 +149,9 @@ export function renderProfileFor(
     shadowProfile,
     effects: settings.effects[pointer],
     detailScale: settings.detailScale[pointer],
-    contextDistance: WHOLE_CITY_M,
+    contextDistance: SURROUNDINGS_M,
     detailInterval: settings.detailInterval,
-    surroundingsDistance: settings.surroundingsDistance,
+    surroundingsDistance: SURROUNDINGS_M,
   };
 }
 
