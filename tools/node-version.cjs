@@ -1,0 +1,15 @@
+// Runs before everything else, also in a Node of ten years ago: only syntax that such a one can read.
+const { engines } = require('../package.json');
+
+const [major, minor] = process.versions.node.split('.').map(Number);
+const isAccepted = engines.node.split(' || ').some((range) => {
+  const [, sign, first, least] = /^(\^|>=)(\d+)\.?(\d*)$/.exec(range);
+  return major === Number(first) ? minor >= Number(least) : sign === '>=' && major > Number(first);
+});
+if (!isAccepted) {
+  const accepted = engines.node.replace(/\^|>=/g, '').replace(/ \|\| /g, '+, ');
+  console.error(
+    `Quillbay needs Node ${accepted}+, and this is ${process.versions.node}: get one from https://nodejs.org`,
+  );
+  process.exit(1);
+}
