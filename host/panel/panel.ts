@@ -183,11 +183,11 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     }
   });
 
-  const hour = select('時間', HOURS, () => void setClock());
-  const sound = select('聲音', SOUNDS, () => void setClock());
-  const weather = select('天氣', WEATHERS, () => void setClock());
-  const mark = select('航機位置', MARKS, () => void setClock());
-  const receivers = select('臺中接收站', RECEIVERS, () => void setClock());
+  const hour = select('時間', HOURS, (value) => setClock({ hour: value ? Number(value) : undefined }));
+  const sound = select('聲音', SOUNDS, (value) => setClock({ sound: value || undefined }));
+  const weather = select('天氣', WEATHERS, (value) => setClock({ weather: value || undefined }));
+  const mark = select('航機位置', MARKS, (value) => setClock({ marked: Boolean(value) }));
+  const receivers = select('臺中接收站', RECEIVERS, (value) => setClock({ unheard: Boolean(value) }));
   let clock: ClockSettings = {};
   function showClock(next: ClockSettings): void {
     clock = next;
@@ -198,16 +198,8 @@ export function createPanel({ document, device, frame, storage, fetcher }: Panel
     receivers.input.value = next.unheard ? 'unheard' : '';
   }
   /** The host's clock belongs to its server; pages take it over when they load. */
-  async function setClock(): Promise<void> {
-    const wanted: ClockSettings = {
-      ...(hour.input.value ? { hour: Number(hour.input.value) } : {}),
-      ...(weather.input.value ? { weather: weather.input.value } : {}),
-      ...(sound.input.value ? { sound: sound.input.value } : {}),
-      ...(clock.date ? { date: clock.date } : {}),
-      ...(clock.speed ? { speed: clock.speed } : {}),
-      ...(mark.input.value ? { marked: true } : {}),
-      ...(receivers.input.value ? { unheard: true } : {}),
-    };
+  async function setClock(change: ClockSettings): Promise<void> {
+    const wanted = { ...clock, ...change }; // the hour as it was given: a start at 21.5 is shown as 21
     const response = await fetcher('/__host/clock', {
       method: 'PUT',
       headers: { 'Content-Type': 'application/json' },

@@ -27,8 +27,8 @@ export function createBridgeScript({ clock, page, fresh }: { clock: HostClock; p
   }
 
   return async (): Promise<string> => {
-    const { hour, speed } = clock.settings;
-    const ownClock = hour !== undefined || speed !== undefined;
+    const { hour, date, speed } = clock.settings;
+    const ownClock = [hour, date, speed].some((setting) => setting !== undefined);
     const settings = {
       __hostView: page.view,
       __hostPanel: page.panel,

@@ -46,7 +46,10 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     return startHost + (realNow() - startReal) * (settings.speed ?? 1);
   }
 
-  /** Takes the whole record: what it leaves out is real again. Throws on a value that makes no sense. */
+  /**
+   * Takes the whole record: what it leaves out is real again. With the same hour, date and speed the day goes on, with
+   * others it begins anew. Throws on a value that makes no sense.
+   */
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
     const chosenMidnight = date === undefined ? undefined : Date.parse(`${date}T00:00:00+08:00`);
@@ -58,10 +61,13 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
       throw new Error(`weather is one of ${WEATHERS.join(', ')}, not ${weather}`);
     if (sound !== undefined && !SOUNDS.includes(sound))
       throw new Error(`sound is one of ${SOUNDS.join(', ')}, not ${sound}`);
+    const reached = now();
+    const goesOn = hour === settings.hour && date === settings.date && speed === settings.speed;
     settings = { hour, date, weather, sound, speed, marked: marked === true, unheard: unheard === true };
     startReal = realNow();
     const taipeiMidnight = Math.floor((startReal + TAIPEI_OFFSET_MS) / DAY_MS) * DAY_MS - TAIPEI_OFFSET_MS;
-    startHost = (chosenMidnight ?? taipeiMidnight) + (hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS);
+    const sinceMidnight = hour === undefined ? startReal - taipeiMidnight : hour * HOUR_MS;
+    startHost = goesOn ? reached : (chosenMidnight ?? taipeiMidnight) + sinceMidnight;
   }
 
   set(initial);

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { type ClockSettings, createHostClock } from './clock';
+
+const MINUTE_MS = 60_000;
+const start: ClockSettings = { hour: 10.5, date: '2026-12-30', speed: 2 };
+
+test.each<[change: string, ClockSettings, taipeiTime: string]>([
+  ['another weather', { ...start, weather: 'rain' }, '2026-12-30T11:10'],
+  ['another sound', { ...start, sound: 'live' }, '2026-12-30T11:10'],
+  ['another hour', { ...start, hour: 6 }, '2026-12-30T06:00'],
+  ['another date', { ...start, date: '2027-01-02' }, '2027-01-02T10:30'],
+  ['nothing but the real time', {}, '2026-12-29T03:20'],
+])('after 20 minutes at double speed, %s', (_, next, taipeiTime) => {
+  let real = Date.parse('2026-12-29T03:00:00+08:00');
+  const clock = createHostClock(start, () => real);
+  real += 20 * MINUTE_MS;
+  clock.set(next);
+  expect(new Date(clock.now() + 8 * 60 * MINUTE_MS).toISOString()).toContain(taipeiTime);
+});
