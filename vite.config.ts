@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { defineConfig } from 'vite';
 import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
-import { classicScripts } from './tools/pages/classic-scripts';
+import { classicScripts, QUIET_CHECKS } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
 
 const root = import.meta.dirname;
@@ -21,6 +21,7 @@ export default defineConfig({
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
+      checks: QUIET_CHECKS,
       input: [
         resolve(root, 'public/index.html'),
         ...AIRPORT_CODES.map((icao) => resolve(root, `public/airports/${icao}.html`)),

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build } from 'vite';
 import { runSteps } from '../data/lib/steps';
@@ -25,6 +25,7 @@ export async function preparePages(log = console.log): Promise<void> {
   const madeFrom = existsSync(PAGES_MADE_FROM) && readFileSync(PAGES_MADE_FROM, 'utf8');
   if (existsSync(PAGES) && madeFrom === digest) return log('The pages are up to date.');
   log('Building the pages …');
+  rmSync(PAGES_MADE_FROM, { force: true }); // pages that are half written when this is ended are of no use
   await build({ ...viteConfig, configFile: false, logLevel: 'warn' });
   mkdirSync(join(ROOT, 'build'), { recursive: true });
   writeFileSync(PAGES_MADE_FROM, digest);

@@ -13,6 +13,9 @@ const CLASSIC_SCRIPTS = {
   watchdog: 'scene/start/boot-watchdog.boot.ts',
 } as const;
 
+/** A slow machine is no news to whoever waits for the pages: no tables of what the build spent its time on. */
+export const QUIET_CHECKS = { bundlerTimings: false };
+
 /** One self-contained script for a plain <script src>, built from a module. */
 export async function bundleClassicScript(entry: string, name: string): Promise<string> {
   const result = await build({
@@ -23,6 +26,7 @@ export async function bundleClassicScript(entry: string, name: string): Promise<
       write: false,
       target: 'es2022',
       lib: { entry, formats: ['iife'], name },
+      rolldownOptions: { checks: QUIET_CHECKS },
     },
   });
   const [output] = Array.isArray(result) ? result : [result];
