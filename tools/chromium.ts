@@ -1,44 +1,76 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 const PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font: pages are in Chinese
-const HOW_TO_GET = `install it (Debian: apt install ${PACKAGES.join(' ')}) or name it in QUILLBAY_CHROMIUM`;
+const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+type Installed = { folders: readonly (string | undefined)[]; programs: readonly string[]; howToGet: string };
+
+/** Systems whose browsers do not stand on PATH. */
+const INSTALLED: Partial<Record<NodeJS.Platform, Installed>> = {
+  win32: {
+    folders: [process.env['ProgramFiles'], process.env['ProgramFiles(x86)'], process.env['LOCALAPPDATA']],
+    programs: [
+      'Google/Chrome/Application/chrome.exe',
+      'Microsoft/Edge/Application/msedge.exe',
+      'Chromium/Application/chrome.exe',
+    ],
+    howToGet: 'install Chrome or Edge',
+  },
+  darwin: {
+    folders: ['/Applications', join(homedir(), 'Applications')],
+    programs: ['Google Chrome', 'Microsoft Edge', 'Chromium'].map((name) => `${name}.app/Contents/MacOS/${name}`),
+    howToGet: 'install Chrome, Edge or Chromium in Applications',
+  },
+};
 
 const isRoot = process.getuid?.() === 0;
 
-/** The browser that checks and pictures use: the setting QUILLBAY_CHROMIUM, else the first one on PATH. */
+/** Of the browser that checks and pictures use: the setting QUILLBAY_CHROMIUM, else the first one that is installed. */
+export function chromiumPath(): string {
+  const path = findChromium();
+  if (path) return path;
+  const howToGet = INSTALLED[process.platform]?.howToGet ?? `install it (Debian: apt install ${PACKAGES.join(' ')})`;
+  throw new Error(`Chromium is missing: ${howToGet}, or name a browser in QUILLBAY_CHROMIUM.`);
+}
+
 function findChromium(): string | undefined {
   const chosen = process.env['QUILLBAY_CHROMIUM'];
-  if (chosen) return existsSync(chosen) ? chosen : undefined;
-  for (const name of NAMES) {
-    const path = output('which', name);
-    if (path) return path;
-  }
-  return undefined;
+  if (chosen && !existsSync(chosen)) throw new Error(`QUILLBAY_CHROMIUM names ${chosen}, which does not exist.`);
+  if (chosen) return chosen;
+  const { folders = [], programs = [] } = INSTALLED[process.platform] ?? {};
+  const places = folders.flatMap((folder) => (folder ? programs.map((program) => join(folder, program)) : []));
+  return places.find(existsSync) ?? PROGRAMS.map(findOnPath).find(Boolean);
+}
+
+function findOnPath(program: string): string | undefined {
+  const folders = process.env['PATH']?.split(delimiter) ?? [];
+  return folders.map((folder) => join(folder, program)).find(existsSync);
 }
 
 /** Makes sure that there is a browser with a Chinese font. Root gets what is missing from Debian. */
 export function provideChromium(): void {
-  const hasFont = output('fc-list', ':lang=zh-tw') !== '';
-  if (findChromium() && hasFont) return;
-  if (isRoot && output('which', 'apt-get')) {
+  const lacksFont = findOnPath('fc-list') && !listChineseFonts();
+  if (findChromium() && !lacksFont) return;
+  if (isRoot && findOnPath('apt-get')) {
     console.log(`Installing ${PACKAGES.join(' and ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
     execFileSync('apt-get', ['update', '-q'], { stdio: 'inherit', env });
     execFileSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', ...PACKAGES], { stdio: 'inherit', env });
   }
-  if (!findChromium()) throw new Error(`Chromium is missing: ${HOW_TO_GET}.`);
-  if (!hasFont && !isRoot) console.log('No Chinese font is installed: pictures show boxes (Debian: fonts-noto-cjk).');
+  chromiumPath();
+  if (lacksFont && !isRoot) console.log('No Chinese font is installed: pictures show boxes (Debian: fonts-noto-cjk).');
 }
+
+const listChineseFonts = () => execFileSync('fc-list', [':lang=zh-tw'], { encoding: 'utf8' }).trim();
 
 /** Headless Chromium that draws WebGL in software and asks nothing of the network. */
 export async function launchChromium(): Promise<Browser> {
-  const executablePath = findChromium();
-  if (!executablePath) throw new Error(`Chromium is missing: ${HOW_TO_GET}.`);
   return chromium.launch({
-    executablePath,
+    executablePath: chromiumPath(),
     chromiumSandbox: !isRoot, // root cannot have one
     args: [
       '--use-angle=swiftshader',
@@ -50,13 +82,4 @@ export async function launchChromium(): Promise<Browser> {
       '--disable-quic',
     ],
   });
-}
-
-/** What a program prints, empty when it fails or is missing. */
-function output(command: string, ...words: string[]): string {
-  try {
-    return execFileSync(command, words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();
-  } catch {
-    return '';
-  }
 }

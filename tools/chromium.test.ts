@@ -1,0 +1,32 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+
+const files = new Set<string>();
+vi.mock('node:fs', () => ({ existsSync: (path: string) => files.has(path) }));
+const { platform } = process;
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  Object.defineProperty(process, 'platform', { value: platform });
+  files.clear();
+});
+
+test.each([
+  ['win32', '/programs/Microsoft/Edge/Application/msedge.exe', 'install Chrome or Edge'],
+  ['darwin', join(homedir(), 'Applications/Chromium.app/Contents/MacOS/Chromium'), 'in Applications'],
+  ['linux', '/usr/games/google-chrome', 'apt install chromium'],
+])('on %s a browser is found at %s, and without one the way to it is named', async (system, place, way) => {
+  Object.defineProperty(process, 'platform', { value: system });
+  vi.stubEnv('ProgramFiles(x86)', '/programs');
+  vi.stubEnv('PATH', '/usr/bin:/usr/games');
+  vi.stubEnv('QUILLBAY_CHROMIUM', '');
+  vi.resetModules();
+  const { chromiumPath } = await import('./chromium');
+
+  expect(chromiumPath).toThrow(way);
+  files.add(place);
+  expect(chromiumPath()).toBe(place);
+  vi.stubEnv('QUILLBAY_CHROMIUM', '/nowhere');
+  expect(chromiumPath).toThrow('/nowhere');
+});
