@@ -1,11 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { parseArgs } from 'node:util';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { apronRows } from './apron-bench';
 import { groundRows, measureGround } from './ground-bench';
 import { meterPage } from './page-meter';
-import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
+import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 import { setAircraftCount } from './traffic-density';
 
@@ -24,24 +23,14 @@ const CLICK_MS = 15_000;
 const SETTLE_MS = 20_000;
 const LARGEST = 12;
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    ...SESSION_OPTIONS,
-    frames: { type: 'string', default: '120' },
-    click: { type: 'string', multiple: true, default: [] },
-    aircraft: { type: 'string' },
-    slow: { type: 'string', default: '1' },
-    source: { type: 'boolean', default: false },
-    out: { type: 'string' },
-    help: { type: 'boolean', short: 'h', default: false },
-  },
+const { name, values } = readSession(HELP, {
+  frames: { type: 'string', default: '120' },
+  click: { type: 'string', multiple: true, default: [] },
+  aircraft: { type: 'string' },
+  slow: { type: 'string', default: '1' },
+  source: { type: 'boolean', default: false },
+  out: { type: 'string' },
 });
-const [name] = positionals;
-if (values.help || !name) {
-  console.log(HELP);
-  process.exit(values.help ? 0 : 1);
-}
 if (!values.source) await preparePages(console.error);
 
 let meter: Awaited<ReturnType<typeof meterPage>> | undefined;

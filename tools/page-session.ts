@@ -1,27 +1,26 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ParseArgsConfig, parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
-import { SOUNDS, type Sound, WEATHERS, type Weather } from '../host/server/clock';
+import { SOUNDS, WEATHERS } from '../host/server/clock';
+import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
-import { launchChromium } from './chromium';
+import { accept, readArguments, readSize } from './arguments';
+import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
 const HOME_SETTLE_MS = 15_000; // a home page that loads but never says so is worth a picture, too
 
 /** The options that every tool takes which opens one page; `SESSION_HELP` describes them. */
-export const SESSION_OPTIONS = {
+const SESSION_OPTIONS = {
   size: { type: 'string', default: '412x915' },
-  hour: { type: 'string' },
-  date: { type: 'string' },
-  speed: { type: 'string' },
-  weather: { type: 'string' },
-  sound: { type: 'string' },
-  unheard: { type: 'boolean' },
+  ...CLOCK_OPTIONS,
   view: { type: 'string' },
   theme: { type: 'string' },
   preview: { type: 'boolean', default: false },
   timeout: { type: 'string', default: '120' },
+  help: { type: 'boolean', short: 'h', default: false },
 } as const;
 
 export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path such as "/#more/sources"
@@ -38,19 +37,42 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --preview        an airport as its preview page: no ground services, and the model's own movements instead
 --timeout 120    seconds to wait until the page is ready`;
 
-type SessionValues = {
-  size: string;
-  hour?: string | undefined;
-  date?: string | undefined;
-  speed?: string | undefined;
-  weather?: string | undefined;
-  sound?: string | undefined;
-  unheard?: boolean | undefined;
-  view?: string | undefined;
-  theme?: string | undefined;
-  preview?: boolean | undefined;
-  timeout: string;
-};
+type Parsed<Options extends ParseArgsConfig['options']> = ReturnType<typeof parseArgs<{ options: Options }>>['values'];
+type SessionValues = Parsed<typeof SESSION_OPTIONS>;
+
+/**
+ * Which page a tool was asked to open, and how: `own` are its options beside those of all. Asked for help, or for what
+ * there is not, it ends here, before anything is built.
+ */
+export function readSession<const Own extends NonNullable<ParseArgsConfig['options']>>(
+  help: string,
+  own: Own,
+  usualPage?: string,
+) {
+  const options = { ...SESSION_OPTIONS, ...own };
+  const { values, positionals } = readArguments({ allowPositionals: true, options });
+  const session = values as SessionValues;
+  const [name = usualPage] = positionals;
+  if (session.help || !name) {
+    console.log(help);
+    process.exit(session.help ? 0 : 1);
+  }
+  accept(() => readPlace(name, session));
+  accept(chromiumPath);
+  return { name, values: values as Parsed<typeof SESSION_OPTIONS & Own> };
+}
+
+/** Throws when there is no such page, or a value makes no sense. */
+function readPlace(name: string, values: SessionValues) {
+  const { theme } = values;
+  if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
+  return {
+    path: pagePath(name),
+    size: readSize(values.size),
+    theme,
+    clock: readClock(values),
+  } as const;
+}
 
 type SessionOptions = {
   name: string;
@@ -63,11 +85,7 @@ type SessionOptions = {
 
 /** One page in a browser of its own, on a host of its own with an empty device; several may run at the same time. */
 export async function openSession({ name, values, built, prepare, now }: SessionOptions) {
-  const size = /^(\d+)x(\d+)$/.exec(values.size);
-  if (!size) throw new Error(`A size is written 412x915, not ${values.size}`);
-  const { theme } = values;
-  if (theme !== undefined && theme !== 'dark' && theme !== 'light') throw new Error('A theme is dark or light');
-  const path = pagePath(name);
+  const { path, size, theme, clock } = readPlace(name, values);
 
   const closers: (() => unknown)[] = [];
   async function close(): Promise<void> {
@@ -80,14 +98,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
       pages: built ? 'built' : 'source',
       cacheDir: join(scratch, 'vite'),
       stateFolder: join(scratch, 'state'),
-      clock: {
-        hour: values.hour === undefined ? undefined : Number(values.hour),
-        date: values.date,
-        speed: values.speed === undefined ? undefined : Number(values.speed),
-        weather: values.weather as Weather,
-        sound: values.sound as Sound,
-        unheard: values.unheard,
-      },
+      clock,
       view: values.view,
       now,
     });
@@ -98,7 +109,7 @@ export async function openSession({ name, values, built, prepare, now }: Session
       openPage({
         browser,
         url: new URL(address, host.url).href,
-        size: { width: Number(size[1]), height: Number(size[2]) },
+        size,
         theme,
         preview: values.preview,
         timeoutMs: Number(values.timeout) * 1000,

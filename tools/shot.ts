@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { parseArgs } from 'node:util';
-import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
+import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
 const HELP = `npm run -s shot -- <page> [options]    saves a picture of a page, straight from its sources
@@ -13,23 +12,13 @@ ${SESSION_HELP}; the picture is taken anyway
 --eval JS        prints the value of an expression, after the picture; repeatable
 --built          the page as it is built, with stored vehicle shapes`;
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    ...SESSION_OPTIONS,
-    out: { type: 'string' },
-    click: { type: 'string', multiple: true, default: [] },
-    wait: { type: 'string', multiple: true, default: [] },
-    eval: { type: 'string', multiple: true, default: [] },
-    built: { type: 'boolean', default: false },
-    help: { type: 'boolean', short: 'h', default: false },
-  },
+const { name, values } = readSession(HELP, {
+  out: { type: 'string' },
+  click: { type: 'string', multiple: true, default: [] },
+  wait: { type: 'string', multiple: true, default: [] },
+  eval: { type: 'string', multiple: true, default: [] },
+  built: { type: 'boolean', default: false },
 });
-const [name] = positionals;
-if (values.help || !name) {
-  console.log(HELP);
-  process.exit(values.help ? 0 : 1);
-}
 const out = resolve(values.out ?? `build/pictures/${name.replace(/\W+/g, '-').replace(/^-|-$/g, '') || 'home'}.png`);
 
 if (values.built) await preparePages(console.error);

@@ -1,6 +1,5 @@
-import { parseArgs } from 'node:util';
 import type { SceneDiagnostics } from '../app/src/scene/start/scene-diagnostics';
-import { openSession, SESSION_HELP, SESSION_OPTIONS } from './page-session';
+import { openSession, readSession, SESSION_HELP } from './page-session';
 import { preparePages } from './prepare';
 
 const HELP = `npm run -s soak -- <page> [options]    lets a page run in fast motion and tells what it has kept
@@ -20,21 +19,11 @@ const MOST_GROWTH = 0.15;
 /** More kinds of trains and vehicles may bring so many shapes. */
 const FEW = 30;
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    ...SESSION_OPTIONS,
-    minutes: { type: 'string', default: '150' },
-    speed: { type: 'string', default: '20' },
-    hour: { type: 'string', default: '10' },
-    help: { type: 'boolean', short: 'h', default: false },
-  },
+const { name, values } = readSession(HELP, {
+  minutes: { type: 'string', default: '150' },
+  speed: { type: 'string', default: '20' },
+  hour: { type: 'string', default: '10' },
 });
-const [name] = positionals;
-if (values.help || !name) {
-  console.log(HELP);
-  process.exit(values.help ? 0 : 1);
-}
 
 await preparePages(console.error);
 const { page, faults, ready, close } = await openSession({ name, values, built: true });

@@ -83,12 +83,12 @@ async function productionBuild(): Promise<Outcome> {
 }
 
 async function browserChecks(): Promise<Outcome> {
-  const [{ provideChromium }, { runBrowserChecks }] = await Promise.all([
+  const [{ provideChromium }, { findChecks, runBrowserChecks }] = await Promise.all([
     import('./chromium'),
     import('../tests/browser/runner'),
   ]);
   provideChromium();
-  const results = await runBrowserChecks({ pages: 'built', only: [], log: console.log });
+  const results = await runBrowserChecks({ pages: 'built', files: findChecks([]), log: console.log });
   const failed = results.filter((result) => result.failure).length;
   const unsteady = results.filter((result) => result.secondTry && !result.failure).length;
   return { passed: results.length - failed, failed, unsteady };

@@ -1,20 +1,21 @@
-import { parseArgs } from 'node:util';
+import { accept, readArguments } from '../../tools/arguments';
 import { provideChromium } from '../../tools/chromium';
 import { preparePages } from '../../tools/prepare';
-import { runBrowserChecks } from './runner';
+import { findChecks, runBrowserChecks } from './runner';
 
 // npm run browser -- [words of check names] [--source] [--pictures]
 // Checks built pages, or with --source what the sources say now. --pictures keeps one of each step.
-const { values, positionals } = parseArgs({
+const { values, positionals } = readArguments({
   allowPositionals: true,
   options: { source: { type: 'boolean' }, pictures: { type: 'boolean' } },
 });
-provideChromium();
+const files = accept(() => findChecks(positionals));
+accept(provideChromium);
 if (!values.source) await preparePages();
 const results = await runBrowserChecks({
   pages: values.source ? 'source' : 'built',
   pictures: values.pictures,
-  only: positionals,
+  files,
   log: console.log,
 });
 if (results.some((result) => result.failure)) process.exitCode = 1;

@@ -4,21 +4,32 @@ import type { Browser } from 'playwright-core';
 import { launchChromium } from '../../tools/chromium';
 import { type CheckOptions, runCheckFile } from './check-file';
 
+const ENDING = '.check.ts';
 const CORES_FOR_EACH = 3; // a page, its drawing in software and its host
 const MOST_AT_ONCE = 3;
 
 export type CheckResult = { name: string; failure?: string | undefined; secondTry: boolean };
-type RunnerOptions = CheckOptions & { only: readonly string[]; log: (line: string) => void };
+type RunnerOptions = CheckOptions & { files: readonly string[]; log: (line: string) => void };
+
+/** The checks whose file name holds one of the words; all without any. */
+export function findChecks(words: readonly string[]): string[] {
+  const all = readdirSync(import.meta.dirname)
+    .filter((file) => file.endsWith(ENDING))
+    .sort();
+  const unknown = words.find((word) => !all.some((file) => file.includes(word)));
+  if (unknown) {
+    const names = all.map((file) => file.slice(0, -ENDING.length));
+    throw new Error(`No browser check is named ${unknown}; there are ${names.join(', ')}.`);
+  }
+  return all.filter((file) => !words.length || words.some((word) => file.includes(word)));
+}
 
 /**
- * Runs the checks whose file name holds one of the words in `only` (all without any), as many files side by side as
- * there are cores for. What fails is tried again alone: software drawing can stall a page, and a true fault shows again.
+ * Runs the files of checks, as many side by side as there are cores for. What fails is tried again alone: software
+ * drawing can stall a page, and a true fault shows again.
  */
-export async function runBrowserChecks({ only, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
-  const files = readdirSync(import.meta.dirname)
-    .filter((file) => file.endsWith('.check.ts') && (!only.length || only.some((word) => file.includes(word))))
-    .sort();
-  if (!files.length) throw new Error(`No browser check is named ${only.join(' or ')}`);
+export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
+  const waiting = [...files];
   const results = new Map<string, CheckResult>();
   const again: string[] = [];
 
@@ -43,7 +54,7 @@ export async function runBrowserChecks({ only, log, ...options }: RunnerOptions)
   }
 
   const lanes = Math.min(MOST_AT_ONCE, Math.max(1, Math.round(availableParallelism() / CORES_FOR_EACH)));
-  await Promise.all(Array.from({ length: lanes }, () => runOneByOne(files, again)));
+  await Promise.all(Array.from({ length: lanes }, () => runOneByOne(waiting, again)));
   if (again.length) {
     log('What failed, once more:');
     await runOneByOne(again, []);

@@ -1,12 +1,14 @@
 import { register } from 'node:module';
-import { parseArgs } from 'node:util';
 import { clockSeconds, midnightOf } from '../../host/world/taipei';
+import { readArguments, refuse } from '../arguments';
 
 // npm run apron-day -- [RCTP] [--date 2026-12-23] [--from 07:00] [--hours 3] [--step 0.1] [--away 10]
 // Plays an airport's ground services on the host's traffic without a browser, and counts. Fails on a fault.
 // It moves as on a page that draws ten pictures a second or fewer; --step 0.033 plays a fast one.
 // With --away the user looks elsewhere for so many minutes after every half hour.
-const { values, positionals } = parseArgs({
+const AIRPORTS = ['RCTP', 'RCSS', 'RCKH']; // Taichung has no ground services
+
+const { values, positionals } = readArguments({
   allowPositionals: true,
   options: {
     date: { type: 'string', default: '2026-12-23' },
@@ -16,6 +18,10 @@ const { values, positionals } = parseArgs({
     away: { type: 'string', default: '0' },
   },
 });
+const unknown = positionals.find((icao) => !AIRPORTS.includes(icao));
+if (unknown) refuse(`An airport with ground services is ${AIRPORTS.join(', ')}, not ${unknown}`);
+const start = midnightOf(values.date) + clockSeconds(values.from);
+if (Number.isNaN(start)) refuse(`A day is written --date 2026-12-23 --from 07:00, not ${values.date} ${values.from}`);
 
 // The page's modules import their style sheets.
 const skipStyles = `export const load = (url, context, next) =>
@@ -29,8 +35,7 @@ const playedS = Number(values.hours) * 3600;
 const awayS = Number(values.away) * 60;
 
 let hasFaults = false;
-for (const icao of positionals.length ? positionals : ['RCTP', 'RCSS', 'RCKH']) {
-  const start = midnightOf(values.date) + clockSeconds(values.from);
+for (const icao of positionals.length ? positionals : AIRPORTS) {
   const traffic = openTraffic(icao, { start });
   const watch = createApronWatch(traffic);
   for (let played = 0; played < playedS; played += LOOKS_S) {

@@ -1,10 +1,12 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { parseArgs } from 'node:util';
+import { pathToFileURL } from 'node:url';
+import { accept, readArguments, readSize, refuse } from '../arguments';
+import { chromiumPath } from '../chromium';
 import { openStudio } from './studio';
 
 // npm run model -- tools/stages/aircraft.ts [--out build/pictures/aircraft] [--size 1400x900] [--night] [--set key=value]
-const { values, positionals } = parseArgs({
+const { values, positionals } = readArguments({
   allowPositionals: true,
   options: {
     out: { type: 'string', default: 'build/pictures/model' },
@@ -14,16 +16,20 @@ const { values, positionals } = parseArgs({
   },
 });
 const [stage] = positionals;
-if (!stage) throw new Error('Name the stage module, for example tools/stages/aircraft.ts');
-const [width, height] = values.size.split('x').map(Number);
+if (!stage || !existsSync(stage)) {
+  const known = readdirSync(resolve(import.meta.dirname, '../stages')).map((file) => `tools/stages/${file}`);
+  refuse(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
+}
+const size = accept(() => readSize(values.size));
+accept(chromiumPath);
 
 const query = new URLSearchParams(values.set.map((pair) => pair.split('=', 2) as [string, string]));
 if (values.night) query.set('night', '1');
 const { page, close } = await openStudio({
   script: `import { show } from '/tools/model-picture/page.ts';
-    import * as stage from '/@fs${resolve(stage)}';
+    import * as stage from ${JSON.stringify(`/@fs${pathToFileURL(resolve(stage)).pathname}`)};
     show(stage, new URLSearchParams(location.search));`,
-  size: { width: width!, height: height! },
+  size,
   query,
 });
 try {

@@ -1,11 +1,11 @@
 import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { parseArgs } from 'node:util';
 import type { Page } from 'playwright-core';
 import { AIRPORT_CODES, type AirportCode } from '../../app/src/core/capabilities';
 import { dateAt } from '../../host/world/taipei';
 import { standPlacesOf } from '../../host/world/true-places';
-import { openSession, SESSION_OPTIONS } from '../page-session';
+import { refuse } from '../arguments';
+import { openSession, readSession } from '../page-session';
 import { bundleClassicScript } from '../pages/classic-scripts';
 import { preparePages } from '../prepare';
 import { measureAccuracy } from './accuracy';
@@ -33,22 +33,15 @@ The pages' time waits for the machine, so a busy one only takes longer.
 const LOOK_MS = 1000; // at the home pages; the scene is looked at in every frame
 const PICTURES = resolve(import.meta.dirname, '../../build/pictures');
 
-const { values, positionals } = parseArgs({
-  allowPositionals: true,
-  options: {
-    ...SESSION_OPTIONS,
-    timeout: { type: 'string', default: '600' },
-    minutes: { type: 'string', default: '10' },
-    away: { type: 'boolean', default: false },
-    seed: { type: 'string', default: String(Date.now() % 10_000) },
-    help: { type: 'boolean', short: 'h', default: false },
-  },
-});
-const icao = AIRPORT_CODES.find((code) => code === (positionals[0] ?? 'RCTP'));
-if (values.help || !icao) {
-  console.log(HELP);
-  process.exit(values.help ? 0 : 1);
-}
+const own = {
+  timeout: { type: 'string', default: '600' },
+  minutes: { type: 'string', default: '10' },
+  away: { type: 'boolean', default: false },
+  seed: { type: 'string', default: String(Date.now() % 10_000) },
+} as const;
+const { name, values } = readSession(HELP, own, 'RCTP');
+const icao =
+  AIRPORT_CODES.find((code) => code === name) ?? refuse(`An airport is ${AIRPORT_CODES.join(', ')}, not ${name}`);
 const minutes = Number(values.minutes);
 values.hour ??= String(busiestHour(icao, values.date ?? dateAt(Date.now() / 1000), minutes));
 
