@@ -13,22 +13,21 @@ const TURN = resolve(root, 'build/installing');
 const WRITE_MS = 1000;
 const LEFT_OVER_MS = 5000;
 
-if (countMissing()) {
+if (!isInstalled()) {
   await takeTurn();
-  const missing = countMissing(); // another command may have installed them meanwhile
-  const isDone = !missing || (await install(missing));
+  const isDone = isInstalled() || (await install()); // another command may have done it meanwhile
   rmSync(TURN, { force: true });
   if (!isDone) process.exit(1);
 }
 
-function countMissing() {
+function isInstalled() {
   const installed = readInstalled();
   const isThere = (path, version) =>
     installed[path].version === version && existsSync(resolve(root, path, 'package.json'));
   // those for other systems are optional and stay out
-  return Object.entries(readPackages('package-lock.json')).filter(
-    ([path, { version, optional }]) => path && (installed[path] ? !isThere(path, version) : !optional),
-  ).length;
+  return Object.entries(readPackages('package-lock.json')).every(
+    ([path, { version, optional }]) => !path || (installed[path] ? isThere(path, version) : optional),
+  );
 }
 
 function readPackages(file) {
@@ -64,8 +63,8 @@ function writeTurn(flag) {
   }
 }
 
-async function install(missing) {
-  console.log(`Installing ${missing} packages …`);
+async function install() {
+  console.log('Installing the packages …');
   const writing = setInterval(writeTurn, WRITE_MS, 'w');
   // "ci" begins with an empty folder; "install" would keep a package of which only a part was unpacked
   rmSync(INSTALLED, { force: true });
