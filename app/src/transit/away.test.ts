@@ -8,8 +8,10 @@ import { taipeiRegionalRail } from '../../../data/rail/scene/taipei-lines';
 import { taoyuanMetroNetwork } from '../../../data/rail/scene/taoyuan';
 import { airportMrtAnswer } from '../../../host/transit/live/airport-mrt';
 import { taipeiMetroAnswer } from '../../../host/transit/live/taipei-metro';
+import { playedNow } from '../runtime/page/played-time';
 import { playPictures } from '../runtime/page/played-time.fixture';
 import { look } from '../runtime/page/sight.fixture';
+import { openFrameLoop, playFrames } from '../scene/frame/loop.fixture';
 import { createKaohsiungMetroLayer } from './kaohsiung-metro/layer';
 import { expandKaohsiungMetroData } from './kaohsiung-metro/rail-data';
 import type { MetroLayer, MetroLayerOptions } from './kit/metro-layer';
@@ -63,7 +65,10 @@ const metros: Record<string, () => Opened> = {
   }),
 };
 
-afterEach(() => window.dispatchEvent(new Event('pagehide')));
+afterEach(() => {
+  window.dispatchEvent(new Event('pagehide'));
+  vi.useRealTimers();
+});
 
 type Scene = Awaited<ReturnType<typeof openMetro>>;
 type Places = Map<string, Vector3>;
@@ -126,3 +131,23 @@ test.each(Object.keys(metros))(
     for (const [poll, places] of smooth.entries()) expectSamePlaces(slow[poll], places, 10);
   },
 );
+
+test.each(Object.keys(metros))('long tasks stop no train of %s', async (metro) => {
+  const { page, create } = metros[metro]();
+  const seen: Places[] = [];
+  for (const haltsS of [[], [0.3, 0.8, 1.9]]) {
+    const scene = await openMetro({ ...page, now: NOON }, create);
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: NOON * 1000 });
+    function update(dt: number): void {
+      scene.now = playedNow() - dt;
+      scene.step(dt);
+    }
+    const { loop } = openFrameLoop({ metro: { ...scene.layer, update } }, { clock: () => performance.now() });
+    await playFrames(loop, { seconds: 65, frameMs: 50, haltsS });
+    seen.push(placesOf(scene));
+    window.dispatchEvent(new Event('pagehide'));
+    vi.useRealTimers();
+  }
+  expect(seen[0].size).toBeGreaterThan(5);
+  expectSamePlaces(seen[1], seen[0], 5);
+});

@@ -9,16 +9,20 @@ export const playedNow = (): number => (Date.now() - behindMs) / 1000;
 /** A steady clock, milliseconds, at the moment that a frame plays. */
 export const playedMs = (): number => performance.now() - behindMs;
 
+/** None: played up to now. */
+const onTime = () => 0;
+
 /**
  * Plays the time since the last picture. A slow page plays it in several steps, and in each of them both clocks tell its
- * moment: so whatever moves does the same there as on a fast page, and is only drawn less often.
+ * moment: so whatever moves does the same there as on a fast page, and is only drawn less often. `lateMs` tells how long
+ * ago the moment of the picture was: a display frame that had to wait for a long task shows the time before that.
  */
-export function playInSteps(elapsedS: number, move: (dt: number) => void): void {
+export function playInSteps(elapsedS: number, move: (dt: number) => void, lateMs = onTime): void {
   const steps = Math.max(1, Math.ceil(elapsedS / LONGEST_STEP_S - 0.001));
   const dt = elapsedS / steps;
   try {
     for (let left = steps - 1; left >= 0; left--) {
-      behindMs = left * dt * 1000;
+      behindMs = lateMs() + left * dt * 1000;
       move(dt);
     }
   } finally {

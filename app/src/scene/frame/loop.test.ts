@@ -1,65 +1,19 @@
 // @vitest-environment happy-dom
-import { PerspectiveCamera, Spherical, Vector3 } from 'three';
+import { Spherical, Vector3 } from 'three';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { playedMs, playedNow } from '../../runtime/page/played-time';
 import { finishSteps } from '../blocks/geometry/build-steps';
 import type { CameraTween } from '../camera/tween';
-import type { FrameLayers, FrameSession } from './layers';
-import { createFrameLoop, type FrameLoopOptions } from './loop';
+import { openFrameLoop, playFrames } from './loop.fixture';
 
 beforeEach(() => {
   document.body.innerHTML = '<span id="fps"></span><aside id="detail"></aside>';
 });
 
-function setUp(layers: FrameLayers = {}, options: Partial<FrameLoopOptions> = {}) {
-  const log: string[] = [];
-  const note = (name: string) => () => void log.push(name);
-  const camera = new PerspectiveCamera();
-  const controls = { target: new Vector3(), update: note('controls') };
-  const session: FrameSession = { cameraTween: null, selection: null, railBoard: null, labelsShown: true };
-  const follow = { target: null as { kind: string; id: string } | null, movement: null as Vector3 | null };
-  const canvas = { width: 100, height: 100 };
-  const showToast = vi.fn();
-  let now = 0;
-  const loop = createFrameLoop({
-    camera,
-    controls: controls as never,
-    model: {},
-    layers,
-    session,
-    labelCategories: { bus: false },
-    intro: { update: () => undefined },
-    overview: { update: () => undefined },
-    follow: {
-      get target() {
-        return follow.target;
-      },
-      update: () => follow.movement,
-    },
-    labelLayout: { prepare: note('prepare labels'), labels: note('present labels') },
-    invalidateLabels: note('invalidate labels'),
-    layoutMapLabels: note('labels'),
-    chosen: { update() {} },
-    updateFollowStatus: () => undefined,
-    renderScene: note('render'),
-    governor: { observe: note('observe') },
-    canvas,
-    asRuntimeChange: (action) => action(),
-    showToast,
-    clock: () => now,
-    ...options,
-  });
-  const frame = (at: number) => {
-    now = at;
-    loop.renderFrame(at);
-  };
-  return { camera, canvas, controls, follow, frame, log, loop, session, showToast };
-}
-
 test('layers move, then the camera, then the picture is drawn, then labels find their places', () => {
   const steps: number[] = [];
   const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
-  const { frame, log, loop } = setUp({ traffic });
+  const { frame, log, loop } = openFrameLoop({ traffic });
   for (const at of [16, 66, 50]) frame(at);
   expect(steps).toEqual([0.016, 0.05, 0]); // time never runs back
   expect(log.slice(0, 6)).toEqual(['controls', 'prepare labels', 'render', 'labels', 'present labels', 'observe']);
@@ -76,7 +30,7 @@ test('a slow page plays the time between two pictures in steps, whose moments th
     updateLabels: () => undefined,
   };
   const coaches = { update: vi.fn() };
-  const { frame, log } = setUp({ traffic, coaches });
+  const { frame, log } = openFrameLoop({ traffic, coaches });
   const begun = performance.now();
   const draw = (at: number) => {
     vi.setSystemTime(at);
@@ -97,9 +51,28 @@ test('a slow page plays the time between two pictures in steps, whose moments th
   vi.useRealTimers();
 });
 
+test('after a long task the clocks go on from the moment that was played last', async () => {
+  vi.useFakeTimers({ now: 0 });
+  const played: number[] = [];
+  const traffic = {
+    update: () => void played.push(1000 * playedNow(), playedMs()),
+    updateLabels: () => undefined,
+  };
+  const begun = performance.now();
+  const { loop } = openFrameLoop({ traffic }, { clock: () => performance.now() });
+  await playFrames(loop, { seconds: 12, frameMs: 20, haltsS: [0.3, 0.8, 1.9], everyS: 3 });
+  const moments = played.filter((_, index) => index % 2 === 0);
+  const steps = moments.slice(1).map((moment, index) => moment - moments[index]);
+  expect(Math.min(...steps)).toBeGreaterThan(19);
+  expect(Math.max(...steps)).toBeLessThan(101);
+  expect(moments.at(-1)).toBeCloseTo(12_000);
+  expect(played.at(-1)! - begun).toBeCloseTo(12_000);
+  vi.useRealTimers();
+});
+
 test('on a slow page the camera keeps up with the device and the nose that it follows', () => {
   const followed = { device: 0, nose: 0 };
-  const { frame } = setUp({
+  const { frame } = openFrameLoop({
     deviceLocation: { followCamera: (_, dt) => void (followed.device += dt), update() {} },
     aircraftViews: { update: (dt) => void (followed.nose += dt), airportPose: () => null },
   });
@@ -111,7 +84,7 @@ test('on a slow page the camera keeps up with the device and the nose that it fo
 test('seen from so high up that nobody can tell, aircraft and trains move in turn, and none loses time', () => {
   const moved: string[] = [];
   const note = (name: string) => (dt: number) => void moved.push(`${name} ${Math.round(dt * 1000)}`);
-  const { camera, follow, frame } = setUp({
+  const { camera, follow, frame } = openFrameLoop({
     traffic: { update: note('aircraft'), updateServices: () => void moved.push('services'), updateLabels() {} },
     metro: { update: note('metro'), updateLabels() {}, network: {} as never, trains: new Map() },
   });
@@ -133,7 +106,7 @@ test('seen from so high up that nobody can tell, aircraft and trains move in tur
 test('after a pause, or a long stall, layers are told how long it was before they go on', () => {
   const log: unknown[] = [];
   const traffic = { resume: (s: number) => log.push(`away ${s}`), update: (dt: number) => log.push(dt) };
-  const { frame, loop } = setUp({ traffic: { ...traffic, updateLabels() {} } });
+  const { frame, loop } = openFrameLoop({ traffic: { ...traffic, updateLabels() {} } });
   frame(10);
   loop.resume(600);
   frame(26);
@@ -145,7 +118,7 @@ test('after a pause, or a long stall, layers are told how long it was before the
 test('a page that takes seconds for each picture is slow, and did not pause every time', () => {
   const log: unknown[] = [];
   const traffic = { resume: () => log.push('away'), update: (dt: number) => log.push(dt), updateLabels() {} };
-  const { frame } = setUp({ traffic });
+  const { frame } = openFrameLoop({ traffic });
   for (const at of [16, 2516, 5016, 11_016]) frame(at);
   expect(log.slice(0, 3)).toEqual([0.016, 'away', 0]);
   expect(log.slice(3)).toEqual([...Array(25).fill(0.1), 'away', 0]);
@@ -154,7 +127,7 @@ test('a page that takes seconds for each picture is slow, and did not pause ever
 test('before the first picture everything is put in its place, and nothing is drawn', () => {
   const steps: number[] = [];
   const traffic = { update: (dt: number) => steps.push(dt), updateLabels: () => undefined };
-  const { log, loop } = setUp({ traffic });
+  const { log, loop } = openFrameLoop({ traffic });
   finishSteps(loop.prepareSteps());
   expect(steps).toEqual([0]);
   expect(log).toContain('controls');
@@ -167,7 +140,7 @@ test('a broken layer pauses alone and is mentioned once', () => {
     throw new Error('lost');
   });
   const traffic = { update: vi.fn(), updateLabels: () => undefined };
-  const { frame, loop, showToast } = setUp({ coaches: { update }, traffic });
+  const { frame, loop, showToast } = openFrameLoop({ coaches: { update }, traffic });
   for (let at = 0; at <= 1000; at += 100) frame(at);
   expect(update).toHaveBeenCalledTimes(2);
   expect(traffic.update).toHaveBeenCalledTimes(11);
@@ -187,7 +160,7 @@ const tween = (more: Partial<CameraTween> = {}): CameraTween => ({
 });
 
 test('a camera move is carried along by what the camera follows, and ends on it', () => {
-  const { camera, controls, follow, frame, session } = setUp();
+  const { camera, controls, follow, frame, session } = openFrameLoop();
   session.cameraTween = tween({ duration: 600 });
   follow.movement = new Vector3(10, 0, 0);
   frame(300);
@@ -200,7 +173,7 @@ test('a camera move is carried along by what the camera follows, and ends on it'
 
 test('the view across the aircraft to the airport is aimed anew while the camera travels', () => {
   const pose = { position: new Vector3(1, 2, 3), target: new Vector3(4, 5, 6) };
-  const { camera, follow, frame, session } = setUp({ aircraftViews: { update() {}, airportPose: () => pose } });
+  const { camera, follow, frame, session } = openFrameLoop({ aircraftViews: { update() {}, airportPose: () => pose } });
   session.cameraTween = tween({ airportView: true });
   follow.movement = new Vector3(10, 0, 0);
   frame(1000);
@@ -208,7 +181,7 @@ test('the view across the aircraft to the airport is aimed anew while the camera
 });
 
 test('a turn round an aircraft keeps its distance on the way', () => {
-  const { camera, frame, session } = setUp();
+  const { camera, frame, session } = openFrameLoop();
   const aircraftOrbit = {
     from: new Spherical(100, Math.PI / 2, 3),
     to: new Spherical(100, Math.PI / 2, -3),
@@ -224,7 +197,7 @@ test('a turn round an aircraft keeps its distance on the way', () => {
 test('labels that are switched off still reach their layers, as off', () => {
   const coaches = { update: vi.fn() };
   const traffic = { update() {}, updateLabels: vi.fn() };
-  const { frame, session } = setUp({ coaches, traffic });
+  const { frame, session } = openFrameLoop({ coaches, traffic });
   frame(0);
   expect(coaches.update).toHaveBeenLastCalledWith(0, { labelsVisible: false, night: false, lightingEnabled: true });
   expect(traffic.updateLabels).toHaveBeenLastCalledWith(true);
@@ -236,7 +209,7 @@ test('labels that are switched off still reach their layers, as off', () => {
 test('the departures of a station close when another thing is selected', () => {
   const controller = { tick: vi.fn(), close: vi.fn() };
   const nationalRail = { root: { visible: true }, setNight() {}, render() {} } as never;
-  const { frame, log, session } = setUp({ nationalRail });
+  const { frame, log, session } = openFrameLoop({ nationalRail });
   session.selection = { kind: 'feature', id: 'station' };
   session.railBoard = { container: document.getElementById('detail')!, id: 'station', controller };
   frame(16);
@@ -249,7 +222,7 @@ test('the departures of a station close when another thing is selected', () => {
 });
 
 test('the frame rate is told once a second', () => {
-  const { frame } = setUp();
+  const { frame } = openFrameLoop();
   for (let count = 1; count <= 60; count += 1) frame((count * 1000) / 60);
   expect(document.getElementById('fps')!.textContent).toBe('');
   frame(1016);
@@ -258,7 +231,7 @@ test('the frame rate is told once a second', () => {
 
 test('a picture that a new pixel ratio has emptied is drawn again in the same frame', () => {
   const observe = vi.fn();
-  const { canvas, frame, log } = setUp({}, { governor: { observe } });
+  const { canvas, frame, log } = openFrameLoop({}, { governor: { observe } });
   observe.mockImplementationOnce(() => (canvas.width = 75));
   frame(0);
   frame(16);
@@ -269,7 +242,7 @@ test('headlights come on in the very picture in which all other lamps do', () =>
   let night = false;
   const environment = { update: () => void (night = true), isNight: () => night, isLightingEnabled: () => true };
   const coaches = { update: vi.fn((_dt: number, view: { night: boolean }) => log.push(`coaches ${view.night}`)) };
-  const { frame, log } = setUp({ coaches, environment });
+  const { frame, log } = openFrameLoop({ coaches, environment });
   frame(16);
   expect(log.indexOf('coaches true')).toBeLessThan(log.indexOf('render'));
   expect(log).toContain('coaches true');

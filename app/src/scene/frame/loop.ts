@@ -113,6 +113,10 @@ export function createFrameLoop({
     turn = turn + 1 < turns ? turn + 1 : 0; // the number changes with the pace of frames, and nobody may be passed over
   }
 
+  /** A display frame that had to wait for a long task tells the time before that, which the next one goes on from. */
+  const lateMs = () => clock() - now;
+  const play = (seconds: number, step: (dt: number) => void) => playInSteps(seconds, step, lateMs);
+
   const isNight = () => layers.environment?.isNight() ?? false;
   const isLightingEnabled = () => layers.environment?.isLightingEnabled() ?? true;
   const isShown = (category: string) => labelCategories[category] !== false;
@@ -264,8 +268,6 @@ export function createFrameLoop({
     dt = frameDt;
   }
 
-  const showObserved = () => layers.observations?.update(showsFlights());
-
   const last: readonly (() => void)[] = [
     guarded('card', () => chosen.update(now)),
 
@@ -275,8 +277,8 @@ export function createFrameLoop({
     followTarget,
     updateFollowStatus,
     stepTween,
-    guarded('aircraft-view', () => playInSteps(elapsedS, updateAircraftView)),
-    () => playInSteps(elapsedS, followDevice),
+    guarded('aircraft-view', () => play(elapsedS, updateAircraftView)),
+    () => play(elapsedS, followDevice),
     () => controls.update(),
     () => labelLayout.prepare(now),
 
@@ -290,9 +292,11 @@ export function createFrameLoop({
     renderScene,
   ];
 
+  const showObserved = () => layers.observations?.update(showsFlights());
+
   const labels: readonly (() => void)[] = [
     guarded('labels', layoutMapLabels),
-    guarded('observation-preview', () => playInSteps(elapsedS, showObserved)),
+    guarded('observation-preview', () => play(elapsedS, showObserved)),
     guarded('device-location', () => layers.deviceLocation?.update()),
     guarded('aircraft-labels', () => layers.traffic?.updateLabels(showsFlights())),
     guarded('presence-labels', () => layers.apronContext?.updateLabels(showsFlights())),
@@ -328,14 +332,14 @@ export function createFrameLoop({
     if (frameS > pausedS) awayS = Math.max(awayS, frameS);
     if (awayS > PAUSE.leastS) {
       restart(now);
-      resumeLayers();
+      play(0, resumeLayers);
     }
     awayS = 0;
     elapsedS = Math.max(0, (now - lastFrame) / 1000);
     dt = Math.min(elapsedS, LONGEST_STEP_S);
     lastFrame = now;
     for (const step of first) step();
-    playInSteps(elapsedS, move);
+    play(elapsedS, move);
     for (const step of last) step();
     if (!isShownLater) placeLabels();
 
