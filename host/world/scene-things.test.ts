@@ -229,7 +229,8 @@ test.each(Object.keys(WORLDS))(
         layers.coaches?.update(1, view);
         layers.traffic?.update(0.1);
         layers.metro?.update(0.25);
-        layers.observations?.update(true);
+        layers.observations?.updateLabels(true);
+        layers.observations?.update();
         chosen.update(Date.now());
         follow.update();
         motion.updateFollowStatus();

@@ -8,6 +8,7 @@ import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundi
 import { pointInPolygon } from '../../app/src/core/plan';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { createObservationPreview } from '../../app/src/simulation/observations/layer';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
@@ -33,10 +34,10 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
 }
 
 /** The page's layer over the host's answers, in a simulated time that begins at `start`. */
-function openObservations(start: number, isAnswered: (now: number) => boolean = () => true) {
+function openObservations(start: number, isAnswered: (now: number) => boolean = () => true, hasSamples = true) {
   vi.useFakeTimers({
     now: start * 1000,
-    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+    toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
   });
   openTaichungPage();
   const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
@@ -54,7 +55,10 @@ function openObservations(start: number, isAnswered: (now: number) => boolean = 
     choose() {},
     fetcher: async () => {
       const now = Date.now() / 1000;
-      const json = async () => JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))));
+      const json = async () =>
+        JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
+          key === 'samples' && !hasSamples ? undefined : value,
+        );
       return { ok: isAnswered(now), json } as Response;
     },
     autoStart: true,
@@ -145,3 +149,41 @@ test("after a pause Taichung's aircraft are where a page that was never left dra
     expect(faults).toEqual([]);
   }
 });
+
+const PACES: Record<string, Omit<Pace, 'seconds'>> = {
+  steady: { frameMs: 50 },
+  'two or three pictures a second': { frameMs: 400 },
+  'a picture a second': { frameMs: 1000 },
+  'long tasks': { frameMs: 50, haltsS: [0.3, 0.8, 1.9], everyS: 14 },
+};
+
+test.each([true, false])(
+  "Taichung's aircraft are in the same places at any pace (earlier fixes in each answer: %s)",
+  async (hasSamples) => {
+    const seen: Record<string, Vector3>[][] = [];
+    for (const pace of Object.values(PACES)) {
+      const start = Date.parse('2026-12-27T09:12:00+08:00') / 1000;
+      const { preview } = openObservations(start, undefined, hasSamples);
+      const { loop } = openFrameLoop({ observations: preview }, { clock: () => performance.now() });
+      const looks: Record<string, Vector3>[] = [];
+      for (let minute = 0; minute < 4; minute++) {
+        await playFrames(loop, { seconds: 60, ...pace });
+        const drawn = preview.snapshot().filter(({ position }) => position);
+        looks.push(Object.fromEntries(drawn.map(({ row, position }) => [row.id, new Vector3(...position!)])));
+      }
+      preview.dispose();
+      vi.useRealTimers();
+      seen.push(looks);
+    }
+    const [steady, ...others] = seen;
+    const places = steady.flatMap((look, minute) => Object.entries(look).map(([id, place]) => ({ minute, id, place })));
+    expect(places.length).toBeGreaterThan(6);
+    const apart = others.flatMap((looks, index) =>
+      places.flatMap(({ minute, id, place }) => {
+        const metres = looks[minute][id]?.distanceTo(place) ?? Number.NaN;
+        return metres < 20 ? [] : `${Object.keys(PACES)[index + 1]}, minute ${minute}: ${id} ${Math.round(metres)} m`;
+      }),
+    );
+    expect(apart).toEqual([]);
+  },
+);

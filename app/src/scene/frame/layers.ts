@@ -30,8 +30,8 @@ export type FrameLayers = {
   /** Hides metro trains that would stand in one another. */
   cullTrainOverlaps?(trains: MetroLayer['trains']): void;
   apm?: { update(): void } & Labelled & Resuming;
-  /** Shown or hidden with the flight labels. */
-  observations?: { update(shown: boolean): void } & Resuming;
+  /** They move once the picture is drawn. */
+  observations?: { update(): void } & Labelled & Resuming;
   nationalRail?: { root: Object3D; setNight(on: boolean): void; render(renderer: WebGLRenderer, camera: Camera): void };
   trainLabels?: { tick(now: number): void };
 

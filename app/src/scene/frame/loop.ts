@@ -292,11 +292,12 @@ export function createFrameLoop({
     renderScene,
   ];
 
-  const showObserved = () => layers.observations?.update(showsFlights());
+  const moveObserved = () => layers.observations?.update();
 
   const labels: readonly (() => void)[] = [
     guarded('labels', layoutMapLabels),
-    guarded('observation-preview', () => play(elapsedS, showObserved)),
+    guarded('observation-labels', () => layers.observations?.updateLabels(showsFlights())), // before they move on
+    guarded('observation-preview', () => play(elapsedS, moveObserved)),
     guarded('device-location', () => layers.deviceLocation?.update()),
     guarded('aircraft-labels', () => layers.traffic?.updateLabels(showsFlights())),
     guarded('presence-labels', () => layers.apronContext?.updateLabels(showsFlights())),

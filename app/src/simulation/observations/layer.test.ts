@@ -466,6 +466,7 @@ test('the label of a fast aircraft stays where the picture has it, at any pace o
     camera.position.copy(preview.followPosition('899000')!).add(new Vector3(0, 0, 100));
     camera.updateMatrixWorld();
     await vi.advanceTimersByTimeAsync(frameMs);
+    preview.updateLabels(true);
     preview.update();
     places.add(part('.observation-preview').style.transform);
   }

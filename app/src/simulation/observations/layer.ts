@@ -156,9 +156,10 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     showFeed();
   }
 
+  /** An answer moves nobody: the next picture plays the time since the one before. */
   function showFeed(): void {
     evict();
-    followTracker();
+    followTracker(tracker?.updatedAt ?? now());
     passVisibility();
     renderList();
   }
@@ -193,9 +194,9 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     return changed;
   }
 
-  function followTracker(): void {
+  function followTracker(time: number): void {
     if (!tracker) return;
-    tracker.update(now());
+    tracker.update(time);
     for (const entry of entries.values()) {
       entry.motion = tracker.sample(entry.row.id);
       entry.position = entry.motion && entry.place.fromArray(entry.motion.position);
@@ -219,12 +220,10 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     list.render();
   }
 
-  /** Runs after the picture is drawn. */
-  function update(showLabels = true): void {
+  function update(): void {
     if (disposed) return;
-    labels.place(showLabels); // where the picture has them, before they move on
-    followTracker();
     const time = now();
+    followTracker(time);
     airframes.update(time);
     const isDue = time >= visibilityDeadline;
     if (isDue) passVisibility();
@@ -308,6 +307,8 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
     followCandidates: () => observedCandidates(view),
     snapshot,
     update,
+    /** Places them where the aircraft are now: as the picture has them, while these have not moved on. */
+    updateLabels: labels.place,
     followPosition,
     things: [
       {

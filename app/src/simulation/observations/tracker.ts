@@ -131,7 +131,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (known && known.row.observed_at >= row.observed_at) return false;
     const previous = known?.resetHistory ? undefined : known;
     if (known !== previous) forget(row.id);
-    const entry = previous ?? createEntry(row, now);
+    const entry = previous ?? createEntry(row, updatedAt ?? now);
     Object.assign(entry, trendOf(row, known), { row });
     const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
@@ -342,7 +342,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   function update(now: number): void {
-    if (updatedAt !== undefined && now < updatedAt - BACKWARDS_S) resume(now);
+    if (updatedAt !== undefined && now < updatedAt) {
+      if (now >= updatedAt - BACKWARDS_S) return; // the page came back between two pictures, and put everybody where he is
+      resume(now);
+    }
     step.dt = clampStep(now - (updatedAt ?? now));
     updatedAt = now;
     for (const entry of entries.values()) advance(entry, now);
@@ -381,6 +384,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     resume,
     shiftTime,
     forget,
+    /** The moment up to which they have moved, on the clock of `update`. */
+    get updatedAt() {
+      return updatedAt;
+    },
     sample(id: string): ObservationState | null {
       const entry = entries.get(id);
       return entry?.hasState ? entry.state : null;
