@@ -284,7 +284,7 @@ test('the propellers of an aircraft stop on the apron, also in a silence, and tu
   expect(turning()).toEqual([false, true]);
 });
 
-test('an aircraft that is first heard as it taxies goes on from there', async () => {
+test('an aircraft that is first heard as it taxies is not drawn before its first report, and then goes on from there', async () => {
   const start = at('12:00:00');
   const taxiing = {
     ...PARKED,
@@ -294,14 +294,16 @@ test('an aircraft that is first heard as it taxies goes on from there', async ()
       return [1300 - 8 * (Date.now() / 1000 - start), 300];
     },
   };
-  const { preview, play } = await open([taxiing]);
+  const { preview, play } = await open([taxiing, PARKED]);
+  expect(preview.snapshot().map(({ position }) => position)).toEqual([null, [600, 0, 350]]);
+  await play(29);
   const speeds: number[] = [];
   for (let second = 0; second < 60; second++) {
     const [x] = preview.snapshot()[0].position!;
     await play(1);
     speeds.push(x - preview.snapshot()[0].position![0]);
   }
-  expect([Math.min(...speeds), Math.max(...speeds)]).toEqual([expect.closeTo(6, 0), expect.closeTo(6, 0)]);
+  expect([Math.min(...speeds), Math.max(...speeds)]).toEqual([expect.closeTo(8, 0), expect.closeTo(8, 0)]);
 });
 
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {

@@ -44,6 +44,8 @@ export type TrackedAircraft = ReportTrend &
     clockAt: number;
     /** Of its clock: when it was drawn last. */
     shownAt: number;
+    /** Of its clock: until then it isn't drawn. */
+    unseenUntil: number;
     /** Since when it has had no pose. */
     lastPositionSince: number | undefined;
     /** Since when it has waited beside a track that is on pavement. */
@@ -62,7 +64,7 @@ const PHASES = {
 } satisfies Record<string, Record<ObservationMode, string>>;
 
 const LANDED_WITHIN_S = 180;
-const PARKED_BELOW_KMH = 3;
+export const PARKED_BELOW_KMH = 3;
 const ROLL = { kmh: 70, samples: 2, accelerationMs2: 0.1 };
 const NEAR_RUNWAY = { heightM: 800, kmh: 90, sinksMs: -0.4, arrivesWithinM: 1000, climbsMs: 0.5, leavesFromM: 300 };
 

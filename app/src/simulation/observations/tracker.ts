@@ -27,6 +27,7 @@ import {
   isParkedOn,
   type ObservationState,
   observedPhase,
+  PARKED_BELOW_KMH,
   type TrackedAircraft,
   trendOf,
 } from './tracked-aircraft';
@@ -117,11 +118,18 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       clock: now - OBSERVATION_DISPLAY_DELAY,
       clockAt: now,
       shownAt: now,
+      unseenUntil: -Infinity,
       lastPositionSince: undefined,
       heldSince: undefined,
       join: createGroundJoin(),
       resetHistory: false,
     };
+  }
+
+  /** Nothing tells how it came there, unless it stood: it would wait on the spot, and then set off at full speed. */
+  function hideUntilFirstReport(entry: TrackedAircraft): void {
+    const [{ speed_kmh, observed_at }] = entry.trajectory.history;
+    if ((speed_kmh ?? Infinity) >= PARKED_BELOW_KMH) entry.unseenUntil = observed_at;
   }
 
   function ingest(row: ObservationRow, now: number): boolean {
@@ -139,8 +147,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const isFirst = trajectory.history.length === 0;
     if (isFresh(observed_at, now) && append(entry)) {
       entry.lastPositionSince = undefined;
-      // On the ground it would stand until the clock has come to its first report, and then start at full speed.
-      if (isFirst && on_ground) entry.clock = Math.max(entry.clock, trajectory.history[0].observed_at);
+      if (isFirst && on_ground) hideUntilFirstReport(entry);
     }
     entries.set(id, entry);
     return true;
@@ -218,6 +225,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (!newest || now - newest.observed_at >= AGE_S.current || row.observed_at - now > AGE_S.ahead) return null;
     const before = entry.clock;
     advanceClock(entry, now);
+    if (entry.clock < entry.unseenUntil) return null;
     const pose = observedMotionPose(trajectory, entry.clock, bearing, tracked);
     if (!pose) return null;
     const { position } = pose;
