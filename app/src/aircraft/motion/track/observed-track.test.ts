@@ -289,6 +289,17 @@ test('an aircraft that was just drawn anew elsewhere does not go on with the lea
     expect(Math.abs(observedMotionPose(aircraft, time, BEARING)!.position[0] - time * 90)).toBeLessThan(1);
 });
 
+test('an aircraft that a report moved on the ground does not take off with that leap', () => {
+  const aircraft = observed([groundReport(0, 0, 0)]);
+  observedMotionPose(aircraft, 6.9, BEARING);
+  appendObservation(aircraft, groundReport(7, 300, 250));
+  appendObservation(aircraft, report(12, { position: [660, 30, 0], speed_kmh: 270 }));
+  expect(observedMotionPose(aircraft, 7, BEARING)).toMatchObject({ ground: true, position: [300, 5.2, 0] });
+  appendObservation(aircraft, report(17, { position: [1040, 90, 0], speed_kmh: 280 }));
+  for (let time = 7.1; time < 12; time += 0.1)
+    expect(Math.abs(observedMotionPose(aircraft, time, BEARING)!.position[0] - 300 - 72 * (time - 7))).toBeLessThan(10);
+});
+
 test('an aircraft flies past a report as fast as it came, also where it covered little way before', () => {
   const aircraft = observed([groundReport(0, 0, 80), report(38, { position: [900, 160, 0], speed_kmh: 300 })]);
   const speeds: number[] = [];

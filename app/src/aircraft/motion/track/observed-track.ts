@@ -373,8 +373,9 @@ export function observedMotionPose(
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  if (pose.reanchored) {
-    track.motionVelocity = velocityOf(pose); // and not that of the leap
+  if (pose.reanchored || pose.ground) {
+    // Not that of the leap: on the ground each report may bring one.
+    track.motionVelocity = writeVelocity(pose, track.motionVelocity);
   } else if (previous && continuous && elapsed > 0) {
     track.motionVelocity ??= [0, 0, 0];
     for (let axis = 0; axis < 3; axis += 1) {
@@ -514,14 +515,17 @@ export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, ti
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;
-  track.motionVelocity = velocityOf(pose);
+  track.motionVelocity = writeVelocity(pose);
 }
 
 /** Along its nose, without climb, m/s. */
-function velocityOf(pose: AircraftPose): ScenePoint {
+function writeVelocity(pose: AircraftPose, into: ScenePoint = [0, 0, 0]): ScenePoint {
   const speed = Math.max(0, pose.speed / KMH_PER_MS);
   const yaw = pose.yaw ?? 0;
-  return [Math.cos(yaw) * speed, 0, -Math.sin(yaw) * speed];
+  into[0] = Math.cos(yaw) * speed;
+  into[1] = 0;
+  into[2] = -Math.sin(yaw) * speed;
+  return into;
 }
 
 export const speedReferenceLabel = ({ speed_reference }: Pick<PositionReport, 'speed_reference'>): string =>
