@@ -295,6 +295,15 @@ test('an aircraft that stands far askew of its reports turns to them unseen, but
   expect(new Set(kept.map(({ yaw }) => yaw)).size).toBe(1);
 });
 
+test('an aircraft that stands and reports a track without a heading keeps its nose where it is', () => {
+  const rolled = observed([
+    onGround(0, [480, 300], 20),
+    onGround(10, [500, 300], 0, { heading: undefined, track: 180 } as never),
+  ]);
+  const standing = play(rolled, 0.1, 60).slice(-300);
+  expect(new Set(standing.map(({ yaw }) => yaw)).size).toBe(1);
+});
+
 test('an aircraft that stood where the guide held it does not hop when its next report is from the air', () => {
   const aircraft = observed([onGround(0, [480, 8], 20), onGround(10, [500, 8], 0)]);
   const guide = createGroundGuide(DATA);

@@ -267,8 +267,12 @@ function standsAtItsPlace(
   return reportedSpeedOf(pose) < STANDING_KMH && reported < STANDING_KMH && isAtItsPlace;
 }
 
-/** After a push-back the model's heading is the better one, and vehicles pass close by. */
-const standsAskew = ({ speed, wasPushed, yaw }: GroundGuideState, pose: AircraftPose): boolean =>
+/**
+ * After a push-back the model's heading is the better one, and vehicles pass close by. Without a heading the pose has the
+ * track's course, which means nothing of who stands.
+ */
+const standsAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: AircraftPose): boolean =>
+  isNumber(to.heading) &&
   speed < STOPPED_MS &&
   reportedSpeedOf(pose) < STANDING_KMH &&
   !wasPushed &&
