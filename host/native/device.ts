@@ -16,6 +16,8 @@ export type DeviceState = {
   notificationPermission: 'ask' | 'granted' | 'denied';
   /** The latest notification of trips, until it is tapped. `pending` is what it asks the app to open. */
   notification: { title: string; body: string; owner: string; pending: string } | null;
+  /** Whose trips a page of this device showed last: a member's e-mail, or "" for the guest. */
+  tripsOwner: string;
   /** The running location session, as the system notice shows it; survives changes of page. */
   locationSession: { told: boolean; enabled: boolean; startedAt: number };
   statusBar: 'DARK' | 'LIGHT' | 'DEFAULT';
@@ -36,6 +38,7 @@ const INITIAL: DeviceState = {
   locationPermission: 'ask',
   notificationPermission: 'ask',
   notification: null,
+  tripsOwner: '',
   locationSession: { told: false, enabled: false, startedAt: 0 },
   statusBar: 'DEFAULT',
   navigationBar: 'DEFAULT',

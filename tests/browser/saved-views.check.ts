@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { type CheckTools, expectThat } from './check';
+import { signIn } from './signed-in';
 
 export const name = 'A member shares the scene, and finds a saved view again after a reload and on another device';
 
-const EMAIL = 'lin@example.tw';
 const VIEWS_KEY = 'airport-camera-presets-v1:RCTP';
 const VIEW = '航廈夜景';
 
@@ -29,21 +29,6 @@ export async function run({ open }: CheckTools): Promise<void> {
   await other.waitForFunction(() => sessionStorage.getItem('airport-guidance-member-scope-v1') === 'guest');
   const left = await other.evaluate((key) => localStorage.getItem(key), VIEWS_KEY);
   expectThat(left === '[]', `signing out takes the member's views away, not ${left}`);
-}
-
-/** On the native side's own screens, as the app opens them. */
-async function signIn(page: Page, view: 'login' | 'register'): Promise<void> {
-  await page.waitForFunction(() => globalThis.airportAppRuntime?.cameraPresetSync?.ready);
-  await page.evaluate((wanted) => {
-    const { Capacitor } = globalThis as unknown as {
-      Capacitor: { Plugins: { Members: { open(options: object): Promise<unknown> } } };
-    };
-    return Capacitor.Plugins.Members.open({ view: wanted, dark: false, appearance: 'time' });
-  }, view);
-  await page.fill('quillbay-host input[type="email"]', EMAIL);
-  await page.fill('quillbay-host input[type="password"]', 'a long password');
-  await page.click('quillbay-host button[type="submit"]');
-  await page.waitForFunction((email) => sessionStorage.getItem('airport-guidance-member-scope-v1') === email, EMAIL);
 }
 
 /** A scene that is drawn in software lets a real click wait for seconds. */

@@ -6,6 +6,7 @@ import type { JourneyState } from '../../../app/src/journeys/journey-state';
 import { createDevice } from '../device';
 import { createDialogs } from '../dialogs';
 import { createHostClient } from '../host-client';
+import { openStorage } from '../storage';
 import { startTestHost } from '../test-host.node';
 import { createFlightJourneys } from './flight-journeys';
 
@@ -109,6 +110,26 @@ test('each owner has their own trips, and a merge keeps what the member chose', 
     ['CI2', 'self', 0],
   ]);
   expect(await page.call('scope', { owner: '' })).toMatchObject({ tracks: [], accountScoped: false });
+});
+
+test('pages of several browsers on one host show and change only the trips of their own owner', async () => {
+  const storage = () =>
+    openStorage(() => {
+      throw new Error('Not the one that the other browsers have');
+    });
+  const pages = ['pages-one@a.tw', 'pages-two@a.tw', ''].map((owner) => ({
+    owner,
+    page: openPage(createDevice({ storage: storage(), events: window })),
+  }));
+  served = board(1, { gate: 'C3' }).payload;
+  for (const { owner, page } of pages) await page.call('scope', { owner });
+  for (const { owner, page } of pages)
+    await page.update('add', { flight: { ...FLIGHT, code: owner || 'guest', service_id: owner || 'guest' } });
+  for (const { owner, page } of pages)
+    for (const name of ['state', 'refresh']) {
+      const { tracks, accountScoped } = await page.call(name);
+      expect([tracks.map(({ flight }) => flight.code), accountScoped]).toEqual([[owner || 'guest'], owner !== '']);
+    }
 });
 
 describe('reminders', () => {

@@ -12,7 +12,6 @@ import {
   type Change,
   type JourneysRecord,
   nextReminder,
-  openOwner,
   ownerRecord,
   raiseDueReminders,
   refuse,
@@ -48,8 +47,9 @@ function scheduleQuery(flight: JourneyFlight, today: string): string {
 export function createFlightJourneys({ page, host, device, dialogs, source, fetcher }: FlightJourneysOptions) {
   const events = createPluginEvents();
   const notices = createJourneyNotices({ page, device, dialogs, onTap: () => void tapNotification() });
-  const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => currentOwner });
-  let currentOwner: string | undefined;
+  const guidance = createGuidanceServices({ page, device, source, events, notices, currentOwner: () => owner });
+  /** The page's own: another window or browser may show somebody else's trips. */
+  let owner = device.state.tripsOwner;
   let last: Promise<unknown> = Promise.resolve();
   let reminderDue = Number.POSITIVE_INFINITY;
   let checksBackground = false;
@@ -66,7 +66,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   async function change(work: (change: Change) => void): Promise<JourneyState> {
     for (let attempt = 1; ; attempt++) {
       const stored = await host.call<JourneysRecord | null>('journeys');
-      const draft = startChange(stored, Date.now());
+      const draft = startChange(stored, owner, Date.now());
       const before = JSON.stringify(draft.record);
       work(draft);
       raiseDueReminders(draft);
@@ -82,11 +82,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   }
 
   function follow({ own, raised, record }: Change): void {
-    currentOwner = record.owner;
     reminderDue = nextReminder(own);
     checksBackground = own.background && record.network;
     if (!own.notifications || !notices.isAllowed()) return;
-    for (const event of raised) notices.show(event, record.owner);
+    for (const event of raised) notices.show(event, owner);
   }
 
   async function readSchedule(query: string) {
@@ -101,7 +100,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   /** Asks what is known of the trips that still lie ahead. */
   async function refresh(): Promise<JourneyState> {
     lastCheck = Date.now();
-    const stored = startChange(await host.call<JourneysRecord | null>('journeys'), lastCheck);
+    const stored = startChange(await host.call<JourneysRecord | null>('journeys'), owner, lastCheck);
     const ahead = upcomingTracks(stored.own.tracks, lastCheck);
     const today = taipeiDate(lastCheck);
     const queries = [...new Set(ahead.map(({ flight }) => scheduleQuery(flight, today)))];
@@ -146,17 +145,17 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
     events,
     methods: {
       ...guidance.methods,
-      scope({ owner }) {
-        return inTurn(() =>
-          change((draft) => {
-            if (typeof owner !== 'string' || owner.length > 320) return refuse('無法辨識行程的帳戶。');
-            if (owner === draft.record.owner) return;
+      scope({ owner: next }) {
+        return inTurn(() => {
+          if (typeof next !== 'string' || next.length > 320) return refuse('無法辨識行程的帳戶。');
+          if (next !== owner) {
             notices.take(); // it belongs to somebody else
             guidance.withdraw();
-            draft.record.owner = owner;
-            openOwner(draft);
-          }),
-        );
+            owner = next;
+            device.set({ tripsOwner: owner });
+          }
+          return change(() => undefined);
+        });
       },
       state: () =>
         inTurn(() =>

@@ -17,8 +17,7 @@ type GuidanceOptions = {
   source: LocationSource;
   events: PluginEvents;
   notices: JourneyNotices;
-  /** None until the page has said whose trips it shows. */
-  currentOwner(): string | undefined;
+  currentOwner(): string;
 };
 
 const textOf = ({ title, body }: Options): NoticeText => ({ title: String(title ?? ''), body: String(body ?? '') });
@@ -31,7 +30,7 @@ export function createGuidanceServices({ page, device, source, events, notices, 
 
   function showOnce(id: string, text: NoticeText, owner: unknown): void {
     const current = currentOwner();
-    if (current === undefined || owner !== current || shown.has(id)) return;
+    if (owner !== current || shown.has(id)) return;
     shown.add(id);
     if (notices.isAllowed()) notices.showText(text, current, GUIDANCE_PENDING);
   }

@@ -29,7 +29,6 @@ export type OwnerRecord = Pick<JourneyState, 'favorites' | 'recent' | 'notificat
 export type JourneysRecord = {
   /** Counts the changes, so that of two pages none writes over what the other one did. */
   revision: number;
-  owner: string;
   /** The user's switch for live connections. */
   network: boolean;
   owners: Record<string, OwnerRecord>;
@@ -38,7 +37,8 @@ export type JourneysRecord = {
 /** One change of the record, which is written only when the change is complete. */
 export type Change = {
   record: JourneysRecord;
-  /** The record of the current owner. */
+  /** Whose trips the page shows, and the record of that owner. */
+  owner: string;
   own: OwnerRecord;
   now: number;
   /** New records, each of which is also a notification. */
@@ -61,17 +61,12 @@ export function ownerRecord({ owners }: JourneysRecord, owner: string): OwnerRec
   return { tracks: [], events: [], favorites: [], recent: [], notifications: false, background: false, ...kept };
 }
 
-export function startChange(stored: Partial<JourneysRecord> | null, now: number): Change {
-  const record = { revision: 0, owner: '', network: true, owners: {}, ...structuredClone(stored) };
-  return openOwner({ record, now, raised: [], answer: {} });
-}
-
-/** Puts the current owner's record where the change is written. */
-export function openOwner(change: Omit<Change, 'own'> & Partial<Change>): Change {
-  const { record } = change;
-  const own = ownerRecord(record, record.owner);
-  record.owners = { ...record.owners, [record.owner]: own };
-  return Object.assign(change, { own });
+/** Pages of several browsers share the record: each works on the trips of its own owner. */
+export function startChange(stored: Partial<JourneysRecord> | null, owner: string, now: number): Change {
+  const record = { revision: 0, network: true, owners: {}, ...structuredClone(stored) };
+  const own = ownerRecord(record, owner);
+  record.owners = { ...record.owners, [owner]: own };
+  return { record, owner, own, now, raised: [], answer: {} };
 }
 
 export function raise({ own, raised }: Change, event: Omit<JourneyEvent, 'read'>): void {
@@ -123,7 +118,7 @@ export function raiseDueReminders(change: Change): void {
 export const nextReminder = ({ tracks }: OwnerRecord): number =>
   Math.min(...tracks.map(({ remindAt }) => remindAt ?? Number.POSITIVE_INFINITY));
 
-export function stateOf({ record, own, now, answer }: Change, permission: boolean): JourneyState {
+export function stateOf({ record, owner, own, now, answer }: Change, permission: boolean): JourneyState {
   const { tracks, events, favorites, recent, notifications, background } = own;
   return {
     tracks: tracks.map(({ source, remindAt, toldTime, ...track }) => ({
@@ -136,8 +131,8 @@ export function stateOf({ record, own, now, answer }: Change, permission: boolea
     notifications,
     background,
     permission,
-    accountScoped: record.owner !== '',
-    guestTrackCount: record.owner === '' ? 0 : ownerRecord(record, '').tracks.length,
+    accountScoped: owner !== '',
+    guestTrackCount: owner === '' ? 0 : ownerRecord(record, '').tracks.length,
     pending: null,
     pendingTransport: false,
     ...answer,

@@ -75,8 +75,8 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
   },
 
   /** The guest's trips move; a flight that both have keeps what the member chose for it. */
-  'merge-guest'({ record, own, answer }) {
-    if (!record.owner) refuse('請先登入會員，再合併訪客行程。');
+  'merge-guest'({ record, owner, own, answer }) {
+    if (!owner) refuse('請先登入會員，再合併訪客行程。');
     const guest = ownerRecord(record, '');
     const keys = new Map<string | undefined, string>();
     let mergeAdded = 0;

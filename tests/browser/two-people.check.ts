@@ -1,0 +1,38 @@
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat } from './check';
+import { signIn } from './signed-in';
+
+export const name = 'A member and a guest, each in a browser of one host, keep their own trips';
+
+const PHONE = { clock: { hour: 5 }, size: { width: 412, height: 915 } };
+
+export async function run({ open }: CheckTools): Promise<void> {
+  const [member, guest] = [await open('/#flights', PHONE), await open('/#flights', PHONE)];
+  await signIn(member, 'register');
+  const trips = new Map<Page, string>();
+  for (const [page, airport] of [
+    [member, 'RCSS'],
+    [guest, 'RCKH'],
+  ] as const)
+    trips.set(page, await follow(page, airport));
+
+  for (const [page, code] of trips) {
+    await page.reload();
+    await page.click('#app-bottom-nav [data-home-page="trips"]');
+    await page.waitForSelector(`#app-tracking-content .app-journey-card >> text=${code}`);
+    const cards = await page.locator('#app-tracking-content .app-journey-card').count();
+    expectThat(cards === 1, `there is one trip, not ${cards}`);
+  }
+}
+
+/** Makes a flight of the board a trip, and answers its code. */
+async function follow(page: Page, airport: string): Promise<string> {
+  await page.selectOption('#board-airport', airport);
+  await page.waitForFunction((code) => document.querySelector(`#home-flights [data-schedule^="${code}"]`), airport);
+  await page.click('#home-flights .home-flight >> nth=-1');
+  await page.waitForSelector('#app-flight-detail-content >> text=班機資訊');
+  const code = (await page.textContent('.app-flight-summary-heading h2'))!;
+  await page.click('.app-detail-heart');
+  await page.waitForSelector('.app-detail-heart.is-tracked');
+  return code;
+}
