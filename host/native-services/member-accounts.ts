@@ -58,6 +58,8 @@ export function createMemberAccounts({ folder, now = Date.now }: { folder: strin
   }
 
   function checkToken(id: string | undefined, csrf: string | undefined): Session {
+    if (!id)
+      throw new Refusal(403, '瀏覽器沒有保存 Cookie，無法登入。請允許這個網站使用 Cookie，再試一次。', 'csrf_failed');
     const session = find(id);
     if (!session || !csrf || digest(csrf) !== digest(session.csrf))
       throw new Refusal(403, '頁面已過期，請再試一次。', 'csrf_failed');

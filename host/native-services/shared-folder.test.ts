@@ -48,3 +48,10 @@ test('two hosts register accounts in turn, and both know them all', async () => 
   }
   for (const host of hosts) for (const email of emails) expect((await enter(host, 'login', email)).status).toBe(200);
 });
+
+test('who signs in with a browser that refuses cookies learns the cause', async () => {
+  const { json } = await hosts[0]('GET', 'members/state');
+  const headers = { 'x-member-csrf': (json as { csrf: string }).csrf };
+  const answer = await hosts[0]('POST', 'members/login', { email: 'lin@example.tw', password: 'any' }, headers);
+  expect(answer).toMatchObject({ status: 403, json: { message: expect.stringContaining('Cookie') } });
+});
