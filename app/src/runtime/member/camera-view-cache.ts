@@ -1,49 +1,19 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
 import { isRecord } from '../../core/shape';
-import {
-  type CameraPreset,
-  cameraPresetsKey,
-  isValidCameraPreset,
-  LONGEST_PRESET_NAME,
-  MAX_CAMERA_PRESETS,
-} from '../settings/camera-preset-store';
+import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
+import { type CameraViews, type Choices, choicesOf, choicesText, sanitizeCameraViews } from './choices';
+import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
-
-/** Airport to its saved views. */
-export type CameraViews = Record<string, CameraPreset[]>;
 
 const OWNER_KEY = 'airport-app-camera-owner-v1';
 const CACHE_KEY_START = 'airport-app-camera-cache-v1:';
-const LONGEST_ID = 80;
 
 const cacheKey = (owner: string | undefined) => CACHE_KEY_START + encodeURIComponent(owner ?? 'guest');
 
-/** Keeps of the views what this version of the app can show, whoever sent or stored them. */
-export function sanitizeCameraViews(views: unknown): CameraViews {
-  const kept: CameraViews = {};
-  for (const airport of AIRPORT_CODES) {
-    const list = isRecord(views) ? views[airport] : undefined;
-    if (Array.isArray(list)) kept[airport] = sanitizeList(list);
-  }
-  return kept;
-}
-
-function sanitizeList(list: readonly unknown[]): CameraPreset[] {
-  const kept = new Map<string, CameraPreset>();
-  for (const view of list) {
-    if (!isValidCameraPreset(view)) continue;
-    const { id, name, position, target, fov } = view as CameraPreset;
-    if (isText(id, LONGEST_ID) && isText(name, LONGEST_PRESET_NAME) && !kept.has(id))
-      kept.set(id, { id, name, position, target, fov });
-  }
-  return [...kept.values()].slice(0, MAX_CAMERA_PRESETS);
-}
-
-const isText = (value: unknown, longest: number): boolean =>
-  typeof value === 'string' && value.length > 0 && value.length <= longest;
-
+/** `version`: of the account's settings with which the choices were last brought in line. `dirty`: changed since. */
 type Ownership = { owner: string | undefined; version: number; dirty: boolean };
+type Entry = Ownership & Choices;
 
 /**
  * The saved views of this device belong to one owner at a time, a member or the guest. Each owner's last views are kept
@@ -51,6 +21,7 @@ type Ownership = { owner: string | undefined; version: number; dirty: boolean };
  * Nothing is remembered here: any window of the app may bring another owner's views.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
+  const sentChoices = createSentChoices(storage);
   const ownership = (): Ownership => readOwnership(readStoredJson(OWNER_KEY, storage));
 
   function read(): CameraViews {
@@ -58,30 +29,24 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  /** The views in use are this owner's. */
-  function persist(entry: Ownership): void {
-    storage().setItem(cacheKey(entry.owner), JSON.stringify({ ...entry, views: read() }));
-    storage().setItem(OWNER_KEY, JSON.stringify(entry));
+  /** What an owner has on this device. A full one may lack the copy, but never the views in use. */
+  function entryOf(owner: string | undefined): Entry | undefined {
+    const kept = readStoredJson(cacheKey(owner), storage);
+    if (isRecord(kept)) return { ...readOwnership(kept), owner, ...choicesOf(kept) };
+    const inUse = ownership();
+    return inUse.owner === owner ? { ...inUse, views: read() } : undefined;
   }
 
-  /**
-   * All four airports and their owner, or nothing. Other windows see one key change after the other: with the owner
-   * first, none of them takes the new views for those of the owner before.
-   */
-  function replace(entry: Ownership, views: unknown): void {
-    const next = sanitizeCameraViews(views);
-    const texts = [
-      [OWNER_KEY, JSON.stringify(entry)],
-      ...AIRPORT_CODES.map((airport) => [cameraPresetsKey(airport), JSON.stringify(next[airport] ?? [])]),
-    ] as [string, string][];
+  /** All of them, or nothing. Other windows see one after the other, and may be writing what needs no change here. */
+  function write(texts: readonly (readonly [key: string, text: string])[]): void {
     const before = texts.map(([key]) => [key, readStored(key, storage)] as const);
     try {
-      for (const [key, text] of texts) storage().setItem(key, text);
+      for (const [index, [key, text]] of texts.entries())
+        if ((before[index]![1] ?? '[]') !== text) storage().setItem(key, text);
     } catch (error) {
       for (const [key, text] of before) putBack(key, text);
       throw error;
     }
-    persist(entry);
   }
 
   function putBack(key: string, text: string | null): void {
@@ -93,61 +58,100 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
-  function viewsOf(someone: string | undefined) {
-    const entry = readStoredJson(cacheKey(someone), storage);
-    return isRecord(entry) ? { ...readOwnership(entry), views: entry['views'] } : undefined;
+  const copyOf = ({ owner, version, dirty, ...choices }: Entry) =>
+    [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...choicesOf(choices) })] as const;
+  const ownerOf = ({ owner, version, dirty }: Ownership) =>
+    [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
+
+  /** With the owner first, no other window takes the new views for those of the owner before. */
+  const use = (entry: Entry) =>
+    write([
+      ownerOf(entry),
+      ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(entry.views[code] ?? [])] as const),
+      copyOf(entry),
+    ]);
+
+  /**
+   * What a member has, now that the account answered with these settings. They are taken as they are, unless the device
+   * knows better: it changed something since, or knows of a newer version. `asked` is the version that it knew when an
+   * upload began: if that is still the newest, the account has really gone back.
+   */
+  function merge(owner: string, settings: MemberSettings, version: number, asked?: number): Entry {
+    const mine = entryOf(owner);
+    const theirs = choicesOf(settings);
+    const isTold = isRecord(settings['views']);
+    if (!isTold) theirs.views = (mine ?? entryOf(undefined))?.views ?? {};
+    if (!mine) return { ...theirs, owner, version, dirty: !isTold };
+
+    const isOld = version < mine.version && asked !== mine.version;
+    const sent = sentChoices.since(owner, mine.version);
+    const text = choicesText(settings);
+    const isMine = isOld || (mine.dirty && (version === mine.version || sent.includes(text)));
+    if (!isMine) return { ...theirs, owner, version, dirty: !isTold };
+    const kept = { views: mine.views, mode: mine.mode ?? theirs.mode, sounds: { ...theirs.sounds, ...mine.sounds } };
+    // What was sent against this very version may still arrive.
+    const isSettled = version > mine.version || sent.every((one) => one === text);
+    const dirty = !isTold || !isSettled || choicesText(kept) !== text;
+    return { ...kept, owner, version: isOld ? mine.version : version, dirty };
   }
+
+  const versionOf = (owner: string | undefined): number => entryOf(owner)?.version ?? 0;
 
   return {
     /** The member to whom the views in use belong; none for the guest. */
     get owner() {
       return ownership().owner;
     },
-    /** The account's settings version that they were last brought in line with. */
-    get version() {
-      return ownership().version;
-    },
     /** The account has not been told of them yet. */
     get dirty() {
-      return ownership().dirty;
+      return entryOf(ownership().owner)?.dirty === true;
     },
+    /** The account's settings version with which an owner's views were last brought in line, in use or not. */
+    versionOf,
     read,
-    changed(): void {
-      const last = ownership();
+    entryOf,
+    /** Somebody changed the views in use, or what goes with them. */
+    changed(changes: Partial<Choices> = { views: read() }): void {
+      const { owner } = ownership();
+      const before = entryOf(owner)!;
+      const entry = { ...before, ...changes, dirty: owner !== undefined };
+      if (choicesText(entry) === choicesText(before) && readStored(cacheKey(owner), storage)) return;
+      storage().setItem(...ownerOf(entry)); // no longer than before, so that a full device keeps it, too
       try {
-        persist({ ...last, dirty: last.owner !== undefined });
+        storage().setItem(...copyOf(entry));
       } catch (error) {
-        storage().removeItem(cacheKey(last.owner)); // so that the views are kept before anybody else's come
+        storage().removeItem(cacheKey(owner)); // so that the views are kept before anybody else's come
         throw error;
       }
     },
     /** Brings the views of whoever is signed in now. Answers whether the account has to be told of them. */
-    reconcile(next: string | undefined, settings: MemberSettings, settingsVersion: number): boolean {
-      const last = ownership();
-      const isCurrent = next === undefined || (last.dirty && last.version === settingsVersion);
-      if (last.owner === next && isCurrent) return last.dirty; // another window may be writing them just now
-      // Kept at every change. Another window may have brought the next owner's by now: those are not to be kept as his.
-      if (!viewsOf(last.owner)) persist(last);
-      const mine = viewsOf(next);
-      if (next === undefined) {
-        replace(readOwnership(undefined), mine?.views);
-        return false;
-      }
-      const localWins = mine?.dirty === true && mine.version === settingsVersion;
-      const { views } = settings;
-      const dirty = localWins || !isRecord(views);
-      const wanted = dirty ? (mine ?? viewsOf(undefined))?.views : views;
-      replace({ owner: next, version: settingsVersion, dirty }, wanted);
-      return dirty;
+    reconcile(next: string | undefined, settings: MemberSettings, version: number): boolean {
+      const last = ownership().owner;
+      if (last === undefined && next === undefined) return false;
+      const entry =
+        next === undefined
+          ? { ...readOwnership(undefined), views: entryOf(undefined)?.views ?? {} }
+          : merge(next, settings, version);
+      if (last !== next && readStored(cacheKey(last), storage) === null) write([copyOf(entryOf(last)!)]);
+      use(entry);
+      return entry.dirty;
     },
-    /** The account answered an upload. After a conflict it has other views, and these are in use from now on. */
-    accepted(
-      settingsVersion: number,
-      { conflict, views, stillDirty }: { conflict: boolean; views: unknown; stillDirty: boolean },
-    ): void {
-      const entry = { owner: ownership().owner, version: settingsVersion, dirty: !conflict && stillDirty };
-      if (conflict && isRecord(views)) replace(entry, views);
-      else persist(entry);
+    /** An upload begins. Answers the version that the device knows: by that the answer is judged. */
+    sends(owner: string, settings: MemberSettings): number {
+      const version = versionOf(owner);
+      sentChoices.add(owner, settings, version);
+      return version;
+    },
+    /**
+     * The account has these settings after an upload of this owner, whose views may have left the device's use
+     * meanwhile. Answers whether they brought anything new.
+     */
+    accepted(owner: string, settings: MemberSettings, version: number, asked: number): boolean {
+      const mine = entryOf(owner);
+      const entry = merge(owner, settings, version, asked);
+      if (ownership().owner === owner) use(entry);
+      else write([copyOf(entry)]);
+      return mine === undefined || choicesText(mine) !== choicesText(entry);
     },
   };
 }

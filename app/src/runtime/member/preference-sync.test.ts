@@ -8,6 +8,7 @@ import { createMemberClient } from './client';
 import { startMemberPreferenceSync } from './preference-sync';
 import { readMemberProfile } from './profile';
 import { createFakeMemberService } from './service.fixture';
+import { createWindows } from './windows.fixture';
 
 const QUIET_MS = 600;
 const VIEW = { position: [0, 200, 0], target: [0, 0, 0], fov: 50 } as const;
@@ -63,32 +64,6 @@ async function openBeside(
     scopes,
     names: () => views.list().map(({ name }) => name),
     status: () => runtime.cameraPresetSync,
-  };
-}
-
-/** Each window of a browser has its own copy of the storage, which the others' changes reach one key after the other. */
-function createWindows() {
-  const windows: { copy: Map<string, string>; events: EventTarget }[] = [];
-  return (): Required<PageOptions> => {
-    const copy = new Map(windows[0]?.copy);
-    const events = new EventTarget();
-    windows.push({ copy, events });
-    const setItem = (key: string, value: string) => {
-      if (copy.get(key) === value) return;
-      copy.set(key, value);
-      for (const other of windows)
-        if (other.copy !== copy)
-          setTimeout(() => {
-            other.copy.set(key, value);
-            other.events.dispatchEvent(Object.assign(new Event('storage'), { key }));
-          });
-    };
-    const storage = {
-      getItem: (key: string) => copy.get(key) ?? null,
-      setItem,
-      removeItem: (key: string) => copy.delete(key),
-    };
-    return { storage: storage as unknown as Storage, events };
   };
 }
 
@@ -279,6 +254,34 @@ test('a device that was emptied under an open page takes nothing from the accoun
   page.views.add('新', VIEW);
   await wait(120_000);
   expect([page.names(), service.account.settings['views']]).toMatchObject([['舊'], { RCTP: [{ name: '舊' }] }]);
+});
+
+test('a storage that was emptied under two windows gets the views of the account back', async () => {
+  const settings = { views: { RCTP: [view('舊')] }, mode: 'quality' };
+  const service = createFakeMemberService({ settings });
+  const open = createWindows();
+  const pages = [await openBeside(service, open()), await openBeside(service, open())];
+  open().storage.clear();
+  await wait(QUIET_MS);
+  expect(pages.map((page) => [page.names(), page.display.mode])).toEqual(Array(2).fill([['舊'], 'quality']));
+  await wait(10_000);
+  expect(service.account).toEqual({ settings, version: 7 });
+});
+
+test("a guest's window gives a member's views back whom it never heard of", async () => {
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
+  const open = createWindows();
+  service.email = undefined;
+  const [guest, other] = [await openBeside(service, open()), await openBeside(service, open())];
+  guest.views.add('訪客', VIEW);
+  await wait(0);
+  service.email = 'lin@example.tw';
+  await other.client.refresh();
+  await wait(0);
+  expect(guest.names()).toEqual(['會員']);
+  service.email = undefined; // and the other window was closed before it heard that
+  await guest.client.refresh();
+  expect([guest.names(), guest.scopes.length]).toEqual([['訪客'], 1]);
 });
 
 test('newer settings of another device win a conflict', async () => {

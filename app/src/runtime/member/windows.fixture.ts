@@ -1,0 +1,39 @@
+type Window = { storage: Storage; events: EventTarget };
+
+/**
+ * The windows of one browser. Each has its own copy of the storage, which the others' changes reach one key after the
+ * other, and later.
+ */
+export function createWindows(lagMs = 0): () => Window {
+  const copies: { kept: Map<string, string>; events: EventTarget }[] = [];
+
+  return () => {
+    const kept = new Map(copies[0]?.kept);
+    const events = new EventTarget();
+    copies.push({ kept, events });
+
+    function change(key: string | null, newValue: string | null): void {
+      const apply = (copy: Map<string, string>) => {
+        if (key === null) copy.clear();
+        else if (newValue === null) copy.delete(key);
+        else copy.set(key, newValue);
+      };
+      if (key !== null && (kept.get(key) ?? null) === newValue) return;
+      apply(kept);
+      setTimeout(() => {
+        for (const copy of copies) {
+          apply(copy.kept); // also the own one: what was written last holds everywhere
+          if (copy.events !== events) copy.events.dispatchEvent(Object.assign(new Event('storage'), { key, newValue }));
+        }
+      }, lagMs);
+    }
+
+    const storage = {
+      getItem: (key: string) => kept.get(key) ?? null,
+      setItem: (key: string, value: string) => change(key, value),
+      removeItem: (key: string) => change(key, null),
+      clear: () => change(null, null),
+    };
+    return { storage: storage as Storage, events };
+  };
+}
