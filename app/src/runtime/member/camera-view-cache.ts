@@ -72,6 +72,19 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     ]);
 
   /**
+   * Keeps what an owner has, and brings it into use with the owner. Views in use that are the same stay untouched:
+   * somebody may be adding one just now. Answers whether anything is new.
+   */
+  function store(entry: Entry, isComing: boolean): boolean {
+    const before = entryOf(entry.owner);
+    const isNews = before === undefined || choicesText(before) !== choicesText(entry);
+    const isInUse = ownership().owner === entry.owner;
+    if (isInUse ? isNews : isComing) use(entry);
+    else write([...(isInUse ? [ownerOf(entry)] : []), copyOf(entry)]);
+    return isNews;
+  }
+
+  /**
    * What a member has, now that the account answered with these settings. They are taken as they are, unless the device
    * knows better: it changed something since, or knows of a newer version. `asked` is the version that it knew when an
    * upload began: if that is still the newest, the account has really gone back.
@@ -113,9 +126,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     /** Somebody changed the views in use, or what goes with them. */
     changed(changes: Partial<Choices> = { views: read() }): void {
       const { owner } = ownership();
-      const before = entryOf(owner)!;
-      const entry = { ...before, ...changes, dirty: owner !== undefined };
-      if (choicesText(entry) === choicesText(before) && readStored(cacheKey(owner), storage)) return;
+      const entry = { ...entryOf(owner)!, ...changes, dirty: owner !== undefined };
       storage().setItem(...ownerOf(entry)); // no longer than before, so that a full device keeps it, too
       try {
         storage().setItem(...copyOf(entry));
@@ -133,7 +144,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
           ? { ...readOwnership(undefined), views: entryOf(undefined)?.views ?? {} }
           : merge(next, settings, version);
       if (last !== next && readStored(cacheKey(last), storage) === null) write([copyOf(entryOf(last)!)]);
-      use(entry);
+      store(entry, true);
       return entry.dirty;
     },
     /** An upload begins. Answers the version that the device knows: by that the answer is judged. */
@@ -146,13 +157,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
      * The account has these settings after an upload of this owner, whose views may have left the device's use
      * meanwhile. Answers whether they brought anything new.
      */
-    accepted(owner: string, settings: MemberSettings, version: number, asked: number): boolean {
-      const mine = entryOf(owner);
-      const entry = merge(owner, settings, version, asked);
-      if (ownership().owner === owner) use(entry);
-      else write([copyOf(entry)]);
-      return mine === undefined || choicesText(mine) !== choicesText(entry);
-    },
+    accepted: (owner: string, settings: MemberSettings, version: number, asked: number): boolean =>
+      store(merge(owner, settings, version, asked), false),
   };
 }
 

@@ -6,7 +6,7 @@ import { type DisplaySettings, getDisplaySettings } from '../settings/display-se
 import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
-import type { Choices } from './choices';
+import { type Choices, choicesText } from './choices';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
@@ -49,8 +49,8 @@ export function startMemberPreferenceSync({
   let account: string | undefined;
   /** What this page last got from the account. Another window may know newer settings. */
   let latest = readSettings(undefined);
-  /** The member for whom something was changed in this window since the last upload. */
-  let changedFor: string | undefined;
+  /** What was changed last in this window, as it is now, and for whom; none once an upload was due. */
+  let changed: { owner: string | undefined; read: () => Partial<Choices> } | undefined;
   let failures = 0;
   let uploading = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -73,30 +73,40 @@ export function startMemberPreferenceSync({
   function watchChoices(): void {
     const before = flat(lastChoices);
     lastChoices = ownChoices();
-    const changed = Object.entries(flat(lastChoices)).filter(([key, value]) => value !== before[key]);
-    if (!changed.length || !cache.owner) return;
+    const news = Object.entries(flat(lastChoices)).filter(([key, value]) => value !== before[key]);
+    if (!news.length || !cache.owner) return;
     const kept = flat(cache.entryOf(cache.owner)!);
-    if (changed.some(([key, value]) => value !== kept[key])) markChanged(lastChoices);
+    if (news.every(([key, value]) => value === kept[key])) return;
+    expectUpload();
+    mark(ownChoices);
   }
 
   function watchViews(): void {
-    const isMarked = markChanged();
-    if (!isMarked) report('無法保存視角同步狀態，請確認裝置儲存空間。', true);
+    expectUpload();
+    if (!mark(() => ({ views: cache.read() }))) report('無法保存視角同步狀態，請確認裝置儲存空間。', true);
     else if (!account) report(viewsNote(), true);
   }
 
   const viewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
-  function markChanged(changes?: Partial<Choices>): boolean {
-    expectUpload();
-    changedFor = cache.owner;
+  function mark(read: () => Partial<Choices>): boolean {
+    changed = { owner: cache.owner, read };
     try {
-      cache.changed(changes);
+      cache.changed(read());
       return true;
     } catch (cause) {
       console.warn('What changed could not be marked for the account', cause);
       return false;
     }
+  }
+
+  /** An answer that reached another window in the moment of the change may have written over its mark. */
+  function checkMark(): void {
+    const kept = cache.entryOf(cache.owner);
+    if (changed && kept && changed.owner === kept.owner) {
+      if (choicesText({ ...kept, ...changed.read() }) !== choicesText(kept)) mark(changed.read);
+    }
+    changed = undefined;
   }
 
   /** Another window changed the views, and marks them itself. By the time of the upload the mark is here, too. */
@@ -121,10 +131,8 @@ export function startMemberPreferenceSync({
   function scheduleUpload(delayMs: number): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
-      // An answer that reached another window in the same moment may have written over the mark.
-      if (changedFor && changedFor === cache.owner) markChanged({ views: cache.read(), ...ownChoices() });
-      clearTimeout(timer);
-      timer = changedFor = undefined;
+      timer = undefined;
+      checkMark();
       void upload();
     }, delayMs);
   }
