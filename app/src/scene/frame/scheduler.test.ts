@@ -107,4 +107,12 @@ test('where pictures take long, each is shown once it is drawn, and the next beg
   scheduler.hurry(); // the canvas is empty
   display(350, 366);
   expect(done.slice(3)).toEqual([350, 'shown']);
+  drawn[1]!(); // the picture from before the canvas was emptied
+  await undefined;
+  display(383);
+  expect(done.slice(5)).toEqual([]);
+  drawn[2]!();
+  await undefined;
+  display(400, 416);
+  expect(done.slice(5)).toEqual(['shown', 416]);
 });

@@ -36,8 +36,8 @@ export function createFrameScheduler({
   let cap = isCap(fps) ? fps : 60;
   let running = false;
   let suspended = false;
-  let isDrawing = false;
-  let isDone = false;
+  /** Drawn beside the canvas and not yet shown. */
+  let picture: { isDone: boolean } | undefined;
   let isCanvasEmpty = false;
   let pending: number | undefined;
   let dueMs: number | undefined;
@@ -60,10 +60,10 @@ export function createFrameScheduler({
   function onFrame(now: number): void {
     pending = undefined;
     if (!running || suspended || hidden()) return;
-    if (isDone) {
-      isDone = false;
+    if (picture?.isDone) {
+      picture = undefined;
       beside?.show();
-    } else if (!isDrawing && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
+    } else if (!picture && (cap === null || dueMs === undefined || now + EARLY_MS >= dueMs)) {
       dueMs = nextDue(now, dueMs, cap);
       try {
         render(now);
@@ -72,19 +72,18 @@ export function createFrameScheduler({
         if (!reported) onError(error);
         reported = true;
       }
-      if (beside) {
-        if (isCanvasEmpty) beside.show(); // however long it takes: the screen would flash
-        isCanvasEmpty = false;
-        isDrawing = true;
-        beside.untilDrawn().then(endDrawing, endDrawing);
-      }
+      if (beside) awaitPicture(beside);
     }
     ask(); // in every display frame, so that whoever copies the canvas can come right after
   }
 
-  function endDrawing(): void {
-    isDrawing = false;
-    isDone = true;
+  function awaitPicture({ show, untilDrawn }: BesideCanvas): void {
+    if (isCanvasEmpty) show(); // however long it takes: the screen would flash
+    isCanvasEmpty = false;
+    const begun = { isDone: false };
+    picture = begun;
+    const end = () => void (begun.isDone = true); // of this one alone: `hurry` may have called for the next
+    untilDrawn().then(end, end);
   }
 
   function onVisibility(): void {
@@ -125,7 +124,7 @@ export function createFrameScheduler({
     /** The next display frame is drawn whatever the cap: the canvas has been emptied. */
     hurry(): void {
       dueMs = undefined;
-      isDrawing = isDone = false;
+      picture = undefined;
       isCanvasEmpty = true;
     },
     get fps() {
