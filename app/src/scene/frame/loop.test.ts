@@ -29,7 +29,7 @@ test('a slow page plays the time between two pictures in steps, whose moments th
     update: (dt: number) => played.push([dt, playedNow(), playedMs() / 1000]),
     updateLabels: () => undefined,
   };
-  const coaches = { update: vi.fn() };
+  const coaches = { update: vi.fn(), updateLabels() {} };
   const { frame, log } = openFrameLoop({ traffic, coaches });
   const begun = performance.now();
   const draw = (at: number) => {
@@ -140,7 +140,7 @@ test('a broken layer pauses alone and is mentioned once', () => {
     throw new Error('lost');
   });
   const traffic = { update: vi.fn(), updateLabels: () => undefined };
-  const { frame, loop, showToast } = openFrameLoop({ coaches: { update }, traffic });
+  const { frame, loop, showToast } = openFrameLoop({ coaches: { update, updateLabels() {} }, traffic });
   for (let at = 0; at <= 1000; at += 100) frame(at);
   expect(update).toHaveBeenCalledTimes(2);
   expect(traffic.update).toHaveBeenCalledTimes(11);
@@ -195,11 +195,11 @@ test('a turn round an aircraft keeps its distance on the way', () => {
 });
 
 test('labels that are switched off still reach their layers, as off', () => {
-  const coaches = { update: vi.fn() };
+  const coaches = { update() {}, updateLabels: vi.fn() };
   const traffic = { update() {}, updateLabels: vi.fn() };
   const { frame, session } = openFrameLoop({ coaches, traffic });
   frame(0);
-  expect(coaches.update).toHaveBeenLastCalledWith(0, { labelsVisible: false, night: false, lightingEnabled: true });
+  expect(coaches.updateLabels).toHaveBeenLastCalledWith(false);
   expect(traffic.updateLabels).toHaveBeenLastCalledWith(true);
   session.labelsShown = false;
   frame(16);
@@ -241,7 +241,10 @@ test('a picture that a new pixel ratio has emptied is drawn again in the same fr
 test('headlights come on in the very picture in which all other lamps do', () => {
   let night = false;
   const environment = { update: () => void (night = true), isNight: () => night, isLightingEnabled: () => true };
-  const coaches = { update: vi.fn((_dt: number, view: { night: boolean }) => log.push(`coaches ${view.night}`)) };
+  const coaches = {
+    update: vi.fn((_dt: number, view: { night: boolean }) => log.push(`coaches ${view.night}`)),
+    updateLabels() {},
+  };
   const { frame, log } = openFrameLoop({ coaches, environment });
   frame(16);
   expect(log.indexOf('coaches true')).toBeLessThan(log.indexOf('render'));

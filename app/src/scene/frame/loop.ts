@@ -96,7 +96,7 @@ export function createFrameLoop({
   let frames = 0;
 
   // Filled anew for each call, so that a frame allocates nothing
-  const coachView = { labelsVisible: false, night: false, lightingEnabled: false };
+  const coachView = { night: false, lightingEnabled: false };
   const floodlight = { night: false, enabled: false };
   const aircraftView = { busy: false };
   const metroLabels = { stations: false, trains: false };
@@ -142,7 +142,6 @@ export function createFrameLoop({
   }
 
   function updateCoaches(step = dt): void {
-    coachView.labelsVisible = session.labelsShown && isShown('bus');
     coachView.night = isNight();
     coachView.lightingEnabled = isLightingEnabled();
     layers.coaches?.update(step, coachView);
@@ -250,7 +249,7 @@ export function createFrameLoop({
   const first: readonly (() => void)[] = [takeTurns, () => layers.trainLabels?.tick(now), tickRailBoard];
 
   const moving: readonly (() => void)[] = [
-    guarded('buses', () => updateCoaches()), // it places their names, too, which must follow the camera
+    inTurn('rails', 'buses', () => updateCoaches()),
     inTurn('air', 'aircraft', () => layers.traffic?.update(dt, turns > TURNS.services)),
     inTurn('services', 'ground-services', () => turns > TURNS.services && layers.traffic?.updateServices?.()),
     inTurn('air', 'presence', () => layers.apronContext?.update(dt)),
@@ -303,6 +302,7 @@ export function createFrameLoop({
     guarded('presence-labels', () => layers.apronContext?.updateLabels(showsFlights())),
     guarded('scheduled-apron-labels', () => layers.apronEstimates?.updateLabels(showsFlights())),
     guarded('taichung-simulation-labels', () => layers.simulation?.updateLabels(showsFlights())),
+    guarded('bus-labels', () => layers.coaches?.updateLabels(session.labelsShown && isShown('bus'))),
     guarded('metro-labels', updateMetroLabels),
     guarded('apm-labels', () => layers.apm?.updateLabels(session.labelsShown && isShown('apm'))),
     guarded('label-presentation', () => labelLayout.labels(now)),

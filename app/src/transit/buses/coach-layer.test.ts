@@ -83,7 +83,8 @@ async function open(answer: unknown) {
   function passTo(seconds: number, frameS = 0.1): void {
     playPictures(START + seconds - page.now, frameS, (dt) => {
       page.now += dt;
-      layer.update(dt, { labelsVisible: true, night: false, lightingEnabled: true });
+      layer.update(dt, { night: false, lightingEnabled: true });
+      layer.updateLabels(true);
       chosen.update(page.now * 1000);
     });
   }

@@ -15,12 +15,13 @@ import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './c
 import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
 
-type CoachView = { labelsVisible: boolean; night: boolean; lightingEnabled: boolean };
+type CoachView = { night: boolean; lightingEnabled: boolean };
 
 export type CoachLayer = {
   /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
   openRoads(): Promise<void>;
   update(dt: number, view: CoachView): void;
+  updateLabels(show: boolean): void;
   /** After a pause of so many seconds: each coach has driven on, or after a long one is where its last report has it now. */
   resume(awayS?: number): void;
   refresh(): Promise<void>;
@@ -135,7 +136,7 @@ export function createCoachLayer({
     refreshArrivalSections(network, now, note);
   }
 
-  function update(dt: number, { labelsVisible, night, lightingEnabled }: CoachView): void {
+  function update(dt: number, { night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
     const now = clock.now();
     drawn = traffic.drive(now, dt);
@@ -147,15 +148,19 @@ export function createCoachLayer({
       if (isChosen) chosenPath = coach.path;
       paint.setHex(PAINT[pose.state] ?? USUAL_PAINT).multiplyScalar(pose.age >= RECKONED_S ? OLD_REPORT_SHADE : 1);
       fleet.set(i, pose, paint, isChosen);
-      labels.show(coach, labelsVisible && busGroup.visible, isChosen);
     }
     fleet.commit(drawn.length, night && lightingEnabled);
-    labels.commit();
     routeLine.show(chosenPath && isCardShown() ? chosenPath : undefined, traffic.anchors);
 
     if (Math.abs(now - textsAt) <= TEXTS_EVERY_S) return;
     textsAt = now;
     refreshTexts(now);
+  }
+
+  function updateLabels(show: boolean): void {
+    if (isDisposed) return;
+    for (let i = 0; i < drawn.length; i++) labels.show(drawn[i], show && busGroup.visible, drawn[i].id === chosen);
+    labels.commit();
   }
 
   function dispose(): void {
@@ -172,6 +177,7 @@ export function createCoachLayer({
   return {
     openRoads: () => traffic.openRoads(airport.groups.roads),
     update,
+    updateLabels,
     resume: traffic.resume,
     refresh: feed.refresh,
     dispose,
