@@ -206,6 +206,32 @@ test('labels that are switched off still reach their layers, as off', () => {
   expect(traffic.updateLabels).toHaveBeenLastCalledWith(false);
 });
 
+test('names stand where the shown picture has them, wherever a press has moved the camera since', () => {
+  const placeOnScreen = () => new Vector3(1, 0, -10).project(camera).x;
+  const placed: number[] = [];
+  const { camera, frame, log, loop } = openFrameLoop(
+    {},
+    {
+      isShownLater: true,
+      renderScene: () => camera.updateMatrixWorld(),
+      layoutMapLabels: () => void placed.push(placeOnScreen()),
+    },
+  );
+  frame(0);
+  const before = placeOnScreen();
+  camera.position.x = 1;
+  camera.fov = 20;
+  camera.updateProjectionMatrix();
+  camera.lookAt(0, 0, -20); // leaves a mixture of both views behind
+  loop.placeLabels();
+  frame(300);
+  const after = placeOnScreen();
+  loop.placeLabels();
+  expect(placed).toEqual([before, after]);
+  expect(after).not.toBeCloseTo(before);
+  expect(log.filter((entry) => entry === 'invalidate labels')).toHaveLength(2); // or the second pass would rest
+});
+
 test('the departures of a station close when another thing is selected', () => {
   const controller = { tick: vi.fn(), close: vi.fn() };
   const nationalRail = { root: { visible: true }, setNight() {}, render() {} } as never;

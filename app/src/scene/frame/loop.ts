@@ -1,4 +1,4 @@
-import { MathUtils, type PerspectiveCamera } from 'three';
+import { MathUtils, Matrix4, type PerspectiveCamera } from 'three';
 import { LONGEST_STEP_S, playInSteps } from '../../runtime/page/played-time';
 import { isSeen } from '../../runtime/page/sight';
 import type { BuildSteps } from '../blocks/geometry/build-steps';
@@ -318,9 +318,22 @@ export function createFrameLoop({
     }
   }
 
-  /** Where the last picture shows what they name. */
   function placeLabels(): void {
     for (const step of labels) step();
+  }
+
+  /** From where the picture that is shown later was drawn. Whoever presses a button meanwhile moves the camera at once. */
+  const pictured = { view: new Matrix4(), projection: new Matrix4() };
+  function noteView(): void {
+    pictured.view.copy(camera.matrixWorldInverse);
+    pictured.projection.copy(camera.projectionMatrix);
+  }
+  function placeLabelsLater(): void {
+    camera.matrixWorldInverse.copy(pictured.view);
+    camera.projectionMatrix.copy(pictured.projection);
+    invalidateLabels(); // the last pass may have taken the camera for one that had been drawn
+    placeLabels();
+    camera.updateProjectionMatrix();
   }
 
   /** `timestamp` is the display frame's, ms. */
@@ -342,7 +355,8 @@ export function createFrameLoop({
     for (const step of first) step();
     play(elapsedS, move);
     for (const step of last) step();
-    if (!isShownLater) placeLabels();
+    if (isShownLater) noteView();
+    else placeLabels();
 
     const { width, height } = canvas;
     governor.observe(clock() - begun, now);
@@ -352,7 +366,8 @@ export function createFrameLoop({
 
   return {
     renderFrame,
-    placeLabels,
+    /** Once the last picture is on the screen, where it is shown later. */
+    placeLabels: placeLabelsLater,
     /** Puts everything where the first picture shows it, without drawing: so its programs can be made ahead. */
     *prepareSteps(): BuildSteps<void> {
       now = lastFrame = clock();
