@@ -60,7 +60,12 @@ export async function openPage(options: PageOptions) {
   await page.goto(url, { timeout: timeoutMs });
   const left = Math.max(1, timeoutMs - (performance.now() - started));
   const ready = until === 'load' ? undefined : await waitUntilReady(page, left, homeSettleMs);
-  return { page, faults, ready, close: () => context.close() };
+
+  /** An answer that is still on its way to the page ends with it. A page that hangs lets go of its routes only then. */
+  async function close(): Promise<void> {
+    await Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
+  }
+  return { page, faults, ready, close };
 }
 
 /** Why the page is not ready, or undefined when it is. */

@@ -105,8 +105,8 @@ export async function openSession({ name, values, built, prepare, now }: Session
     closers.push(host.close);
     const browser = await launchChromium();
     closers.push(() => browser.close());
-    const open = (address: string, more: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>) =>
-      openPage({
+    const open = async (address: string, more: Pick<Parameters<typeof openPage>[0], 'prepare' | 'homeSettleMs'>) => {
+      const opened = await openPage({
         browser,
         url: new URL(address, host.url).href,
         size,
@@ -115,6 +115,9 @@ export async function openSession({ name, values, built, prepare, now }: Session
         timeoutMs: Number(values.timeout) * 1000,
         ...more,
       });
+      closers.push(opened.close);
+      return opened;
+    };
     const opened = await open(path, { homeSettleMs: HOME_SETTLE_MS, ...(prepare && { prepare }) });
     /** Opens another page on the same host and clock. */
     const openBeside = (other: string, prepareOther: (page: Page) => Promise<unknown> = async () => {}) =>

@@ -57,6 +57,10 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     stateFolder: join(scratch, 'state'),
     cacheDir: join(scratch, 'vite'),
   });
+  /** A check may have forgotten to wait for them. Who runs beside it fails, too, and passes when it is tried again alone. */
+  const strays: string[] = [];
+  const noteStray = (cause: unknown) => void strays.push(`nobody waited for this: ${cause}`);
+  process.on('unhandledRejection', noteStray);
   const opened: { page: Page; faults(): string[]; close(): Promise<void> }[] = [];
 
   const tools: CheckTools = {
@@ -96,7 +100,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     async watch(run: () => Promise<void>): Promise<string> {
       const failures: string[] = [];
       await within(CHECK_MS, run()).catch(({ message }: Error) => failures.push(message));
-      return [...failures, ...opened.flatMap(({ faults }) => faults())].join('\n');
+      return [...failures, ...opened.flatMap(({ faults }) => faults()), ...strays].join('\n');
     },
     async takeLastPictures(name: string): Promise<void> {
       const shots = opened.map(({ page }, index) => tools.draw(page, `${name}-${index + 1}`));
@@ -108,6 +112,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
       for (const { close } of opened) await close();
       await host.close();
       rmSync(scratch, { recursive: true, force: true });
+      process.off('unhandledRejection', noteStray);
     },
   };
 }

@@ -30,6 +30,7 @@ export function findChecks(words: readonly string[]): string[] {
  */
 export async function runBrowserChecks({ files, log, ...options }: RunnerOptions): Promise<CheckResult[]> {
   const waiting = [...files];
+  process.on('unhandledRejection', (cause) => log(`! Nobody waited for this: ${cause}`)); // or it would end the run
   const results = new Map<string, CheckResult>();
   const again: string[] = [];
 

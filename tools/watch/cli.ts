@@ -70,14 +70,8 @@ async function openScene(attempts = 3): Promise<Session> {
   const opened = await time.during(openSession({ name: icao!, values, built: true, prepare, now: time.now }));
   if (!opened.ready || attempts === 1) return opened;
   console.error([`Opened again: ${opened.ready}`, ...opened.faults].join('\n  '));
-  await close(opened);
+  await opened.close();
   return openScene(attempts - 1);
-}
-
-/** An answer that is still on its way to a page must not hide why that is closed. */
-async function close({ page, close: closeAll }: Session): Promise<void> {
-  await page.unrouteAll({ behavior: 'ignoreErrors' });
-  await closeAll();
 }
 
 async function watchTraffic(session: Session, icao: AirportCode): Promise<Watched> {
@@ -143,5 +137,5 @@ try {
   for (const fault of faults) console.log(`! ${fault}`);
   process.exitCode = faults.length ? 1 : 0;
 } finally {
-  await close(session);
+  await session.close();
 }
