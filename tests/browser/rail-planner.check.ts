@@ -60,7 +60,7 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
       `the next ${label} is the timetable's, not that of ${clock}`,
     );
   }
-  await toTaipei.scrollIntoViewIfNeeded();
+  await toTaipei.evaluate((board) => board.scrollIntoView()); // at once: a new board may replace it while one waits
   await picture(page, 'planner-board');
 
   await choose('[data-rail-station]', '台北車站 · A1');
