@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
+const scriptFor = (isInSoftware: boolean) => /* js */ `if (location.pathname.startsWith('/airports/')) {
   let isDrawing = false;
   let draws = 0;
   const hold = (owner, name) => {
@@ -23,6 +23,7 @@ const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
   };
   const { getExtension } = context;
   context.getExtension = function (name) {
+    if (name === 'WEBGL_debug_renderer_info' && !${isInSoftware}) return null;
     const extension = getExtension.call(this, name);
     if (name === 'WEBGL_multi_draw' && extension) hold(extension, 'multiDrawElementsWEBGL');
     return extension;
@@ -57,9 +58,10 @@ const SCRIPT = /* js */ `if (location.pathname.startsWith('/airports/')) {
 /**
  * Without a graphics card one picture of an airport takes seconds and all processors, and the page's clock stands still
  * meanwhile. So the page runs and compiles its shaders as ever, but its draw calls are passed on only for a screenshot.
+ * It hides that there is no card, as pages draw in another way then: `isInSoftware` lets one do that.
  */
-export async function drawOnDemand(page: Page): Promise<void> {
-  await page.addInitScript(SCRIPT);
+export async function drawOnDemand(page: Page, isInSoftware = false): Promise<void> {
+  await page.addInitScript(scriptFor(isInSoftware));
   const screenshot = page.screenshot.bind(page);
   page.screenshot = async (options) => {
     await page.evaluate('window.__drawOnePicture?.()');

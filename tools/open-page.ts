@@ -20,6 +20,8 @@ type PageOptions = {
   prepare?: (page: Page) => Promise<void>;
   /** An airport's page is opened as its preview page. */
   preview?: boolean | undefined;
+  /** An airport draws as it does without a graphics card; otherwise, as on a phone. */
+  isInSoftware?: boolean | undefined;
   until?: 'ready' | 'load';
   timeoutMs: number;
   /** How long a loaded home page may take to say that it is ready; the whole time without it. */
@@ -28,7 +30,7 @@ type PageOptions = {
 
 /** Opens a page and waits until it says that it is ready. `faults` keeps growing while the page is open. */
 export async function openPage(options: PageOptions) {
-  const { browser, url, size, theme, preview, prepare, until, timeoutMs, homeSettleMs } = options;
+  const { browser, url, size, theme, preview, isInSoftware, prepare, until, timeoutMs, homeSettleMs } = options;
   const context = await browser.newContext({
     viewport: size,
     locale: 'zh-TW',
@@ -38,7 +40,7 @@ export async function openPage(options: PageOptions) {
   });
   if (theme) await context.addInitScript((mode) => localStorage.setItem('airport-app-appearance-v1', mode), theme);
   const page = await context.newPage();
-  await drawOnDemand(page);
+  await drawOnDemand(page, isInSoftware);
   const faults: string[] = [];
   page.on('console', (message) => {
     // a failed request is reported below with its address

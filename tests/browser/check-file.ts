@@ -66,7 +66,8 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
   const tools: CheckTools = {
     pages,
     async open(name, options = {}) {
-      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, preview, paced, expected } = options;
+      const { clock = { hour: 10 }, size = SMALL_WINDOW, until = 'ready', before, paced, expected } = options;
+      const { preview, isInSoftware } = options;
       if (paced) time ??= createSharedTime();
       host.clock.set({ date: CHECKED_DATE, ...clock });
       const opening = openPage({
@@ -75,6 +76,7 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
         size,
         until,
         preview,
+        isInSoftware,
         timeoutMs: LIMIT_MS,
         async prepare(page) {
           page.setDefaultTimeout(LIMIT_MS);
@@ -110,9 +112,9 @@ async function openDevice(browser: Browser, { pages, pictures }: CheckOptions) {
     },
     async close(): Promise<void> {
       for (const { close } of opened) await close();
+      process.off('unhandledRejection', noteStray);
       await host.close();
       rmSync(scratch, { recursive: true, force: true });
-      process.off('unhandledRejection', noteStray);
     },
   };
 }

@@ -45,6 +45,8 @@ export type OpenOptions = {
   before?: (() => void) | readonly (() => void)[];
   /** An airport's page is opened as its preview page. */
   preview?: boolean;
+  /** It draws as without a graphics card; otherwise, as on a phone. */
+  isInSoftware?: boolean;
   /** The time of the host and the page waits for the machine, so that a busy one misses nothing. */
   paced?: boolean;
   /** Faults that the check provokes on purpose. */

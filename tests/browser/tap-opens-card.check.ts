@@ -1,4 +1,5 @@
-import { type CheckTools, expectThat, framesPass, keepsPlace } from './check';
+import type { Page } from 'playwright-core';
+import { type CheckTools, expectThat, framesPass, keepsPlace, type OpenOptions } from './check';
 
 export const name = 'A tap on a terminal tells about it and follows it; a tap beside everything closes the card';
 
@@ -6,13 +7,18 @@ const SIZE = { width: 1280, height: 800 };
 const MIDDLE = [SIZE.width / 2, SIZE.height / 2] as const;
 const FIELD = [1150, 12] as const; // beyond the runway: nearer, the labels of taxiing aircraft pass by
 
-export async function run({ open, picture }: CheckTools): Promise<void> {
-  const page = await open('RCTP', {
+export const run = async (tools: CheckTools) => tapTerminal(await openAtTerminal(tools), tools);
+
+export const openAtTerminal = ({ open }: CheckTools, more?: OpenOptions): Promise<Page> =>
+  open('RCTP', {
     size: SIZE,
     before: () => {
       globalThis.__hostView = 'T2';
     },
+    ...more,
   });
+
+export async function tapTerminal(page: Page, { picture }: CheckTools): Promise<void> {
   const detail = page.locator('.app-map-detail-shell');
 
   // The metro station lies under the middle of the terminal. In the underground view it takes the tap, as does its label.
