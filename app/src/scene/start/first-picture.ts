@@ -33,8 +33,9 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     await finishInSlices(frameLoop.prepareSteps());
   } while (countParked() !== parkedBefore); // a frame adds few types of aircraft
   await settleDetail(context);
+  // Tunnels show through the ground, and fade into the haze with it.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>
-    overlay ? { objects: [overlay], scene: overlay } : [],
+    overlay ? { objects: [overlay], scene: Object.assign(overlay, { fog: scene.fog }) } : [],
   );
   // Whatever of these shows later is drawn by itself until a pool takes it in. A new program would halt that frame.
   const soonShown = [buildings, gates, context.aircraftGroup, ...(bus ? [bus] : [])];
