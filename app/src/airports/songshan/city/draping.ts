@@ -101,6 +101,6 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
     if (isKept) lastKept = point;
     return Number(isKept);
   });
-  keepBends(points, elevations, kept, UNSEEN_M);
+  keepBends([points], elevations, kept, UNSEEN_M);
   return { points: points.filter((_, i) => kept[i]), elevations: elevations.filter((_, i) => kept[i]) };
 }

@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
-import { between, distance, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import { between, distance, nearestOnSegment, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -64,29 +64,34 @@ export function cityRoadProfile(
   return { points, heights };
 }
 
-/** Marks, besides the points that are kept anyway, those without which the drawn line would leave its course. */
+/**
+ * Marks, besides the points that are kept anyway, those without which one of the drawn lines would leave its course. The
+ * lines have as many points, and share their heights.
+ */
 export function keepBends(
-  points: Polyline,
+  lines: readonly Polyline[],
   heights: readonly number[],
   kept: Uint8Array,
   unseenM: { plan: number; height: number },
 ): void {
   const spans: [first: number, last: number][] = [];
-  for (let first = 0, i = 1; i < points.length; i++) {
+  for (let first = 0, i = 1; i < heights.length; i++) {
     if (!kept[i]) continue;
     if (i > first + 1) spans.push([first, i]);
     first = i;
   }
   for (const [first, last] of spans) {
-    const [from, to] = [points[first], points[last]];
     let worst = 1;
     let split = -1;
-    for (let i = first + 1; i < last; i++) {
-      const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-      const aside = distance(between(from, to, share), points[i]);
-      const above = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
-      const error = Math.max(aside / unseenM.plan, above / unseenM.height);
-      if (error > worst) [worst, split] = [error, i];
+    for (const points of lines) {
+      const [from, to] = [points[first], points[last]];
+      for (let i = first + 1; i < last; i++) {
+        const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
+        const aside = distance(between(from, to, share), points[i]);
+        const above = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
+        const error = Math.max(aside / unseenM.plan, above / unseenM.height);
+        if (error > worst) [worst, split] = [error, i];
+      }
     }
     if (split < 0) continue;
     kept[split] = 1;
@@ -94,11 +99,17 @@ export function keepBends(
   }
 }
 
-/** The same course without the points that change nothing: on an even slope a straight road keeps only its ends. */
-export function thinCourse({ points, heights }: RoadCourse): RoadCourse {
+/**
+ * The same course without the points that change nothing: on an even slope a straight road keeps only its ends. In a bend
+ * the road is cut across at a slant, so its edges rise otherwise than its middle and count, too.
+ */
+export function thinCourse(course: RoadCourse, width: number): RoadCourse {
+  const { points, heights } = course;
+  const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
+  if (edges[0].length < points.length) return course; // it has points twice
   const kept = new Uint8Array(points.length);
   kept[0] = kept[points.length - 1] = 1;
-  keepBends(points, heights, kept, UNSEEN_M);
+  keepBends([points, ...edges], heights, kept, UNSEEN_M);
   return { points: points.filter((_, i) => kept[i]), heights: heights.filter((_, i) => kept[i]) };
 }
 

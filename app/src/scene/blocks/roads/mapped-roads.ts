@@ -84,7 +84,7 @@ export function* buildMappedRoadSteps(
     const tile = tileAt(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
-    const drawn = thinCourse(course);
+    const drawn = thinCourse(course, width);
     tile.pavement.push(buildRibbonGeometry(drawn.points, width, drawn.heights));
     if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
     if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
