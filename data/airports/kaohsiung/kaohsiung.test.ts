@@ -107,7 +107,7 @@ describe('the shipped data', () => {
     const besideTheDashes = [0, 0.25, 0.5, 0.75].map(
       (x) => hits(network, [x - 558, 1, 733], [0, -1, 0])[0].object.name,
     );
-    expect(besideTheDashes).toContain('road-lane-dashes-and-crosswalk');
+    expect(besideTheDashes).toContain('road-crosswalk');
   });
 
   test.each<[string, (copy: KaohsiungSceneData) => unknown]>([
