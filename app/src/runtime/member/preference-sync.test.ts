@@ -148,6 +148,7 @@ test("a guest's views go into a new account, and come back after signing out", a
   await page.client.changed();
   await wait(QUIET_MS);
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '訪客' }] });
+  expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
 
   service.account = { version: 5, settings: { views: { RCTP: [view('會員')] }, profile: { name: '林安' } } };
   await page.client.refresh();

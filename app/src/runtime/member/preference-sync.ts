@@ -186,7 +186,7 @@ export function startMemberPreferenceSync({
     if (isRefused) showProfile(next.settings);
     apply();
     if (hasNews()) report('會員視角有新變更，正在等候同步…');
-    else report(isNews ? '已套用其他裝置更新的會員視角與設定。' : '視角、畫面與音效設定已同步至會員。');
+    else report(isRefused && isNews ? '已套用其他裝置更新的會員視角與設定。' : '視角、畫面與音效設定已同步至會員。');
   }
 
   // ── From the account ──
