@@ -101,6 +101,7 @@ export function createPageView({ navigation, elements, session, parts }: PageCon
       state.restoreGuidance = false;
       session.guidanceShown = true;
       session.guidanceReturn = { ...state };
+      queueMicrotask(guidance.resume); // it draws the page itself
     }
     if (session.roadCardShown && showsGuidance() && guidance.summary?.phase !== 'approach') hideRoadCard();
     if (awaitsFlight(state)) session.routesShown = false;

@@ -307,12 +307,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     get summary() {
       return active && mixedSummaryOf(active, estimateOf(active), trackingRevision);
     },
-    render(): string {
-      if (!active) return '';
-      // The page asks only for a card that it shows, also of a guidance that was restored.
-      if (!active.shown) queueMicrotask(() => setShown(true));
-      return mixedCardMarkup(active, estimateOf(active));
-    },
+    render: () => (active ? mixedCardMarkup(active, estimateOf(active)) : ''),
     adoptNativeProgress,
     matches,
     start,
