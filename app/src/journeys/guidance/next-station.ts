@@ -128,6 +128,22 @@ export function createNextStationEstimator() {
     return true;
   }
 
+  /** Between two stations the position tells how far the train is: by the clock, a late one would be far ahead. */
+  function followPosition(leg: Leg, fix: PositionFix, now = Date.now()): void {
+    const segment = anchoredSegment(leg, now);
+    if (!segment || !anchored || !isGuidanceFix(fix, now)) return;
+    const { stops } = segment;
+    const metres = stops.map((stop) => haversineMeters(stop, fix.coords));
+    let least = Number.POSITIVE_INFINITY;
+    for (let index = anchored.index; index < stops.length - 1; index += 1) {
+      const [behind, ahead] = [metres[index]!, metres[index + 1]!];
+      const detour = (behind + ahead) / haversineMeters(stops[index]!, stops[index + 1]!);
+      if (detour >= least) continue;
+      least = detour;
+      anchored = { key: segment.key, at: fix.timestamp, index, fraction: behind / (behind + ahead) };
+    }
+  }
+
   /** When the train will be at the stop before the one at which the traveller gets off. */
   function transferReminderAt(leg: Leg, now = Date.now()): { at: number; station: string; estimated: true } | null {
     const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
@@ -136,5 +152,5 @@ export function createNextStationEstimator() {
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }
 
-  return { anchor, view, observePosition, transferReminderAt, clear };
+  return { anchor, view, observePosition, followPosition, transferReminderAt, clear };
 }

@@ -83,6 +83,20 @@ test('the estimate counts runs and dwells, lapses into its last word, and is anc
   ]);
 });
 
+test('a late train has not passed the station that the clock names', () => {
+  const { stations, edges } = offlineMetroNetwork.patterns.find(({ id }) => id.startsWith('TRTC:BL'))!;
+  const leg = { mode: 'rail', system: 'TRTC', stations: stations.slice(0, 4) };
+  const stationAt = (index: number) => offlineMetroNetwork.stations[stations[index]!]!;
+  const [here, next] = [stationAt(0), stationAt(1)];
+  const late = T + 2 * (edges[0]![0] + edges[0]![1]) * 1000;
+  const between = { latitude: (here.latitude + next.latitude) / 2, longitude: (here.longitude + next.longitude) / 2 };
+  const estimator = createNextStationEstimator();
+  estimator.anchor(leg, { now: T });
+  expect(estimator.view(leg, late)?.nextId).not.toBe(stations[1]);
+  estimator.followPosition(leg, fixAt(between, {}, late), late);
+  expect(estimator.view(leg, late)?.nextId).toBe(stations[1]);
+});
+
 test('the reminder follows its time until it is due, also through a sink that fails', () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const sink = vi.fn(() => {

@@ -63,7 +63,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     geolocation: pageGeolocation(),
     notices,
     current: () => active,
-    onRidingFix: (course, fix) => estimator.observePosition(legOf(course), fix) && updateReminder(course),
+    onRidingFix(course, fix) {
+      if (estimator.observePosition(legOf(course), fix)) updateReminder(course);
+      else estimator.followPosition(legOf(course), fix);
+    },
     onBoard: (course) => board(course),
     onArrive: (course) => goToLeg(course, course.leg + 1, { keepsBoardingEvidence: true }),
     onFound(course, { ride, stage, share, at }) {
@@ -101,8 +104,10 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
 
   function tick(course: Course): void {
     notices.weak(course.gpsStatus === 'weak', noticeKeyOf(course));
+    updateReminder(course); // a position may have put the train elsewhere
     const { nextId, atEnd, stale } = estimateOf(course) ?? {};
-    const signature = JSON.stringify([Math.floor(Date.now() / MINUTE_MS), nextId, atEnd, stale]);
+    const isDue = course.dueReminder !== null;
+    const signature = JSON.stringify([Math.floor(Date.now() / MINUTE_MS), nextId, atEnd, stale, isDue]);
     if (signature !== lastTick) {
       lastTick = signature;
       refresh();
