@@ -53,8 +53,8 @@ export const isReliableObservation = ({ status }: ProgressObservation): boolean 
   status !== 'weak' && status !== 'unchanged';
 
 /** Counts the fixes in a row for which a condition holds. */
-export function createEvidence<Seen extends { time: number } = Sample>(dwellMs: number) {
-  let first: Seen | undefined;
+function createEvidence(dwellMs: number) {
+  let first: Sample | undefined;
   let count = 0;
   function clear(): void {
     first = undefined;
@@ -63,7 +63,7 @@ export function createEvidence<Seen extends { time: number } = Sample>(dwellMs: 
   return {
     clear,
     /** The first fix of the row, once the row is long enough. */
-    feed(holds: boolean, sample: Seen): Seen | undefined {
+    feed(holds: boolean, sample: Sample): Sample | undefined {
       if (!holds) return void clear();
       first ??= sample;
       count += 1;

@@ -7,7 +7,7 @@ import { isAccurateFix } from '../transit/proximity';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
 
 const MOST_INACCURATE_M = 40; // a street beside the line is seldom farther away
-export const ON_TRACK_M = 25;
+const ON_TRACK_M = 25;
 const TRAIN_MPS = { least: 2.5, most: 45 };
 const LONGEST_GAP_S = 15;
 const WINDOW_MS = 45_000;
@@ -42,7 +42,7 @@ export function projectOntoTrack(point: GeoPoint, coordinates: readonly GeoPoint
 }
 
 /** In metres. */
-export const lengthOf = (line: readonly GeoPoint[]): number =>
+const lengthOf = (line: readonly GeoPoint[]): number =>
   line.slice(1).reduce((sum, point, index) => sum + haversineMeters(line[index]!, point), 0);
 
 /** A track is long, and asked for with every fix. */

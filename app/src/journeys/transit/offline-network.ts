@@ -184,3 +184,12 @@ export function legHeadsign(leg: NetworkLeg | null | undefined, now = Date.now()
     .map(({ stations }) => stationOf(stations.at(-1)!).name);
   return new Set(ends).size === 1 ? terminalDisplayName(leg, ends[0]!) : '';
 }
+
+/** All stations on the way, also those at which an express does not stop. */
+export function stationsPassed({ system, stops }: NetworkSegment): NetworkStation[] {
+  const [first, last] = [stops[0]!.id, stops.at(-1)!.id];
+  return offlineMetroNetwork.patterns.reduce((most, { system: own, stations }) => {
+    const [start, end] = own === system ? [stations.indexOf(first), stations.indexOf(last)] : [-1, -1];
+    return start >= 0 && end - start >= most.length ? stations.slice(start, end + 1).map(stationOf) : most;
+  }, stops);
+}

@@ -7,11 +7,11 @@ import type { BoardingReminder, GuidanceSummary } from '../../../journeys/guidan
 import type { JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
 import { journeyNoticeKey, rideOfLeg, walkPurposeOf } from '../../../journeys/routes/journey-cards';
 import { isRideLeg, transitSystemIdentity } from '../../../journeys/transit/identity';
-import { networkSegmentForLeg } from '../../../journeys/transit/offline-network';
+import { networkSegmentForLeg, stationsPassed } from '../../../journeys/transit/offline-network';
 import type { PositionFix } from '../../../runtime/location/device-location';
 import { isInTaiwanBounds } from '../../../runtime/requests/request-rules';
 import type { MixedGuidanceContext } from '../../page/parts';
-import type { RideAhead } from '../whereabouts';
+import type { PlannedRide } from '../planned-way';
 
 /** One mixed journey under guidance, and what follows from it. */
 
@@ -85,18 +85,15 @@ export function phaseOf(course: Course): MixedPhase {
   return isRideLeg(leg) && course.boarded ? 'riding' : 'waiting';
 }
 
-const BESIDE_LINE = { metres: 400, share: 0.25 }; // stations are known, and not what lies between them
+const DETOUR = 1.5; // nearly all metros, between their stations
 
-/** The rides from an index on. */
-export function ridesFrom(course: Course, index: number): RideAhead[] {
-  return legsOf(course).flatMap((leg, ride) => {
-    const { from, to } = leg;
-    if (ride < index || !isRideLeg(leg)) return [];
-    const line = networkSegmentForLeg(leg)?.stops ?? [from, to];
-    const besideM = Math.max(BESIDE_LINE.metres, line.length > 2 ? 0 : haversineMeters(from, to) * BESIDE_LINE.share);
-    return { ride, from, to, line, besideM };
+export const plannedRides = (course: Course): PlannedRide[] =>
+  legsOf(course).flatMap((leg, ride) => {
+    if (!isRideLeg(leg)) return [];
+    const segment = networkSegmentForLeg(leg);
+    const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
+    return { ride, line, detour: DETOUR, seconds: leg.duration_seconds };
   });
-}
 
 export type NextRide = { index: number; leg: JourneyLeg };
 
@@ -134,6 +131,7 @@ export function mixedSummaryOf(
   const ride = rideOfLeg(legs, course.leg);
   const named = ride ?? leg;
   const boarding = course.boarded ? null : nextRideOf(course);
+  const firstLater = boarding ? boarding.index + 1 : course.leg + Number(course.boarded);
   const isOnFoot = phase === 'approach' || phase === 'transfer';
   return {
     ...context,
@@ -151,14 +149,11 @@ export function mixedSummaryOf(
         : null,
     boardingTarget: boarding && { ...boarding.leg, key: noticeKeyOf(course, boarding.index) },
     boardingReminder: boarding && boardingReminderOf(course, boarding.index),
-    laterRides: ridesFrom(course, boarding ? boarding.index + 1 : course.leg + Number(course.boarded)).map(
-      ({ ride: index, from, to }) => ({
-        key: noticeKeyOf(course, index),
-        from,
-        to,
-        reminder: boardingReminderOf(course, index),
-      }),
-    ),
+    laterRides: legs.flatMap((later, index) => {
+      if (!isRideLeg(later) || index < firstLater) return [];
+      const { from, to } = later;
+      return { key: noticeKeyOf(course, index), from, to, reminder: boardingReminderOf(course, index) };
+    }),
     rideTarget: leg && phase === 'riding' ? { ...leg.to, key: noticeKey } : null,
     trackingApproved: course.trackingApproved && leg !== undefined,
     lastReliableFixAt: course.lastReliableFix?.timestamp ?? 0,

@@ -67,8 +67,7 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       if (estimator.observePosition(legOf(course), fix)) updateReminder(course);
       else estimator.followPosition(legOf(course), fix);
     },
-    onBoard: (course) => board(course),
-    onArrive: (course) => goToLeg(course, course.leg + 1, { keepsBoardingEvidence: true }),
+    onArrive: (course) => goToLeg(course, course.leg + 1),
     onFound(course, { ride, stage, share, at }) {
       const rideMs = legsOf(course)[ride]!.duration_seconds * 1000;
       if (stage === 'on') goToLeg(course, ride, { boardedAt: at - share * rideMs });
@@ -140,18 +139,13 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || course.journey.destination.label));
   }
 
-  function goToLeg(
-    course: Course,
-    index: number,
-    how: { boardedAt?: number; keepsBoardingEvidence?: boolean } = {},
-  ): void {
+  function goToLeg(course: Course, index: number, how: { boardedAt?: number } = {}): void {
     const boarded = how.boardedAt !== undefined;
     if (!boarded && index === course.leg + 1) tellWalkDone(course);
     dialog.close();
     estimator.clear();
     replanning.cancel();
     tracking.resetLeg();
-    if (!how.keepsBoardingEvidence) tracking.resetBoarding();
     lastTick = '';
     Object.assign(course, {
       leg: Math.max(0, Math.min(index, legsOf(course).length)),
@@ -218,7 +212,6 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     else if (journey.alternatives[index] && instantOf(journey.expires_at) > Date.now()) {
       close();
       active = createCourse({ context, journey, alternative: index, owner: getOwner() });
-      tracking.setOut();
       sync();
       void tracking.ask(active);
     }
@@ -248,7 +241,6 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     estimator.clear();
     replanning.cancel();
     tracking.resetLeg();
-    tracking.resetBoarding();
     lastTick = '';
     sync();
     announceChange();

@@ -103,7 +103,8 @@ export function createPhaseActions({
     if (stage === 'before') {
       skipTo(trip, ride);
       advance(trip, 'wait');
-    } else boardLater(trip, ride, at - share * rideMs);
+    } else if (stage === 'on' || trip.state.phase !== 'riding' || trip.legIndex !== ride)
+      boardLater(trip, ride, at - share * rideMs);
     if (stage === 'after') advance(trip, 'alight');
   }
 

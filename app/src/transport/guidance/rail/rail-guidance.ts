@@ -157,7 +157,6 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     trip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
     trip.departuresAskedAt = Date.now(); // the plan has just brought them
-    recognition.setOut();
     refresh();
     void recognition.ask(trip);
   }

@@ -14,7 +14,6 @@ import {
   noticeKeyOf,
   type RailTrip,
   reminderKeyOf,
-  ridesAhead,
   walkOf,
   wantsRecognition,
 } from './trip';
@@ -54,14 +53,12 @@ export function railSummaryOf(
     walkTarget: walkTargetOf(trip),
     boardingTarget: ends?.from && ends.to ? { from: ends.from, to: ends.to } : null,
     boardingReminder: ends && boardingReminderOf(trip, awaited),
-    laterRides: ridesAhead(trip)
-      .filter(({ ride }) => ride !== awaited)
-      .map(({ ride, from, to }) => ({
-        key: noticeKeyOf(trip, ride),
-        from: pointOf(from),
-        to: pointOf(to),
-        reminder: boardingReminderOf(trip, ride),
-      })),
+    laterRides: legsOf(trip).flatMap(({ mode }, ride) => {
+      const { from, to } = endsOf(trip, ride);
+      if (mode !== 'rail' || ride <= Math.max(awaited, trip.legIndex) || !from || !to) return [];
+      const reminder = boardingReminderOf(trip, ride);
+      return { key: noticeKeyOf(trip, ride), from: pointOf(from), to: pointOf(to), reminder };
+    }),
     trackingApproved: phase !== 'complete' && locationEnabled && wantsRecognition(trip),
     lastReliableFixAt: trip.lastReliableFixAt,
     rideTarget: isRiding && to ? { ...to, key: noticeKey, name: leg.alighting_name || '下車站' } : null,

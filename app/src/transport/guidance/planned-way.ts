@@ -1,0 +1,56 @@
+import type { GeoPoint } from '../../core/geo-frame';
+import { flatOffset, footOnSegment } from '../../flights/geo-helpers';
+
+/** Where a vehicle can be on a planned ride, in metres on a flat map. */
+
+/** `line` leads from stop to stop; between its points the vehicle's way may be `detour` times as long. */
+export type PlannedRide = {
+  /** Of the leg among those of the plan. */
+  ride: number;
+  line: readonly GeoPoint[];
+  detour: number;
+  seconds: number;
+};
+
+export type Point = [eastM: number, northM: number];
+
+/** `offM`: so far from any place where the vehicle can be. `vagueM`: so little is known of the way there. */
+export type PlaceOnWay = { offM: number; doneM: number; vagueM: number };
+
+export type PlannedWay = ReturnType<typeof createPlannedWay>;
+
+const BESIDE_M = 25; // tracks and streets are broad, and so are their maps
+
+export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): number =>
+  Math.hypot(otherEast - east, otherNorth - north);
+
+/** All ways of a plan share one centre. */
+export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, centre: GeoPoint) {
+  const points = line.map((point) => flatOffset(point, centre));
+  const hopsM = points.slice(1).map((point, index) => apartM(points[index]!, point));
+  const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
+
+  function placeOf([east, north]: Point): PlaceOnWay {
+    const place = { offM: 0, doneM: 0, vagueM: 0 };
+    let nearestM = Number.POSITIVE_INFINITY;
+    let passedM = 0;
+    let start: Point = [points[0]![0] - east, points[0]![1] - north];
+    for (const [index, hopM] of hopsM.entries()) {
+      const [endEast, endNorth] = points[index + 1]!;
+      const end: Point = [endEast - east, endNorth - north];
+      const { distance } = footOnSegment(start, end);
+      passedM += hopM;
+      if (distance < nearestM) {
+        nearestM = distance;
+        const aheadM = Math.hypot(...end);
+        place.offM = Math.max(0, (Math.hypot(...start) + aheadM - detour * hopM) / 2 - BESIDE_M);
+        place.doneM = passedM - aheadM;
+        place.vagueM = (detour - 1) * hopM;
+      }
+      start = end;
+    }
+    return place;
+  }
+
+  return { ride, start: points[0]!, end: points.at(-1)!, lengthM, mps: lengthM / seconds, placeOf };
+}
