@@ -149,8 +149,13 @@ function moveOn(states: readonly State[], ways: readonly PlannedWay[], last: Sig
     const mountingS = isSlow ? Math.min(leftS, USUAL_S.dismount) : leftS; // who did so before is on foot again
     const mounts = chance(mountingS, isFar ? USUAL_S.mount : USUAL_S.mountLater);
     const tooFarM = apartM(from, now.point) - WALK_MPS.most * leftS - STOP_M.platforms;
+    const stays = weight * (1 - getsOn) * (1 - mounts) * bell(tooFarM, now.strayM);
+    const way = ways[index];
+    const isAtEnd = way !== undefined && apartM(way.end, now.point) < STOP_M.platforms;
+    const needsNoRide = isAtEnd ? chance(leftS, USUAL_S.dismount) : 0; // whatever brought them there
     add(index, 'other', weight * mounts);
-    add(index, 'foot', weight * (1 - getsOn) * (1 - mounts) * bell(tooFarM, now.strayM));
+    add(index, 'foot', stays * (1 - needsNoRide));
+    if (isAtEnd) add(index + 1, 'foot', stays * needsNoRide);
   }
 
   const isNew = 1 - Math.exp(-seconds / ALIKE_S);
