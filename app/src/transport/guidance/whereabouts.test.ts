@@ -26,8 +26,8 @@ const [STOP, CHANGE, NEXT_STOP] = [LINES[0]![0], LINES[0]![1], LINES[1]![0]];
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** Sends a position each second, and follows the estimate as the page does. */
-function travel(start: Place) {
+/** Sends a position each second, and follows the estimate as the page does. A poor phone strays and tells no speed. */
+function travel(start: Place, { isPoor = false } = {}) {
   const estimate = createEstimate();
   const plan = {};
   let here = start;
@@ -37,7 +37,8 @@ function travel(start: Place) {
   function pass(mps: number): void {
     vi.advanceTimersByTime(1000);
     if (!isAwake) return;
-    const fix = fixAt(shifted(...here), { speed: mps });
+    const strayM = isPoor ? 25 * Math.sin(Date.now() / 40_000) : 0;
+    const fix = fixAt(shifted(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
     const place = estimate.observe({ plan, rides: () => RIDES, leg, isRiding }, fix);
     if (!place) return;
     leg = place.ride + Number(place.stage === 'after');
@@ -93,6 +94,11 @@ test('a queue before the terminal and a train held for six minutes let nobody of
         .shown(),
     ).toBe('rides 1');
   expect(me.go(CHANGE, 2).wait(10).go(NEXT_STOP, 1.3).wait(30).shown()).toBe('before 3');
+});
+
+test('also by a phone that strays and tells no speed, a held train lets nobody off', () => {
+  const me = travel(STOP, { isPoor: true }).wait(30).go([3000, 0], 12);
+  expect([me.shown(), me.wait(360).shown()]).toEqual(['rides 1', 'rides 1']);
 });
 
 test('who cycles along the line to the stop, or takes a train the other way, still has the ride before them', () => {
