@@ -311,6 +311,32 @@ test('an aircraft flies past a report as fast as it came, also where it covered 
   expect(Math.max(...changes)).toBeLessThan(2);
 });
 
+test('an aircraft that turns passes each report without a jerk, and is in the same place at any pace', () => {
+  const radius = (90 * 60) / Math.PI; // a standard turn: 3° a second
+  const reported = (time: number) => {
+    const course = 90 + 3 * Math.max(0, time - 10);
+    const turned = ((course - 90) * Math.PI) / 180;
+    const position: PositionReport['position'] = [
+      90 * Math.min(time, 10) + radius * Math.sin(turned),
+      500,
+      radius * (1 - Math.cos(turned)),
+    ];
+    return report(time, { position, heading: course, track: course });
+  };
+  const ends = [1 / 30, 0.1].map((step) => {
+    const aircraft = observed([0, 15, 30, 45, 60, 75, 90].map(reported));
+    let before: readonly number[] | undefined;
+    for (let frame = 1; frame * step < 85; frame++) {
+      observedMotionPose(aircraft, frame * step, BEARING);
+      const [x, , z] = aircraft.motionVelocity ?? [];
+      if (before) expect(Math.hypot(x - before[0], z - before[1])).toBeLessThan(3);
+      before = x === undefined ? undefined : [x, z];
+    }
+    return aircraft.motionOutput!.position;
+  });
+  expect(Math.hypot(ends[0][0] - ends[1][0], ends[0][2] - ends[1][2])).toBeLessThan(15);
+});
+
 test('a page that draws four frames a second shows an even flight, whatever is reported meanwhile', () => {
   const aircraft = observed([report(0), report(5)]);
   const steps: number[] = [];

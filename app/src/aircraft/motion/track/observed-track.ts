@@ -26,6 +26,7 @@ const JOIN = {
   hungM: 40, // nor does anybody gather speed where he came to a stop in the sky
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   keptMs: 1, // and nothing begins where it also flies as fast as its track, in m/s
+  bentMs: 3, // unless the track bends there: a blend itself changes its speed by less within two steps
   minSeconds: 4,
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
@@ -450,13 +451,6 @@ function startJoin(
     (value, axis) => value + (velocity?.[axis] ?? 0) * step - pose.position[axis],
   ) as ScenePoint;
   const distance = Math.hypot(...offset);
-  const running = track.motionJoin;
-  if (running && offset.every((off, axis) => Math.abs(off - offsetOf(running, axis, time)) < JOIN.keptM)) return;
-  track.motionJoin = undefined;
-  if (distance > mostM) {
-    pose.reanchored = true;
-    return;
-  }
   const drift: ScenePoint = [0, 0, 0];
   // before its first report an aircraft on the ground stood where that saw it: there is no speed to go on with
   const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
@@ -465,6 +459,13 @@ function startJoin(
     for (let axis = 0; axis < 3; axis += 1) {
       drift[axis] = velocity[axis] - (after.position[axis] - pose.position[axis]) / JOIN.measuredS;
     }
+  }
+  const running = track.motionJoin;
+  if (running && isBlended(running, offset, after ? drift : undefined, time)) return;
+  track.motionJoin = undefined;
+  if (distance > mostM) {
+    pose.reanchored = true;
+    return;
   }
   if (distance < JOIN.keptM && Math.hypot(...drift) < JOIN.keptMs) return;
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
@@ -485,6 +486,18 @@ function startJoin(
       (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMs - closes),
     ),
   };
+}
+
+/**
+ * Whether the running blend goes on as the aircraft is drawn: from the same place, and as fast. A bend of the track moves
+ * it by centimetres in one short step, and shows in its speed alone.
+ */
+function isBlended(running: MotionJoin, offset: ScenePoint, drift: ScenePoint | undefined, time: number): boolean {
+  return offset.every((off, axis) => {
+    const left = offsetOf(running, axis, time);
+    const speed = (offsetOf(running, axis, time + JOIN.measuredS) - left) / JOIN.measuredS;
+    return Math.abs(off - left) < JOIN.keptM && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMs);
+  });
 }
 
 /** How far the drawn motion still is from the track. */
