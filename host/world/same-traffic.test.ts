@@ -1,6 +1,7 @@
 import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
-import { openTraffic } from './scene-traffic.fixture';
+import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
+import { openTraffic, POLL_S } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
 
 const START = midnightOf('2026-03-20') + clockSeconds('09:00');
@@ -8,7 +9,10 @@ const PLAYED_S = 60;
 const STEP_S = 0.2;
 const LOOK_S = 10;
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
 
 /** Where everything is, every ten seconds. `callMs`: so long the machine takes from one look at its clock to the next. */
 async function placesSeen(icao: string, callMs: number): Promise<string[]> {
@@ -58,3 +62,49 @@ test('Songshan: a page that draws one picture a second shows the same traffic as
   expect(apart).toEqual([]);
   expect(often).toHaveLength(54);
 });
+
+/** Of each period between two polls, in turn. */
+const PACES: Record<string, Omit<Pace, 'seconds'>[]> = {
+  steady: [{ frameMs: 50 }],
+  'two or three pictures a second': [{ frameMs: 375 }],
+  'a picture a second': [{ frameMs: 1000 }],
+  'long tasks': [0.3, 0.8, 1.95].map((haltS) => ({ frameMs: 50, haltsS: [haltS], everyS: 8 })),
+};
+
+test.each([
+  ['RCSS', false, 6],
+  ['RCKH', true, 3],
+])(
+  '%s: the same answers put aircraft in the same places at any pace (earlier fixes in each: %s)',
+  async (icao, hasSamples, polls) => {
+    const start = midnightOf('2026-12-23') + clockSeconds('17:31');
+    const spoil = (answer: unknown) =>
+      JSON.parse(JSON.stringify(answer), (key, value) => (key === 'samples' && !hasSamples ? undefined : value));
+    const seen: Record<string, Vector3>[][] = [];
+    for (const paces of Object.values(PACES)) {
+      vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
+      const { layer, ask } = openTraffic(icao, { start, byPageClocks: true, spoil });
+      const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
+      const looks: Record<string, Vector3>[] = [];
+      for (let poll = 0; poll < polls; poll++) {
+        await ask();
+        await playFrames(loop, { seconds: POLL_S, ...paces[poll % paces.length] });
+        const shown = [...layer.flights].filter(([, { object }]) => object.visible);
+        looks.push(Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])));
+      }
+      seen.push(looks);
+      vi.useRealTimers();
+    }
+    const [steady, ...others] = seen;
+    expect(Object.keys(Object.assign({}, ...steady)).length).toBeGreaterThan(3);
+    const faults = others.flatMap((looks, index) =>
+      steady.flatMap((places, poll) =>
+        Object.entries(places).flatMap(([id, place]) => {
+          const metres = looks[poll][id]?.distanceTo(place) ?? Number.NaN;
+          return metres < 20 ? [] : `${Object.keys(PACES)[index + 1]}, poll ${poll}: ${id} ${Math.round(metres)} m`;
+        }),
+      ),
+    );
+    expect(faults).toEqual([]);
+  },
+);

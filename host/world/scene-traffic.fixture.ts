@@ -13,7 +13,7 @@ import { REPOSITORY } from '../../data/lib/sources';
 import { answerApi } from './answers/answers';
 import { environmentAnswer } from './answers/environment';
 
-const POLL_S = 15;
+export const POLL_S = 15;
 
 export type TrafficOptions = {
   /** Unix seconds. */
@@ -55,6 +55,7 @@ export function openTraffic(
   const apron = icao === 'RCKH' ? buildKaohsiungApron(shipped) : null;
   const data = apron && preview ? apron.data : shipped;
   let now = start;
+  const time = () => (byPageClocks ? Date.now() / 1000 : now);
   const flown = new Map<string, 'flying' | 'landed'>();
   function loseLanded(snapshot: Snapshot): Snapshot {
     const aircraft = snapshot.aircraft.filter(({ id, on_ground }) => {
@@ -80,15 +81,15 @@ export function openTraffic(
     groundContinuation: apron && createGroundContinuation({ ...apron, data, preview, clock }),
     async fetcher(asked) {
       const { pathname: path, searchParams: query } = new URL(String(asked), 'http://host');
-      if (answers) return Response.json(answers(path, now));
+      if (answers) return Response.json(answers(path, time()));
       const request = { method: 'GET', path, query, body: undefined, headers: {}, weather: 'day' as const };
-      const { json } = await answerApi({ ...request, now: now * 1000 });
+      const { json } = await answerApi({ ...request, now: time() * 1000 });
       return Response.json(spoil(path.endsWith('/flights') ? loseLanded(json as Snapshot) : json));
     },
     ...(byPageClocks ? {} : { deviceNow: () => now, wallClock: clock }),
     pause: async () => {},
     wind() {
-      const { weather } = environmentAnswer(data.meta.icao, now, 'day');
+      const { weather } = environmentAnswer(data.meta.icao, time(), 'day');
       return windVector(normalizeWeather(weather, new Date(clock()), icao), data.meta.bearing);
     },
     moveCamera() {},
@@ -99,6 +100,10 @@ export function openTraffic(
   async function answered(): Promise<void> {
     for (let turn = 0; turn < 20; turn += 1) await new Promise((done) => setImmediate(done));
   }
+  function ask(): Promise<void> {
+    document.getElementById('traffic-refresh')!.click();
+    return answered();
+  }
 
   return {
     data,
@@ -106,14 +111,13 @@ export function openTraffic(
     group,
     camera,
     layer,
+    /** For those who play the frames themselves: asks for news, and waits until they are taken in. */
+    ask,
     /** Plays on in frames of `step` seconds; `look` is called after each with the seconds since the start. */
     async play(seconds: number, step: number, look: (time: number) => void): Promise<void> {
       const perPoll = Math.round(POLL_S / step);
       for (let frame = 0; frame < seconds / step; frame += 1) {
-        if (frame % perPoll === 0) {
-          document.getElementById('traffic-refresh')!.click();
-          await answered();
-        }
+        if (frame % perPoll === 0) await ask();
         now += step;
         if (byPageClocks) playPictures(step, step, layer.update);
         else layer.update(step);

@@ -325,12 +325,12 @@ test('an aircraft that turns passes each report without a jerk, and is in the sa
   };
   const ends = [1 / 30, 0.1].map((step) => {
     const aircraft = observed([0, 15, 30, 45, 60, 75, 90].map(reported));
-    let before: readonly number[] | undefined;
+    let before = aircraft.motionVelocity;
     for (let frame = 1; frame * step < 85; frame++) {
       observedMotionPose(aircraft, frame * step, BEARING);
-      const [x, , z] = aircraft.motionVelocity ?? [];
-      if (before) expect(Math.hypot(x - before[0], z - before[1])).toBeLessThan(3);
-      before = x === undefined ? undefined : [x, z];
+      const velocity = aircraft.motionVelocity;
+      if (before && velocity) expect(Math.hypot(velocity[0] - before[0], velocity[2] - before[2])).toBeLessThan(3);
+      before = velocity && [...velocity];
     }
     return aircraft.motionOutput!.position;
   });
