@@ -2,6 +2,7 @@ import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch, copyPatched, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
 import { addGroup, addSurface } from '../kit/meshes';
@@ -57,17 +58,21 @@ export function* buildCoastSteps(
       createHorizonFadeMaterial(water),
     );
     land.renderOrder = sea.renderOrder = -1; // or they would be painted over the lamps that stand before them
-    if (far) (yield* far.add(distant, grass)).name = 'Continuous distant Kaohsiung hills · 600m DEM';
+    if (far) {
+      const hills = yield* far.add(distant, grass);
+      hills.name = 'Continuous distant Kaohsiung hills · 600m DEM';
+      spreadMesh(hills);
+    }
   }
 
   const root = addGroup(groups.terrain, 'Kaohsiung mapped city land, harbour and coast', { cityContext: true });
   addFlat(root, 'Mapped Kaohsiung land', city.landSurface, LEVEL_M.land, grass);
   addFlat(root, 'Preserved airport datum', [[airportRing]], LEVEL_M.land, grass);
   yield;
-  addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water);
+  spreadMesh(addFlat(root, 'Mapped sea, harbour and river water', city.waterSurface, LEVEL_M.water, water));
   yield;
-  addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green);
-  yield* terrain.add(root, grass);
+  spreadMesh(addFlat(root, 'Mapped city parks and green space', city.greenSurface, LEVEL_M.green, green));
+  spreadMesh(yield* terrain.add(root, grass));
   return { root, terrain };
 }
 

@@ -3,6 +3,7 @@ import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/cont
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
+import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
@@ -40,7 +41,10 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   const { terrain } = groups;
   const { terrainSurface = [], waterSurface = [] } = data;
   const hillMesh = yield* hills.add(terrain, mats.grass);
-  if (hillMesh) look.dress(hillMesh.material as Material, 'basin');
+  if (hillMesh) {
+    look.dress(hillMesh.material as Material, 'basin');
+    spreadMesh(hillMesh);
+  }
   yield;
   buildCivicSquares(terrain, height);
   addSurface(terrain, buildPolygonGeometry(terrainSurface, Y.ground), mats.grass, 'Mapped ground of Taipei');

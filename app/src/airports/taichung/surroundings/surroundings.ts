@@ -4,6 +4,7 @@ import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/conte
 import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
+import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
@@ -139,6 +140,7 @@ function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain
     const land = yield* build();
     site.groundLook.dress(land.material, 'plateau');
     root.add(land);
+    spreadMesh(land);
   }
 }
 
@@ -161,7 +163,8 @@ function* addWaterSteps(
     yield;
     parts.push(drapeRibbon(stream, height, LIFT_M.stream));
   }
-  addMergedMesh(root, parts, water, 'Mapped streams and ponds');
+  const waters = addMergedMesh(root, parts, water, 'Mapped streams and ponds');
+  if (waters) spreadMesh(waters);
 }
 
 function addAirfieldPaving(

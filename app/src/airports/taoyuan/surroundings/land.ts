@@ -3,6 +3,7 @@ import type { PolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
 import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
+import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
@@ -47,6 +48,7 @@ export function* addLandSteps(
   yield progress;
   const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
   dress(hills.material as Material, 'hills');
+  spreadMesh(hills);
   yield progress;
 
   for (const { kind, polygons } of data.landcover) {
@@ -55,7 +57,9 @@ export function* addLandSteps(
       kind === 'water' // ponds on the hills
         ? water
         : dress(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
-    addMesh(group, new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material), `Mapped ${kind}`);
+    const cover = new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material);
+    addMesh(group, cover, `Mapped ${kind}`);
+    spreadMesh(cover);
     yield progress;
   }
 }

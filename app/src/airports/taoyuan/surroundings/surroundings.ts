@@ -10,6 +10,7 @@ import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/cont
 import { atOnce, finishSteps, reportSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
+import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
@@ -91,6 +92,7 @@ function* taoyuanSurroundingSteps(
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
   const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
   dress(hills.material as Material, 'hills');
+  spreadMesh(hills);
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');

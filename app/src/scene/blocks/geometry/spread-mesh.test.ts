@@ -1,0 +1,77 @@
+import {
+  Box3,
+  Float32BufferAttribute,
+  Group,
+  Mesh,
+  MeshBasicMaterial,
+  PlaneGeometry,
+  Uint8BufferAttribute,
+} from 'three';
+import { expect, test } from 'vitest';
+import { spreadMesh } from './spread-mesh';
+
+/** Every corner has a number of its own as its colour. */
+function ground(acrossM: number, pieces: number) {
+  const shape = new PlaneGeometry(acrossM, acrossM, pieces, pieces).rotateX(-Math.PI / 2).translate(500, 0, 0);
+  const { count } = shape.getAttribute('position');
+  shape.setAttribute(
+    'color',
+    new Uint8BufferAttribute(
+      Array.from({ length: count * 3 }, (_, i) => i % 251),
+      3,
+      true,
+    ),
+  );
+  shape.setAttribute(
+    'far',
+    new Float32BufferAttribute(
+      Array.from({ length: count }, (_, i) => i),
+      1,
+    ),
+  );
+  const mesh = Object.assign(new Mesh(shape, new MeshBasicMaterial()), { name: 'Ground', receiveShadow: true });
+  mesh.position.set(0, 7, 0);
+  return mesh;
+}
+
+/** What each triangle shows, whatever mesh it is in. */
+const trianglesOf = (meshes: readonly Mesh[]): string[] =>
+  meshes
+    .flatMap(({ geometry: { attributes, index } }) =>
+      Array.from({ length: index!.count / 3 }, (_, triangle) =>
+        [0, 1, 2]
+          .map((corner) => index!.getX(triangle * 3 + corner))
+          .flatMap((at) =>
+            Object.values(attributes).flatMap((values) =>
+              Array.from({ length: values.itemSize }, (_, part) => values.getComponent(at, part)),
+            ),
+          )
+          .join(),
+      ),
+    )
+    .sort();
+
+test('wide ground becomes tiles that show the same, each with what lies in it alone', () => {
+  const whole = ground(16_000, 60);
+  const parent = new Group().add(whole);
+  const before = trianglesOf([whole]);
+  const tiles = spreadMesh(whole);
+  expect(parent.children).toEqual(tiles);
+  expect(trianglesOf(tiles)).toEqual(before);
+  for (const tile of tiles) {
+    expect(tile).toMatchObject({ name: 'Ground', receiveShadow: true, material: whole.material });
+    const { min, max } = new Box3().setFromObject(tile);
+    expect(Math.max(max.x - min.x, max.z - min.z)).toBeLessThan(3000);
+    expect(min.y).toBeCloseTo(7);
+  }
+});
+
+test.each([
+  ['small', 900, 60],
+  ['plain', 16_000, 10],
+])('%s ground stays one mesh', (_, acrossM, pieces) => {
+  const whole = ground(acrossM, pieces);
+  const parent = new Group().add(whole);
+  expect(spreadMesh(whole)).toEqual([whole]);
+  expect(parent.children).toEqual([whole]);
+});
