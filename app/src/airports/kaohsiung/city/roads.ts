@@ -62,9 +62,9 @@ export function* buildCityRoadSteps(
     drivingGroup: parent,
     look: LOOK,
     pave(surfaces, dashes, tile) {
-      addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
       const markings = addMergedCityMesh(group, dashes, paint, `City dashed road markings ${tile}`);
       if (markings) Object.assign(markings.userData, { seenWithin: MARKINGS_SEEN_M } satisfies DistanceFlags);
+      return addMergedCityMesh(group, surfaces, asphalt, `City road tile ${tile}`);
     },
   });
   return group;

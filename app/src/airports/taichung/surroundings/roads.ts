@@ -30,9 +30,9 @@ export function* drawRoadSteps(
     ...roads,
     look: LOOK,
     pave(pavement, paint, tile) {
-      addMergedMesh(group, pavement, material, `Mapped Taichung road tile ${tile}`);
       const lines = addMergedMesh(group, paint, markings, `Mapped Taichung road markings ${tile}`);
       if (lines) drawWithin(MARKINGS_SEEN_M, lines);
+      return addMergedMesh(group, pavement, material, `Mapped Taichung road tile ${tile}`);
     },
   });
 }

@@ -54,8 +54,8 @@ export function* buildSurroundingRoadSteps(
     ...roads,
     look: LOOK,
     pave(surfaces, paint, tile) {
-      addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);
       addMerged(group, paint, markings, `Surrounding road markings ${tile}`, MARKINGS_SEEN_M);
+      return addMerged(group, surfaces, pavement, `Surrounding road tile ${tile}`);
     },
   });
   const lamps: RoadLampSite[] = [];
@@ -73,11 +73,12 @@ function addMerged(
   material: MeshStandardMaterial,
   name: string,
   seenWithin?: number,
-): void {
-  if (parts.length === 0) return;
+): Mesh | undefined {
+  if (parts.length === 0) return undefined;
   const mesh = new Mesh(mergeAndRelease(parts), material);
   mesh.name = name;
   mesh.receiveShadow = true;
   Object.assign(mesh.userData, { closeContextRoad: true, ...(seenWithin && { seenWithin }) } satisfies DistanceFlags);
   group.add(mesh);
+  return mesh;
 }

@@ -72,10 +72,10 @@ export function createFarBuildingMaterial(color = 0xffffff): {
   addShaderPatch(material, 'airport-far-building-v1', (shader) => {
     shader.uniforms['farBuildingOccupancy'] = occupancy;
     shader.vertexShader = shader.vertexShader
-      .replace('#include <common>', `#include <common>\n${GLOW_DECLARATIONS}`)
+      .replace('#include <common>', `${NO_SHADOWS}\n#include <common>\n${GLOW_DECLARATIONS}`)
       .replace('#include <begin_vertex>', `#include <begin_vertex>\n${GLOW}`);
     shader.fragmentShader = shader.fragmentShader
-      .replace('#include <common>', '#include <common>\nvarying vec3 vFarBuildingGlow;')
+      .replace('#include <common>', `${NO_SHADOWS}\n#include <common>\nvarying vec3 vFarBuildingGlow;`)
       .replace(
         '#include <emissivemap_fragment>',
         '#include <emissivemap_fragment>\ntotalEmissiveRadiance += vFarBuildingGlow;',
@@ -91,6 +91,8 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 }
 
 const NO_WINDOWS = [0, 0, 0, 0];
+/** None of these buildings receives shadows, but each corner would look up its place in the shadow map. */
+const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `
 attribute float farBuildingUse;
 uniform vec4 farBuildingOccupancy; // holds the darkness already

@@ -103,13 +103,13 @@ export function keepBends(
  * The same course without the points that change nothing: on an even slope a straight road keeps only its ends. In a bend
  * the road is cut across at a slant, so its edges rise otherwise than its middle and count, too.
  */
-export function thinCourse(course: RoadCourse, width: number): RoadCourse {
+export function thinCourse(course: RoadCourse, width: number, unseenM = UNSEEN_M): RoadCourse {
   const { points, heights } = course;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
   if (edges[0].length < points.length) return course; // it has points twice
   const kept = new Uint8Array(points.length);
   kept[0] = kept[points.length - 1] = 1;
-  keepBends([points, ...edges], heights, kept, UNSEEN_M);
+  keepBends([points, ...edges], heights, kept, unseenM);
   return { points: points.filter((_, i) => kept[i]), heights: heights.filter((_, i) => kept[i]) };
 }
 

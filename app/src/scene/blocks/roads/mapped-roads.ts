@@ -1,9 +1,10 @@
 import { BoxGeometry, type BufferGeometry, Matrix4, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { distancesAlong, type PlanPoint, pointAlongPolyline, resample, seriesBelow } from '../../../core/plan';
-import { drawWithin } from '../../contracts/drawing';
+import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
 import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
+import { mergeAndRelease } from '../geometry/join-geometries';
 import { slabUnderRibbon } from '../geometry/slab';
 import { spreadInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
@@ -47,15 +48,22 @@ export type MappedRoadOptions = {
   /** Remembers where coaches can drive. */
   drivingGroup: Object3D;
   look: MappedRoadLook;
-  /** Draws the pavement and the paint of a tile, of which either may be missing. */
-  pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): void;
+  /** Draws the pavement and the paint of a tile, of which either may be missing. Returns the pavement. */
+  pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): Mesh | undefined;
 };
 
-type Tile = BridgeRailingBatch & { pavement: BufferGeometry[]; paint: BufferGeometry[] };
+type Tile = BridgeRailingBatch & {
+  pavement: BufferGeometry[];
+  /** The same strips as they are drawn from afar. */
+  far: BufferGeometry[];
+  paint: BufferGeometry[];
+};
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
 const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
 const PIERS_SEEN_M = 2500;
+/** From so far away a pixel is 3 m wide. Strips that miss some of the ground's bends lie higher by as much. */
+const FAR = { fromM: 6000, unseenM: { plan: 1, height: 0.3 } };
 const NEAR_M = 40; // farther than half of any road is wide, and than two of its points lie apart
 const CELL_ROW = 2 ** 16; // more cells than any map is wide
 const ROADS_PER_STEP = 16;
@@ -88,6 +96,9 @@ export function* buildMappedRoadSteps(
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
     const drawn = thinCourse(course, width);
     tile.pavement.push(buildRibbonGeometry(drawn.points, width, drawn.heights));
+    const far = thinCourse(drawn, width, FAR.unseenM);
+    const farHeights = far.heights.map((height) => height + FAR.unseenM.height);
+    tile.far.push(buildRibbonGeometry(far.points, width, farHeights));
     if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
     if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
     for (const point of road.points.slice(1, -1)) {
@@ -127,7 +138,8 @@ export function* buildMappedRoadSteps(
   }
   let merged = 0;
   for (const [key, tile] of tiles) {
-    pave(tile.pavement, tile.paint, key);
+    const pavement = pave(tile.pavement, tile.paint, key);
+    if (pavement && tile.far.length > 0) addFarPavement(pavement, tile.far);
     flushBridgeRailings(group, tile, key);
     if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
   }
@@ -143,9 +155,23 @@ const progress = (what: string, done: number, total: number): SceneProgress => (
 /** The tile of the middle of a road. */
 function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
   const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
-  const tile = tiles.get(key) ?? { pavement: [], paint: [] };
+  const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
   return tile;
+}
+
+/** Most triangles of a town's streets are smaller than a pixel from afar, and there each costs more than what it shows. */
+function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
+  const { x, y, z } = near.position;
+  const far = near.clone(false);
+  far.name = `${near.name} from afar`;
+  far.geometry = mergeAndRelease(strips).translate(-x, -y, -z);
+  near.geometry.computeBoundingBox();
+  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // by its distance they take turns
+  Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
+  far.visible = false;
+  near.parent!.add(far);
+  drawWithin(FAR.fromM, near);
 }
 
 /** All that barriers and piers need to know of, and in a town a fraction of its streets. */

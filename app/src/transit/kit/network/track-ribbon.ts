@@ -22,8 +22,7 @@ export function buildTrackRibbon(
   predicate?: (distance: number) => boolean,
 ): BufferGeometry {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const isDrawn = (middle: number) =>
-    (!undergroundOnly || path.isUnderground(middle)) && predicate?.(middle) !== false;
+  const isDrawn = (middle: number) => (!undergroundOnly || path.isUnderground(middle)) && predicate?.(middle) !== false;
   const { breaks, drawn } = findBreaks(path, start, end, isDrawn);
 
   const positions: number[] = [];
@@ -75,6 +74,11 @@ function findBreaks(path: TrackPath, start: number, end: number, isDrawn: (middl
   const kept = Uint8Array.from(all, (_, i) => Number(shows[i - 1] !== shows[i]));
   kept[0] = kept[all.length - 1] = 1;
   const points = all.map((distance) => path.sample(distance));
-  keepBends([planOf(points)], points.map(([, y]) => y), kept, UNSEEN_M);
+  keepBends(
+    [planOf(points)],
+    points.map(([, y]) => y),
+    kept,
+    UNSEEN_M,
+  );
   return { breaks: all.filter((_, i) => kept[i]), drawn: shows.filter((_, i) => kept[i]) };
 }

@@ -1,0 +1,43 @@
+import { type BufferGeometry, Group, Mesh, PerspectiveCamera, Vector3 } from 'three';
+import { expect, test } from 'vitest';
+import type { RenderProfile } from '../../contracts/render-profile';
+import { createDistanceCulling } from '../../render/distance-culling';
+import { finishSteps } from '../geometry/build-steps';
+import { mergeAndRelease } from '../geometry/join-geometries';
+import { buildMappedRoadSteps, type MappedRoadLook } from './mapped-roads';
+
+const LOOK: MappedRoadLook = {
+  tileM: 1000,
+  sampleM: 20,
+  ramp: { bridge: 6, pavement: 0.1 },
+  dashes: { fromRoadWidthM: 10, fromPieceM: 6, startM: 0 },
+  isSolid: false,
+  piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },
+};
+
+test('from afar a road is a plainer strip, which never sinks into the ground', () => {
+  const group = new Group();
+  const heightAt = (x: number) => 0.2 * Math.sin(x / 15);
+  const roads = [{ id: 1, points: [[0, 0], [900, 0]], width: 6 }] as never; // biome-ignore format: a row
+  const pave = (parts: BufferGeometry[]) => {
+    const mesh = new Mesh(mergeAndRelease(parts));
+    group.add(mesh);
+    return mesh;
+  };
+  finishSteps(buildMappedRoadSteps(group, { roads, railings: [], heightAt, drivingGroup: group, look: LOOK, pave }));
+
+  const camera = new PerspectiveCamera();
+  const profile = () => ({ detailScale: 1 }) as RenderProfile;
+  const culling = createDistanceCulling({ root: group, camera, focus: new Vector3(), profile });
+  const shownFrom = (metres: number): Mesh => {
+    camera.position.set(450, metres, 0);
+    culling.update(metres * 1000);
+    const [shown, ...others] = group.children.filter(({ visible }) => visible) as Mesh[];
+    expect(others).toEqual([]);
+    return shown;
+  };
+  const [near, far] = [shownFrom(500), shownFrom(9000)];
+  expect(far.geometry.index!.count).toBeLessThan(near.geometry.index!.count / 4);
+  const places = far.geometry.getAttribute('position');
+  for (let i = 0; i < places.count; i++) expect(places.getY(i)).toBeGreaterThan(heightAt(places.getX(i)));
+});
