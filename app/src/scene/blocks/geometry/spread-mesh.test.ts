@@ -38,9 +38,9 @@ function ground(acrossM: number, pieces: number) {
 const trianglesOf = (meshes: readonly Mesh[]): string[] =>
   meshes
     .flatMap(({ geometry: { attributes, index } }) =>
-      Array.from({ length: index!.count / 3 }, (_, triangle) =>
+      Array.from({ length: (index ?? attributes['position']).count / 3 }, (_, triangle) =>
         [0, 1, 2]
-          .map((corner) => index!.getX(triangle * 3 + corner))
+          .map((corner) => index?.getX(triangle * 3 + corner) ?? triangle * 3 + corner)
           .flatMap((at) =>
             Object.values(attributes).flatMap((values) =>
               Array.from({ length: values.itemSize }, (_, part) => values.getComponent(at, part)),
@@ -51,8 +51,12 @@ const trianglesOf = (meshes: readonly Mesh[]): string[] =>
     )
     .sort();
 
-test('wide ground becomes tiles that show the same, each with what lies in it alone', () => {
-  const whole = ground(16_000, 60);
+test.each([
+  ['with', 60],
+  ['without', 70],
+])('wide ground %s an index becomes tiles that show the same, each with what lies in it alone', (kind, pieces) => {
+  const whole = ground(16_000, pieces);
+  if (kind === 'without') whole.geometry = whole.geometry.toNonIndexed();
   const parent = new Group().add(whole);
   const before = trianglesOf([whole]);
   const tiles = spreadMesh(whole);

@@ -7,14 +7,15 @@ const LEAST = { acrossM: 4000, triangles: 4000 };
 
 /**
  * Puts a mesh for each tile in the place of one that spans kilometres, so that what is out of sight costs nothing. The
- * tiles share its material, and each triangle lies in one of them. Only for an indexed mesh that nobody else keeps.
+ * tiles share its material, and each triangle lies in one of them. Only for a mesh that nobody else keeps.
  */
 export function spreadMesh(mesh: Mesh): Mesh[] {
   const { parent, geometry } = mesh;
   geometry.computeBoundingBox();
   const { min, max } = geometry.boundingBox!;
   const acrossM = Math.max(max.x - min.x, max.z - min.z);
-  if (acrossM < LEAST.acrossM || geometry.index!.count < 3 * LEAST.triangles) return [mesh];
+  if (acrossM < LEAST.acrossM || (geometry.index ?? geometry.getAttribute('position')).count < 3 * LEAST.triangles)
+    return [mesh];
   const tiles = splitGeometry(geometry, min, acrossM / TILES_ACROSS).map((part) => {
     const tile = mesh.clone(false);
     tile.geometry = part;
@@ -28,7 +29,7 @@ export function spreadMesh(mesh: Mesh): Mesh[] {
 
 function splitGeometry({ attributes, index }: BufferGeometry, { x, z }: Vector3, tileM: number): BufferGeometry[] {
   const { array: places, count } = attributes['position'] as BufferAttribute;
-  const corners = index!.array;
+  const corners = index?.array ?? Uint32Array.from({ length: count }, (_, corner) => corner);
 
   const tiles = new Map<number, number[]>();
   for (let at = 0; at < corners.length; at += 3) {
