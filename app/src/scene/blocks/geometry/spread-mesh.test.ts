@@ -1,5 +1,6 @@
 import {
   Box3,
+  type BufferGeometry,
   Float32BufferAttribute,
   Group,
   Mesh,
@@ -29,7 +30,10 @@ function ground(acrossM: number, pieces: number) {
       1,
     ),
   );
-  const mesh = Object.assign(new Mesh(shape, new MeshBasicMaterial()), { name: 'Ground', receiveShadow: true });
+  const mesh = Object.assign(new Mesh<BufferGeometry>(shape, new MeshBasicMaterial()), {
+    name: 'Ground',
+    receiveShadow: true,
+  });
   mesh.position.set(0, 7, 0);
   return mesh;
 }
