@@ -30,6 +30,8 @@ type Stage = {
   to: GeoPoint;
   seconds: number;
   departure?: number;
+  /** When it leaves the stops on its way, in seconds since its start. */
+  callsS: number[];
   metro?: { pattern: RailPattern; boarding: string; alighting: string };
 };
 
@@ -45,11 +47,18 @@ function stageOf(leg: TransitLeg | JourneyLeg): Stage {
   const kind = { isRide: isRideLeg(leg), metro: metroOf(leg) };
   if ('from' in leg) {
     const departure = Date.parse(leg.scheduled_departure_at) / 1000;
-    return { ...kind, from: leg.from, to: leg.to, seconds: leg.duration_seconds, departure };
+    const calls = (leg.intermediate_stops ?? []).map((stop) => Date.parse(stop.scheduled_departure_at ?? '') / 1000);
+    const callsS = calls.filter(Number.isFinite).map((call) => call - departure);
+    return { ...kind, from: leg.from, to: leg.to, seconds: leg.duration_seconds, departure, callsS };
   }
   const stops = leg.stops as readonly GeoPoint[];
-  return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0 };
+  return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0, callsS: [] };
 }
+
+const partOfTheWay = (from: GeoPoint, to: GeoPoint, share: number): GeoPoint => ({
+  latitude: from.latitude + (to.latitude - from.latitude) * share,
+  longitude: from.longitude + (to.longitude - from.longitude) * share,
+});
 
 function stagesOf(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
@@ -58,16 +67,13 @@ function stagesOf(offer: Offer): Stage[] {
     // Along the line, as the street above or below it mostly runs.
     const towards = line.find((point) => haversineMeters(point, station) > WALK_UP_M / 2) ?? otherwise;
     const share = WALK_UP_M / Math.max(1, haversineMeters(towards, station));
-    return {
-      latitude: station.latitude + (towards.latitude - station.latitude) * share,
-      longitude: station.longitude + (towards.longitude - station.longitude) * share,
-    };
+    return partOfTheWay(station, towards, share);
   };
   const [first, last] = [stages[0], stages[stages.length - 1]];
   const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
   const home = aside(first.from, lineOf(offer.legs[0]), first.to);
   const goal = aside(last.to, lineOf(offer.legs[offer.legs.length - 1]).toReversed(), last.from);
-  const walk = { isRide: false, seconds: WALK_UP_M / WALK_MPS.usual };
+  const walk = { isRide: false, seconds: WALK_UP_M / WALK_MPS.usual, callsS: [] };
   return [{ ...walk, from: home, to: first.from }, ...stages, { ...walk, from: last.to, to: goal }];
 }
 
@@ -108,11 +114,23 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
   }
 }
 
+/** Plans do not tell where the stops on the way are: they lie where the vehicle is at their times. */
+function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
+  const began = writer.time();
+  for (const leavesS of [...callsS, seconds + SHORTEST_S.stop]) {
+    const place = partOfTheWay(from, to, Math.min(1, leavesS / seconds));
+    const runS = began + leavesS - SHORTEST_S.stop - writer.time();
+    writer.run([writer.here(), place], Math.max(SHORTEST_S.run, runS));
+    if (leavesS < seconds) writer.standUntil(began + leavesS);
+  }
+}
+
 /** Metros run along their mapped lines, by the timetable. Buses and railways run straight from stop to stop. */
 export function replayTrackOf(offer: Offer, start: number, variant: ReplayVariant): TrackPoint[] {
   const stages = stagesOf(offer);
   const writer = createTrackWriter(stages[0].from, start);
-  for (const { isRide, from, to, seconds, departure, metro } of stages) {
+  for (const stage of stages) {
+    const { isRide, to, seconds, departure, metro } = stage;
     if (!isRide) {
       // A planned walk has time for stairs and gates in it, which the traveller spends on the next platform.
       const end = (departure ?? writer.time()) + seconds - SHORTEST_S.toTheTrain;
@@ -128,7 +146,7 @@ export function replayTrackOf(offer: Offer, start: number, variant: ReplayVarian
     if (ride) writeRide(writer, ride, variant);
     else {
       writer.standUntil(ready);
-      writer.run([from, to], Math.max(SHORTEST_S.run, seconds));
+      writeStraightRide(writer, stage);
     }
     writer.standUntil(writer.time() + TO_THE_DOOR_S);
     if (ride?.isAstray) break;

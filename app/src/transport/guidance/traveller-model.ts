@@ -10,34 +10,37 @@ const MANNERS = ['foot', 'other', 'on'] as const;
 type Manner = (typeof MANNERS)[number];
 
 const STANDING_MPS = 0.5; // and less
-const WALK_MPS = { usual: 1.5, most: 2.5 };
+const WALK_MPS = { usual: 1.3, spread: 0.3, most: 2.5 };
 const CYCLE_MPS = { usual: 5, spread: 0.5 };
 const NEVER = 0.001; // but for a mistake of the receiver
 /** How well it fits to stand, to walk, to go like a bicycle and to drive. */
 const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, number]>> = {
   foot: [1, 1, NEVER, NEVER],
   other: [0.5, 0.5, 1, 0.3],
-  on: [1, 0.3, 0.4, 1],
+  on: [1, 0.1, 0.4, 1],
 };
-/** As parts of a ride's mean speed and planned time: the slowest usual pace between stops, the shortest time, a delay. */
-const PACE = { cruise: 0.9, shortest: 0.8, late: 0.1 };
+/** How well it fits somebody on foot to stand at a stop where no ride awaits them. */
+const LINGERING_FIT = 0.4;
+/** As parts of a ride's planned time: the shortest, and a usual delay. */
+const PACE = { shortest: 0.8, late: 0.1 };
 
 /** How long it usually takes until somebody does it who can. */
 const USUAL_S = {
   getOn: 200,
-  getOff: 15,
+  getOff: 20,
   leaveStart: 20, // a vehicle its first stop
   mount: 300, // a bicycle or a taxi, on a long way to the first stop
   mountLater: 7200,
   dismount: 30,
   giveUp: 72_000, // a ride between two stops
 };
-/** How far from the point that stands for a stop people get off, and get on. */
-const STOP_M = { doors: 15, platforms: 100 };
+/** How far from the point that stands for a stop people usually get off, and how far they may get on and off. */
+const STOP_M = { doors: 30, platforms: 100 };
+const FAR_DOORS = 0.2; // so often, compared with those near the point
 const CHANGE_M = 500; // the longest way that is usually walked
 const PARTING_M = 500; // so far others keep to the way of a ride by chance
 /** So long a receiver errs alike: positions within that time are no further evidence. */
-const ALIKE_S = { moving: 25, standing: 60 };
+const ALIKE_S = { moving: 20, standing: 60 };
 
 /** How people are on their way when they start the guidance, an estimate. */
 const SETTING_OUT: Readonly<Record<Manner, number>> = { foot: 0.85, other: 0.05, on: 0.1 };
@@ -50,6 +53,8 @@ export type State = { manner: Manner; index: number; weight: number; fit: number
 const NEGLIGIBLE = 1e-12;
 
 const chance = (seconds: number, usualS: number): number => (seconds > 0 ? 1 - Math.exp(-seconds / usualS) : 0);
+/** The same where some take very long. */
+const share = (seconds: number, usualS: number): number => (seconds > 0 ? seconds / (seconds + usualS) : 0);
 const bell = (metres: number, spreadM: number): number =>
   metres > 0 ? Math.max(NEVER, Math.exp(-((metres / spreadM) ** 2) / 2)) : 1;
 
@@ -64,6 +69,12 @@ export const setOut = (ways: readonly PlannedWay[]): State[] =>
     }),
   );
 
+/** Who has got off leaves the stop, unless another ride starts there. */
+const lingers = (index: number, ways: readonly PlannedWay[], point: Point): boolean =>
+  index > 0 &&
+  apartM(ways[index - 1]!.end, point) < STOP_M.platforms &&
+  !(index < ways.length && apartM(ways[index]!.start, point) < STOP_M.platforms);
+
 /** Between which two the speed lies. */
 function speedOf({ coords }: PositionFix, { at, point, strayM }: Sight, first?: Sight): [least: number, most: number] {
   if (typeof coords.speed === 'number' && coords.speed >= 0) return [coords.speed, coords.speed];
@@ -75,12 +86,18 @@ function speedOf({ coords }: PositionFix, { at, point, strayM }: Sight, first?: 
   return [(metres - mostStrayM) / seconds, (metres + mostStrayM) / seconds];
 }
 
-function speedFit({ manner, index }: State, ways: readonly PlannedWay[], [least, most]: [number, number]): number {
+function speedFit(
+  { manner, index }: State,
+  ways: readonly PlannedWay[],
+  { point }: Sight,
+  [least, most]: [number, number],
+): number {
+  const isMeasured = least === most;
   const [standing, walking, cycling, driving] = SPEED_FITS[manner];
-  const cruiseMps = manner === 'on' ? PACE.cruise * ways[index]!.mps : Number.POSITIVE_INFINITY;
   const fitAt = (mps: number): number => {
-    if (mps < WALK_MPS.most) return mps < STANDING_MPS ? standing : walking;
-    return mps < cruiseMps ? driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread) : driving;
+    if (mps < STANDING_MPS) return manner === 'foot' && lingers(index, ways, point) ? LINGERING_FIT : standing;
+    if (mps >= WALK_MPS.most) return driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
+    return manner === 'foot' && isMeasured ? bell(Math.abs(mps - WALK_MPS.usual), WALK_MPS.spread) : walking;
   };
   return (fitAt(least) + fitAt((least + most) / 2) + fitAt(most)) / 3;
 }
@@ -125,9 +142,9 @@ function moveOn(
     const { lengthM, mps, end } = ways[index]!;
     const place = now.places[index]!;
     const fastestMps = mps / PACE.shortest;
-    const toEndM = lengthM - doneM;
-    const neededS = Math.max(0, toEndM - STOP_M.platforms) / fastestMps;
-    const isAtDoors = bell(toEndM - fastestMps * leftS, Math.hypot(STOP_M.doors, now.strayM));
+    const neededS = Math.max(0, lengthM - doneM - STOP_M.platforms) / fastestMps;
+    const walkedM = apartM(end, now.point) - WALK_MPS.most * leftS;
+    const isAtDoors = Math.max(FAR_DOORS, bell(walkedM, Math.hypot(STOP_M.doors, now.strayM)));
     const getsOff = isAtDoors * chance(leftS - neededS, USUAL_S.getOff + PACE.late * neededS + waitS);
     const givesUp = isSlow ? chance(leftS, USUAL_S.giveUp) : 0;
     walk(index + 1, weight * getsOff, leftS - neededS, end);
@@ -146,7 +163,7 @@ function moveOn(
     if (!way) return 0;
     const atStopS = leftS - Math.max(0, apartM(from, way.start) - STOP_M.platforms) / WALK_MPS.usual;
     if (atStopS <= 0) return 0;
-    const getsOn = atStopS / (atStopS + USUAL_S.getOn); // some wait very long
+    const getsOn = share(atStopS, USUAL_S.getOn);
     ride(index, weight * getsOn, atStopS, 0, 0, USUAL_S.getOn);
     return getsOn;
   }
@@ -197,7 +214,7 @@ export function weigh(
   const last = trail.at(-1);
   if (last) moveOn(states, ways, last, now, speed[0]);
   else for (const state of states) state.doneM = now.places[state.index]?.doneM ?? 0;
-  for (const state of states) state.fit = speedFit(state, ways, speed) * placeFit(state, ways, now);
+  for (const state of states) state.fit = speedFit(state, ways, now, speed) * placeFit(state, ways, now);
   const total = states.reduce((sum, state) => sum + likelihoodOf(state), 0);
   for (const state of states) state.weight /= total;
 }

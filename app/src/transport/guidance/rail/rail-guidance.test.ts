@@ -245,13 +245,13 @@ const vagueFix = (page: Page) => page.device.send(fixAt(legsOf(page)[0]!.stops![
 test.each<[string, (page: Page) => unknown, number]>([
   ['no position comes', () => {}, 0],
   ['only vague ones come', vagueFix, 0],
-  ['the traveller says so', (page) => page.summary()!.phase === 'waiting' && press('board'), 21],
+  ['the traveller says so', (page) => page.summary()!.phase === 'waiting' && press('board'), 16],
 ])('the ride into a tunnel counts from its start when %s, also once the phone is away', async (_, act, lateS) => {
   const page = await trip();
   await press('wait');
   const [leg] = legsOf(page);
   const start = Date.now() / 1000;
-  for (let second = 0; second <= 20; second += 1) {
+  for (let second = 0; second <= 15; second += 1) {
     page.device.send(fixAt(shifted(-8 * second, 0, leg!.stops![0] as GeoPoint)));
     await settle(1000);
   }
