@@ -20,7 +20,7 @@ const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, numb
   on: [1, 0.1, 0.4, 1],
 };
 /** How well it fits somebody on foot to stand at a stop where no ride awaits them. */
-const LINGERING_FIT = 0.4;
+const LINGERING_FIT = 0.2;
 /** As parts of a ride's planned time: the shortest, and a usual delay. */
 const PACE = { shortest: 0.8, late: 0.1 };
 
@@ -40,7 +40,7 @@ const FAR_DOORS = 0.2; // so often, compared with those near the point
 const CHANGE_M = 500; // the longest way that is usually walked
 const PARTING_M = 500; // so far others keep to the way of a ride by chance
 /** So long a receiver errs alike: positions within that time are no further evidence. */
-const ALIKE_S = { moving: 20, standing: 60 };
+const ALIKE_S = 25;
 
 /** How people are on their way when they start the guidance, an estimate. */
 const SETTING_OUT: Readonly<Record<Manner, number>> = { foot: 0.85, other: 0.05, on: 0.1 };
@@ -69,11 +69,11 @@ export const setOut = (ways: readonly PlannedWay[]): State[] =>
     }),
   );
 
-/** Who has got off leaves the stop, unless another ride starts there. */
-const lingers = (index: number, ways: readonly PlannedWay[], point: Point): boolean =>
-  index > 0 &&
-  apartM(ways[index - 1]!.end, point) < STOP_M.platforms &&
-  !(index < ways.length && apartM(ways[index]!.start, point) < STOP_M.platforms);
+/** Who has come by a ride leaves the stop, unless the next one starts there. */
+function lingers(next: PlannedWay | undefined, ways: readonly PlannedWay[], point: Point): boolean {
+  const isNear = (stop: Point) => apartM(stop, point) < STOP_M.platforms;
+  return !(next && isNear(next.start)) && ways.some(({ end }) => isNear(end));
+}
 
 /** Between which two the speed lies. */
 function speedOf({ coords }: PositionFix, { at, point, strayM }: Sight, first?: Sight): [least: number, most: number] {
@@ -95,7 +95,7 @@ function speedFit(
   const isMeasured = least === most;
   const [standing, walking, cycling, driving] = SPEED_FITS[manner];
   const fitAt = (mps: number): number => {
-    if (mps < STANDING_MPS) return manner === 'foot' && lingers(index, ways, point) ? LINGERING_FIT : standing;
+    if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, point) ? LINGERING_FIT : standing;
     if (mps >= WALK_MPS.most) return driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
     return manner === 'foot' && isMeasured ? bell(Math.abs(mps - WALK_MPS.usual), WALK_MPS.spread) : walking;
   };
@@ -184,7 +184,7 @@ function moveOn(
     if (isAtEnd) add(index + 1, 'foot', stays * needsNoRide);
   }
 
-  const isNew = 1 - Math.exp(-seconds / (leastMps < STANDING_MPS ? ALIKE_S.standing : ALIKE_S.moving));
+  const isNew = 1 - Math.exp(-seconds / ALIKE_S);
   for (const { manner, index, weight: before, fit, doneM } of states) {
     const weight = before * fit ** isNew;
     if (manner === 'on') ride(index, weight, seconds, doneM, last.places[index]!.doneM);

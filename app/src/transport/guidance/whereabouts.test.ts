@@ -82,6 +82,12 @@ test('who joins on the way is known to ride half a minute later', () => {
   expect(travel([2000, 0]).go([2400, 0], 12).shown()).toBe('rides 1');
 });
 
+test.each([-80, 80])('who gets off %d m from the point that stands for the stop is followed', (offM) => {
+  const me = travel(STOP).wait(30).go([6000 + offM, 0], 12).wait(15);
+  expect(me.shown()).toBe('rides 1');
+  expect(me.go([6000 + offM, 60], 1.3).shown()).toBe('before 3');
+});
+
 test('a queue before the terminal and a train held for six minutes let nobody off', () => {
   const me = travel(STOP).wait(30).go([3000, 0], 12).wait(360);
   expect(me.shown()).toBe('rides 1');
