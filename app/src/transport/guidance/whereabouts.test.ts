@@ -83,7 +83,10 @@ test('who joins on the way is known to ride half a minute later', () => {
 });
 
 test.each([-80, 80])('who gets off %d m from the point that stands for the stop is followed', (offM) => {
-  const me = travel(STOP).wait(30).go([6000 + offM, 0], 12).wait(15);
+  const me = travel(STOP)
+    .wait(30)
+    .go([6000 + offM, 0], 12)
+    .wait(15);
   expect(me.shown()).toBe('rides 1');
   expect(me.go([6000 + offM, 60], 1.3).shown()).toBe('before 3');
 });
