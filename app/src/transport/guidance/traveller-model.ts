@@ -53,8 +53,6 @@ export type State = { manner: Manner; index: number; weight: number; fit: number
 const NEGLIGIBLE = 1e-12;
 
 const chance = (seconds: number, usualS: number): number => (seconds > 0 ? 1 - Math.exp(-seconds / usualS) : 0);
-/** The same where some take very long. */
-const share = (seconds: number, usualS: number): number => (seconds > 0 ? seconds / (seconds + usualS) : 0);
 const bell = (metres: number, spreadM: number): number =>
   metres > 0 ? Math.max(NEVER, Math.exp(-((metres / spreadM) ** 2) / 2)) : 1;
 
@@ -163,7 +161,7 @@ function moveOn(
     if (!way) return 0;
     const atStopS = leftS - Math.max(0, apartM(from, way.start) - STOP_M.platforms) / WALK_MPS.usual;
     if (atStopS <= 0) return 0;
-    const getsOn = share(atStopS, USUAL_S.getOn);
+    const getsOn = atStopS / (atStopS + USUAL_S.getOn); // some wait very long
     ride(index, weight * getsOn, atStopS, 0, 0, USUAL_S.getOn);
     return getsOn;
   }
