@@ -49,7 +49,7 @@ const bare = (changes: Partial<TaichungSurroundingsData> = {}): TaichungSurround
 });
 const hitsBelow = (objects: Object3D[], [x, z]: readonly number[]) =>
   new Raycaster(new Vector3(x, 5000, z), new Vector3(0, -1, 0)).intersectObjects(objects);
-const landMeshes = () => model.surroundings!.root.children.slice(0, 3);
+const landMeshes = () => model.surroundings!.root.children.filter(({ name }) => /airport plane| DEM$/.test(name));
 
 describe('the ground', () => {
   // The core and its rim, the slope, the seam of the two grids, and the mountains.
