@@ -2,7 +2,6 @@ import { type BufferGeometry, type Material, Mesh, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry, buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { thinCourse } from '../../../scene/blocks/roads/courses';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
 /** Polygons whose corners lie `lift` metres above the terrain. */
@@ -20,8 +19,7 @@ export function drapeRibbon(
   lift: number,
 ): BufferGeometry {
   const heights = points.map(([x, z]) => heightAt(x, z) + lift);
-  const drawn = thinCourse({ points, heights }, width);
-  return buildRibbonGeometry(drawn.points, width, drawn.heights);
+  return buildRibbonGeometry(points, width, heights);
 }
 
 /** Indexed parts as one mesh, which stands in the middle of what it shows. The parts are released. */

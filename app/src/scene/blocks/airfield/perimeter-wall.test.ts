@@ -18,10 +18,10 @@ const plan = (fields: object = {}) => ({
 });
 const place = () => ({ groups: { buildings: new Group() } });
 
-test('the wall has a new piece where the ground bends, and goes once', () => {
+test('the wall follows the ground in pieces of at most 8 m, and goes once', () => {
   const model = place();
-  const wall = buildPerimeterWall(model, plan(), (x) => Math.max(0, x - 20 / 3) * 0.15);
-  expect(wall.root.geometry.getAttribute('position').count).toBe(2 * 3 * 6); // pieces, quads, corners
+  const wall = buildPerimeterWall(model, plan(), (x) => x / 10);
+  expect(wall.root.geometry.getAttribute('position').count).toBe(3 * 3 * 6); // pieces, quads, corners
   const size = new Box3().setFromObject(wall.root);
   expect([size.min.y, size.max.y]).toEqual([0, expect.closeTo(2 + 2.4)]);
   expect(size.max.z).toBeCloseTo(0.125);

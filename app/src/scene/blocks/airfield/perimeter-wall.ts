@@ -1,7 +1,6 @@
 import { BufferGeometry, DoubleSide, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
-import { keepBends } from '../roads/courses';
 
 /** The wall that an airport's page draws along the published boundary. A plan, not a survey. */
 export type PerimeterPlan = {
@@ -23,7 +22,6 @@ export type PerimeterPlan = {
 export type PerimeterWall = { root: Mesh; plan: PerimeterPlan; dispose(): void };
 
 const SEGMENT_M = { shortest: 0.01, longest: 10_000, piece: 8 };
-const UNSEEN_M = { plan: 1, height: 0.02 }; // a segment is straight in plan
 
 /** Adds the wall to the model's buildings; throws, and adds nothing, when the plan or the ground makes no sense. */
 export function buildPerimeterWall(
@@ -68,7 +66,7 @@ function checkPlan(given: unknown): PerimeterPlan {
   return plan as PerimeterPlan;
 }
 
-/** Both faces and the top, in a new piece wherever the ground bends. No end caps: nobody sees the ends. */
+/** Both faces and the top, in short pieces that follow the ground. No end caps: nobody sees the ends. */
 function addSegment(
   positions: number[],
   from: PlanPoint,
@@ -88,19 +86,11 @@ function addSegment(
   const corner = (x: number, y: number, z: number, side: number): Corner => [x + side * sideX, y, z + side * sideZ];
 
   const pieces = Math.ceil(length / SEGMENT_M.piece);
-  const places = Array.from({ length: pieces + 1 }, (_, i): PlanPoint => {
-    return [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
-  });
-  const heights = places.map(ground);
-  const kept = new Uint8Array(places.length);
-  kept[0] = kept[pieces] = 1;
-  keepBends([places], heights, kept, UNSEEN_M);
-
-  let p = places[0];
-  let pY = heights[0];
+  let p: PlanPoint = from;
+  let pY = ground(p);
   for (let i = 1; i <= pieces; i++) {
-    if (!kept[i]) continue;
-    const [q, qY] = [places[i], heights[i]];
+    const q: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
+    const qY = ground(q);
     const [left, nextLeft] = [corner(p[0], pY, p[1], 1), corner(q[0], qY, q[1], 1)];
     const [right, nextRight] = [corner(p[0], pY, p[1], -1), corner(q[0], qY, q[1], -1)];
     const [topLeft, nextTopLeft] = [corner(p[0], pY + height, p[1], 1), corner(q[0], qY + height, q[1], 1)];

@@ -80,8 +80,6 @@ export function* buildMappedRoadSteps(
   const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), look.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
-  /** How wide the roads are that run through a point. */
-  const widthThrough = new Map<number, number>();
   const lines: RoadLine[] = [];
 
   for (const [i, road] of roads.entries()) {
@@ -101,10 +99,6 @@ export function* buildMappedRoadSteps(
     tile.far.push(buildRibbonGeometry(far.points, width, farHeights));
     if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
     if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
-    for (const point of road.points.slice(1, -1)) {
-      const key = roadPointKey(point);
-      widthThrough.set(key, Math.max(width, widthThrough.get(key) ?? 0));
-    }
     for (const at of [0, points.length - 1]) {
       keepWidest(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
     }
@@ -129,11 +123,10 @@ export function* buildMappedRoadSteps(
   }
 
   let joined = 0;
-  for (const [key, end] of ends) {
+  for (const end of ends.values()) {
     const disc = jointDisc(end);
     registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
-    const isCovered = (widthThrough.get(key) ?? 0) >= end.width;
-    if (!isCovered) end.tile.pavement.push(disc);
+    end.tile.pavement.push(disc);
     if (++joined % JOINTS_PER_STEP === 0) yield progress('整理道路接點', joined, ends.size);
   }
   let merged = 0;

@@ -1,12 +1,10 @@
 import { BufferAttribute, BufferGeometry, Float32BufferAttribute, Vector2 } from 'three';
 import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
-import { keepBends } from '../../../scene/blocks/roads/courses';
 import type { TrackPoint } from '../network-data';
-import { planOf, type TrackPath } from '../track-path';
+import type { TrackPath } from '../track-path';
 
 const SAME_PLACE_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
-const UNSEEN_M = { plan: 0.04, height: 0.02 };
 
 /**
  * A strip along the drawn part of a path. `offset` is to the right of increasing distance, `skirt` the depth of a closed
@@ -22,8 +20,11 @@ export function buildTrackRibbon(
   predicate?: (distance: number) => boolean,
 ): BufferGeometry {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const isDrawn = (middle: number) => (!undergroundOnly || path.isUnderground(middle)) && predicate?.(middle) !== false;
-  const { breaks, drawn } = findBreaks(path, start, end, isDrawn);
+  const breaks = [start];
+  for (const distance of path.distances) {
+    if (distance > breaks.at(-1)! + SAME_PLACE_M && distance < end - SAME_PLACE_M) breaks.push(distance);
+  }
+  breaks.push(end);
 
   const positions: number[] = [];
   const uvs: number[] = [];
@@ -48,7 +49,8 @@ export function buildTrackRibbon(
   const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // right, left, and back underneath
   const index: number[] = [];
   for (let i = 0; i + 1 < breaks.length; i++) {
-    if (!drawn[i]) continue;
+    const middle = (breaks[i] + breaks[i + 1]) / 2;
+    if ((undergroundOnly && !path.isUnderground(middle)) || predicate?.(middle) === false) continue;
     for (let face = 0; face < (skirt ? ring.length : 1); face++) {
       const a = i * ring.length + ring[face];
       const b = i * ring.length + ring[(face + 1) % ring.length];
@@ -60,25 +62,4 @@ export function buildTrackRibbon(
     .setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3))
     .setAttribute('uv', new Float32BufferAttribute(uvs, 2))
     .setIndex(index);
-}
-
-/** Where the strip needs corners: a straight needs none between its ends. `drawn` tells of each piece whether it shows. */
-function findBreaks(path: TrackPath, start: number, end: number, isDrawn: (middle: number) => boolean) {
-  const all = [start];
-  for (const distance of path.distances) {
-    if (distance > all.at(-1)! + SAME_PLACE_M && distance < end - SAME_PLACE_M) all.push(distance);
-  }
-  all.push(end);
-
-  const shows = all.slice(1).map((next, i) => isDrawn((all[i] + next) / 2));
-  const kept = Uint8Array.from(all, (_, i) => Number(shows[i - 1] !== shows[i]));
-  kept[0] = kept[all.length - 1] = 1;
-  const points = all.map((distance) => path.sample(distance));
-  keepBends(
-    [planOf(points)],
-    points.map(([, y]) => y),
-    kept,
-    UNSEEN_M,
-  );
-  return { breaks: all.filter((_, i) => kept[i]), drawn: shows.filter((_, i) => kept[i]) };
 }
