@@ -66,6 +66,11 @@ function offsetM(from: Place, to: Place): { distance: number; bearing: number } 
   return { distance: Math.hypot(north, east), bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360 };
 }
 
+export const placeBetween = (from: Place, to: Place, share: number): Place => ({
+  latitude: from.latitude + (to.latitude - from.latitude) * share,
+  longitude: from.longitude + (to.longitude - from.longitude) * share,
+});
+
 /** Where the track is after some time: it runs to its end and back, for as long as one likes. */
 export function positionOn(
   { points }: Pick<Track, 'points'>,
@@ -84,8 +89,7 @@ export function positionOn(
   const share = span ? (at - from.atS) / span : 0;
   const { distance, bearing } = offsetM(from, to);
   return {
-    latitude: from.latitude + (to.latitude - from.latitude) * share,
-    longitude: from.longitude + (to.longitude - from.longitude) * share,
+    ...placeBetween(from, to, share),
     speed: span ? distance / span : 0,
     heading: isBack ? (bearing + 180) % 360 : bearing,
   };

@@ -5,7 +5,7 @@ import type { TransitLeg } from '../../../app/src/journeys/transit/answers';
 import { isRideLeg } from '../../../app/src/journeys/transit/identity';
 import { type RailPattern, railNetwork } from '../../../data/rail/network';
 import { type Departure, departuresAt } from '../../../data/rail/timetable/timetable';
-import type { ReplayVariant, TrackPoint } from '../../native/location/tracks';
+import { placeBetween, type ReplayVariant, type TrackPoint } from '../../native/location/tracks';
 import { DAY } from '../../world/taipei';
 import { publicId } from '../metro/catalog';
 import type { Offer } from '../offered';
@@ -55,11 +55,6 @@ function stageOf(leg: TransitLeg | JourneyLeg): Stage {
   return { ...kind, from: stops[0], to: stops[stops.length - 1], seconds: leg.travel_seconds ?? 0, callsS: [] };
 }
 
-const partOfTheWay = (from: GeoPoint, to: GeoPoint, share: number): GeoPoint => ({
-  latitude: from.latitude + (to.latitude - from.latitude) * share,
-  longitude: from.longitude + (to.longitude - from.longitude) * share,
-});
-
 function stagesOf(offer: Offer): Stage[] {
   const stages = offer.legs.filter(({ mode }) => mode !== 'wait').map(stageOf);
   if ('summary' in offer) return stages;
@@ -67,7 +62,7 @@ function stagesOf(offer: Offer): Stage[] {
     // Along the line, as the street above or below it mostly runs.
     const towards = line.find((point) => haversineMeters(point, station) > WALK_UP_M / 2) ?? otherwise;
     const share = WALK_UP_M / Math.max(1, haversineMeters(towards, station));
-    return partOfTheWay(station, towards, share);
+    return placeBetween(station, towards, share);
   };
   const [first, last] = [stages[0], stages[stages.length - 1]];
   const lineOf = (leg: Offer['legs'][number]) => leg.geometry?.coordinates ?? [];
@@ -118,7 +113,7 @@ function writeRide(writer: TrackWriter, { train, last }: Ride, variant: ReplayVa
 function writeStraightRide(writer: TrackWriter, { from, to, seconds, callsS }: Stage): void {
   const began = writer.time();
   for (const leavesS of [...callsS, seconds + SHORTEST_S.stop]) {
-    const place = partOfTheWay(from, to, Math.min(1, leavesS / seconds));
+    const place = placeBetween(from, to, Math.min(1, leavesS / seconds));
     const runS = began + leavesS - SHORTEST_S.stop - writer.time();
     writer.run([writer.here(), place], Math.max(SHORTEST_S.run, runS));
     if (leavesS < seconds) writer.standUntil(began + leavesS);
