@@ -23,6 +23,8 @@ const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, numb
 const LINGERING_FIT = 0.2;
 /** As parts of a ride's planned time: the shortest, and a usual delay. */
 const PACE = { shortest: 0.8, late: 0.1 };
+/** Some vehicles are held up for longer, also right before a stop. */
+const HELD_UP = { share: 0.1, usualS: 200 };
 
 /** How long it usually takes until somebody does it who can. */
 const USUAL_S = {
@@ -45,7 +47,14 @@ const ALIKE_S = 25;
 /** How people are on their way when they start the guidance, an estimate. */
 const SETTING_OUT: Readonly<Record<Manner, number>> = { foot: 0.85, other: 0.05, on: 0.1 };
 
-export type Sight = { at: number; point: Point; strayM: number; places: PlaceOnWay[] };
+export type Sight = {
+  at: number;
+  point: Point;
+  strayM: number;
+  places: PlaceOnWay[];
+  /** Since then they have been around the end of a ride. */
+  endSince?: number;
+};
 
 /** `weight` is the belief before the latest position, and `fit` how well that agrees. */
 export type State = { manner: Manner; index: number; weight: number; fit: number; doneM: number };
@@ -67,10 +76,21 @@ export const setOut = (ways: readonly PlannedWay[]): State[] =>
     }),
   );
 
-/** Who has come by a ride leaves the stop, unless the next one starts there. */
-function lingers(next: PlannedWay | undefined, ways: readonly PlannedWay[], point: Point): boolean {
+function endSinceOf(ways: readonly PlannedWay[], { at, point }: Sight, last?: Sight): number | undefined {
+  const metres = Math.min(...ways.map(({ end }) => apartM(end, point)));
+  if (metres > CHANGE_M) return undefined;
+  return last?.endSince ?? (metres < STOP_M.platforms ? at : undefined);
+}
+
+/** Who has come by a ride leaves the stop, unless the next one starts there. Who is there for long has a reason. */
+function lingers(
+  next: PlannedWay | undefined,
+  ways: readonly PlannedWay[],
+  { at, point, endSince = -Infinity }: Sight,
+): boolean {
   const isNear = (stop: Point) => apartM(stop, point) < STOP_M.platforms;
-  return !(next && isNear(next.start)) && ways.some(({ end }) => isNear(end));
+  if (at - endSince > HELD_UP.usualS * 1000 || (next && isNear(next.start))) return false;
+  return ways.some(({ end }) => isNear(end));
 }
 
 /** Between which two the speed lies. */
@@ -87,13 +107,13 @@ function speedOf({ coords }: PositionFix, { at, point, strayM }: Sight, first?: 
 function speedFit(
   { manner, index }: State,
   ways: readonly PlannedWay[],
-  { point }: Sight,
+  now: Sight,
   [least, most]: [number, number],
 ): number {
   const isMeasured = least === most;
   const [standing, walking, cycling, driving] = SPEED_FITS[manner];
   const fitAt = (mps: number): number => {
-    if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, point) ? LINGERING_FIT : standing;
+    if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, now) ? LINGERING_FIT : standing;
     if (mps >= WALK_MPS.most) return driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
     return manner === 'foot' && isMeasured ? bell(Math.abs(mps - WALK_MPS.usual), WALK_MPS.spread) : walking;
   };
@@ -143,16 +163,19 @@ function moveOn(
     const neededS = Math.max(0, lengthM - doneM - STOP_M.platforms) / fastestMps;
     const walkedM = apartM(end, now.point) - WALK_MPS.most * leftS;
     const isAtDoors = Math.max(FAR_DOORS, bell(walkedM, Math.hypot(STOP_M.doors, now.strayM)));
-    const getsOff = isAtDoors * chance(leftS - neededS, USUAL_S.getOff + PACE.late * neededS + waitS);
+    const isHere = chance(leftS - neededS, USUAL_S.getOff + PACE.late * neededS + waitS);
+    const isHereLate = chance(leftS - neededS, HELD_UP.usualS + waitS);
+    const getsOff = isAtDoors * (isHere + (isHereLate - isHere) * HELD_UP.share);
     const givesUp = isSlow ? chance(leftS, USUAL_S.giveUp) : 0;
-    walk(index + 1, weight * getsOff, leftS - neededS, end);
+    const riddenM = place.doneM - fromM;
+    const ridden = weight * Math.exp(Math.max(-1, Math.min(1, riddenM / PARTING_M)));
+    walk(index + 1, ridden * getsOff, leftS - neededS, end);
     add(index, 'foot', weight * givesUp);
 
-    const parting = Math.max(-1, Math.min(1, (place.doneM - fromM) / PARTING_M));
     const isAtStart = isSlow && place.doneM < STOP_M.platforms;
     const leaves = isAtStart ? chance(leftS, USUAL_S.leaveStart) : 0;
-    const stays = (1 - getsOff) * (1 - givesUp) * (1 - leaves) * Math.exp(parting);
-    add(index, 'on', weight * stays, Math.max(doneM, place.doneM - now.strayM));
+    const stays = (1 - getsOff) * (1 - givesUp) * (1 - leaves);
+    add(index, 'on', ridden * stays, Math.max(doneM, place.doneM - now.strayM));
   }
 
   /** The share of those on foot or elsewhere who get on. */
@@ -199,7 +222,7 @@ function moveOn(
 
 /**
  * Moves the belief on to the time of the position, weighs it by what that shows, and makes the shares add up to one.
- * `trail` has what was seen in the last half minute, the newest last.
+ * `trail` has what was seen lately, the newest last.
  */
 export function weigh(
   states: readonly State[],
@@ -210,6 +233,7 @@ export function weigh(
 ): void {
   const speed = speedOf(fix, now, trail[0]);
   const last = trail.at(-1);
+  now.endSince = endSinceOf(ways, now, last);
   if (last) moveOn(states, ways, last, now, speed[0]);
   else for (const state of states) state.doneM = now.places[state.index]?.doneM ?? 0;
   for (const state of states) state.fit = speedFit(state, ways, now, speed) * placeFit(state, ways, now);

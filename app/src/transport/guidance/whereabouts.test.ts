@@ -105,6 +105,24 @@ test('a queue before the terminal and a train held for six minutes let nobody of
   expect(me.go(CHANGE, 2).wait(10).go(NEXT_STOP, 1.3).wait(30).shown()).toBe('before 3');
 });
 
+test('a train that queues behind a tunnel lets nobody off either', () => {
+  const me = travel(NEXT_STOP).press(3, true).wait(10).go([6060, 4000], 12);
+  me.sleep().go([6060, 4760], 12).wait(200).go([6060, 4910], 12).wake();
+  for (const left of [70, 50, 30])
+    expect(
+      me
+        .wait(40)
+        .go([6060, 5000 - left], 1.8)
+        .shown(),
+    ).toBe('rides 3');
+});
+
+test.each([60, 90])('who has got off and stands %d m from the stop is not taken back on board', (metres) => {
+  const me = travel(CHANGE).press(3, true).wait(10).go([6060, 5000], 12).wait(10);
+  const place: Place = [6060 + metres, 5000];
+  expect([me.go(place, 1.3).wait(60).shown(), me.wait(900).shown()]).toEqual(['before the end', 'before the end']);
+});
+
 test('also by a phone that strays and tells no speed, a held train lets nobody off', () => {
   const me = travel(STOP, { isPoor: true }).wait(30).go([3000, 0], 12);
   expect([me.shown(), me.wait(360).shown()]).toEqual(['rides 1', 'rides 1']);
