@@ -68,7 +68,7 @@ const PACES: Record<string, Omit<Pace, 'seconds'>[]> = {
   steady: [{ frameMs: 50 }],
   'two or three pictures a second': [{ frameMs: 375 }],
   'a picture a second': [{ frameMs: 1000 }],
-  'long tasks': [0.3, 0.8, 1.95].map((haltS) => ({ frameMs: 50, haltsS: [haltS], everyS: 8 })),
+  'long tasks': [0.3, 0.8, 2].map((haltS) => ({ frameMs: 50, haltsS: [haltS], everyS: 8 })),
 };
 
 test.each([
@@ -108,3 +108,33 @@ test.each([
     expect(faults).toEqual([]);
   },
 );
+
+test('Taoyuan: who asks two seconds late because the page stood still has every aircraft in its place', async () => {
+  const start = midnightOf('2026-12-23') + clockSeconds('17:34') + 15;
+  const seen: Record<string, Vector3>[][] = [];
+  for (const haltS of [0, 2]) {
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
+    const { layer, ask } = openTraffic('RCTP', { start, byPageClocks: true });
+    const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
+    const looks: Record<string, Vector3>[] = [];
+    for (let poll = 0; poll < 6; poll++) {
+      vi.advanceTimersByTime(1000 * haltS);
+      await ask();
+      for (const seconds of [5 - haltS, 5, 5]) {
+        await playFrames(loop, { seconds, frameMs: 100 });
+        const shown = [...layer.flights].filter(([, { object, visibility }]) => object.visible && !visibility.lost);
+        looks.push(Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])));
+      }
+    }
+    seen.push(looks);
+    vi.useRealTimers();
+  }
+  const [steady, halted] = seen;
+  const apart = steady.flatMap((places, look) =>
+    Object.entries(places).flatMap(([id, place]) => {
+      const metres = halted[look][id]?.distanceTo(place) ?? Number.NaN;
+      return metres < 20 ? [] : `after ${5 * (look + 1)} s: ${id} ${Math.round(metres)} m`;
+    }),
+  );
+  expect(apart).toEqual([]);
+});

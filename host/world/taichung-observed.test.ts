@@ -154,7 +154,7 @@ const PACES: Record<string, Omit<Pace, 'seconds'>> = {
   steady: { frameMs: 50 },
   'two or three pictures a second': { frameMs: 400 },
   'a picture a second': { frameMs: 1000 },
-  'long tasks': { frameMs: 50, haltsS: [0.3, 0.8, 1.9], everyS: 14 },
+  'long tasks': { frameMs: 50, haltsS: [0.3, 0.8, 2], everyS: 14 },
 };
 
 test.each([true, false])(

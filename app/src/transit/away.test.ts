@@ -135,7 +135,7 @@ test.each(Object.keys(metros))(
 test.each(Object.keys(metros))('long tasks stop no train of %s', async (metro) => {
   const { page, create } = metros[metro]();
   const seen: Places[] = [];
-  for (const haltsS of [[], [0.3, 0.8, 1.9]]) {
+  for (const haltsS of [[], [0.3, 0.8, 2]]) {
     const scene = await openMetro({ ...page, now: NOON }, create);
     vi.useFakeTimers({ toFake: ['Date', 'performance'], now: NOON * 1000 });
     function update(dt: number): void {

@@ -124,7 +124,7 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
 const PACES: Record<string, Omit<Pace, 'seconds'>> = {
   'two or three pictures a second': { frameMs: 400 },
   'a picture a second': { frameMs: 1000 },
-  'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 1.95], everyS: 7 },
+  'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
 };
 const LOOK_S = 2;
 /** A slow page may take in a report with the picture before it. */

@@ -60,7 +60,7 @@ test('after a long task the clocks go on from the moment that was played last', 
   };
   const begun = performance.now();
   const { loop } = openFrameLoop({ traffic }, { clock: () => performance.now() });
-  await playFrames(loop, { seconds: 12, frameMs: 20, haltsS: [0.3, 0.8, 1.9], everyS: 3 });
+  await playFrames(loop, { seconds: 12, frameMs: 20, haltsS: [0.3, 0.8, 2], everyS: 3 });
   const moments = played.filter((_, index) => index % 2 === 0);
   const steps = moments.slice(1).map((moment, index) => moment - moments[index]);
   expect(Math.min(...steps)).toBeGreaterThan(19);
@@ -110,18 +110,20 @@ test('after a pause, or a long stall, layers are told how long it was before the
   frame(10);
   loop.resume(600);
   frame(26);
-  frame(5026);
-  frame(5042);
-  expect(log).toEqual([0.01, 'away 600', 0, 'away 5', 0, 0.016]);
+  frame(6026);
+  frame(6042);
+  expect(log).toEqual([0.01, 'away 600', 0, 'away 6', 0, 0.016]);
 });
 
-test('a page that takes seconds for each picture is slow, and did not pause every time', () => {
+test('what moves goes on through a halt of some seconds while somebody watches', () => {
   const log: unknown[] = [];
   const traffic = { resume: () => log.push('away'), update: (dt: number) => log.push(dt), updateLabels() {} };
-  const { frame } = openFrameLoop({ traffic });
-  for (const at of [16, 2516, 5016, 11_016]) frame(at);
-  expect(log.slice(0, 3)).toEqual([0.016, 'away', 0]);
-  expect(log.slice(3)).toEqual([...Array(25).fill(0.1), 'away', 0]);
+  const { frame, loop } = openFrameLoop({ traffic });
+  for (const at of [16, 2516]) frame(at);
+  expect(log.splice(0)).toEqual([0.016, ...Array(25).fill(0.1)]);
+  loop.resume(2.5);
+  frame(2532);
+  expect(log[0]).toBe('away');
 });
 
 test('before the first picture everything is put in its place, and nothing is drawn', () => {

@@ -10,10 +10,10 @@ import { createUpdateGuard, logUpdateFailure } from './update-guard';
 
 const FPS_WINDOW_MS = 1000;
 /**
- * After longer without a frame, what moves is put where it is now: it must not drive there. Where each frame takes about
- * as long, the page is slow and did not pause; but more than some seconds would take too long to play.
+ * After longer without a frame, what moves is put where it is now: it must not drive there. While somebody watches, it goes
+ * on through a halt of the page and is then where it would be without one; to play more would halt the page once more.
  */
-const PAUSE = { leastS: 2, usualFrames: 3, mostS: 5 };
+const PAUSE_S = { unseen: 2, watched: 5 };
 /** From so high up that the fastest thing needs a while for a pixel, whatever moves may rest for so long: nobody can tell. */
 const FASTEST_M_S = 75;
 const LONGEST_REST_S = 0.04; // the strobe lights of aircraft flash for little longer
@@ -90,7 +90,6 @@ export function createFrameLoop({
   let elapsedS = 0;
   let dt = 0;
   let lastFrame = clock();
-  let frameS = 0;
   let awayS = 0;
   let fpsSince = lastFrame;
   let frames = 0;
@@ -340,11 +339,9 @@ export function createFrameLoop({
   function renderFrame(timestamp: number): void {
     const begun = clock();
     now = timestamp;
-    const usualS = frameS;
-    frameS = (now - lastFrame) / 1000;
-    const pausedS = Math.min(Math.max(PAUSE.leastS, PAUSE.usualFrames * usualS), PAUSE.mostS);
-    if (frameS > pausedS) awayS = Math.max(awayS, frameS);
-    if (awayS > PAUSE.leastS) {
+    const haltS = (now - lastFrame) / 1000;
+    if (haltS > PAUSE_S.watched) awayS = Math.max(awayS, haltS);
+    if (awayS > PAUSE_S.unseen) {
       restart(now);
       play(0, resumeLayers);
     }
