@@ -9,7 +9,8 @@ export const offsetLeft = (share: number): number => 1 - MathUtils.smootherstep(
 
 /** How far a difference in speed carries, in shares of speed × time: it begins in full and fades away. */
 export function driftOf(share: number): number {
-  const k = MathUtils.clamp(share, 0, 1);
+  if (share < 0) return share;
+  const k = Math.min(share, 1);
   return k - 6 * k ** 3 + 8 * k ** 4 - 3 * k ** 5;
 }
 

@@ -311,20 +311,19 @@ test('an aircraft flies past a report as fast as it came, also where it covered 
   expect(Math.max(...changes)).toBeLessThan(2);
 });
 
+/** An aircraft that flies straight on for ten seconds, and then in a circle. */
+function turning(time: number, degPerS: number): PositionReport {
+  const radius = (90 * 180) / degPerS / Math.PI;
+  const turnedDeg = degPerS * Math.max(0, time - 10);
+  const turned = (turnedDeg * Math.PI) / 180;
+  const x = 90 * Math.min(time, 10) + radius * Math.sin(turned);
+  const position: PositionReport['position'] = [x, 500, radius * (1 - Math.cos(turned))];
+  return report(time, { position, heading: 90 + turnedDeg, track: 90 + turnedDeg });
+}
+
 test('an aircraft that turns passes each report without a jerk, and is in the same place at any pace', () => {
-  const radius = (90 * 60) / Math.PI; // a standard turn: 3° a second
-  const reported = (time: number) => {
-    const course = 90 + 3 * Math.max(0, time - 10);
-    const turned = ((course - 90) * Math.PI) / 180;
-    const position: PositionReport['position'] = [
-      90 * Math.min(time, 10) + radius * Math.sin(turned),
-      500,
-      radius * (1 - Math.cos(turned)),
-    ];
-    return report(time, { position, heading: course, track: course });
-  };
   const ends = [1 / 30, 0.1].map((step) => {
-    const aircraft = observed([0, 15, 30, 45, 60, 75, 90].map(reported));
+    const aircraft = observed([0, 15, 30, 45, 60, 75, 90].map((time) => turning(time, 3)));
     let before = aircraft.motionVelocity;
     for (let frame = 1; frame * step < 85; frame++) {
       observedMotionPose(aircraft, frame * step, BEARING);
@@ -335,6 +334,21 @@ test('an aircraft that turns passes each report without a jerk, and is in the sa
     return aircraft.motionOutput!.position;
   });
   expect(Math.hypot(ends[0][0] - ends[1][0], ends[0][2] - ends[1][2])).toBeLessThan(15);
+});
+
+test('an aircraft that turns is in the same place whenever the page hears of what it did later', () => {
+  const ends = [0, 2].map((lateS) => {
+    const aircraft = observed([0, 10, 20].map((time) => turning(time, 2)));
+    for (let frame = 1; frame < 700; frame++) {
+      if (frame % 150 === 10 * lateS) {
+        const heard = aircraft.history.at(-1)!.observed_at;
+        for (let time = heard + 10; time < frame / 10 + 30; time += 10) appendObservation(aircraft, turning(time, 2));
+      }
+      observedMotionPose(aircraft, frame / 10, BEARING);
+    }
+    return aircraft.motionOutput!.position;
+  });
+  expect(Math.hypot(ends[0][0] - ends[1][0], ends[0][2] - ends[1][2])).toBeLessThan(5);
 });
 
 test('a page that draws four frames a second shows an even flight, whatever is reported meanwhile', () => {

@@ -26,7 +26,7 @@ const JOIN = {
   hungM: 40, // nor does anybody gather speed where he came to a stop in the sky
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
   keptMs: 1, // and nothing begins where it also flies as fast as its track, in m/s
-  bentMs: 3, // unless the track bends there: a blend itself changes its speed by less within two steps
+  bentMs: 3, // unless the track bends there: in a turn it changes its speed by less within two steps
   minSeconds: 4,
   minCorrectionMs: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
@@ -461,7 +461,7 @@ function startJoin(
     }
   }
   const running = track.motionJoin;
-  if (running && isBlended(running, offset, after ? drift : undefined, time)) return;
+  if (running && isBlended(running, offset, after ? drift : undefined, time, step)) return;
   track.motionJoin = undefined;
   if (distance > mostM) {
     pose.reanchored = true;
@@ -489,14 +489,22 @@ function startJoin(
 }
 
 /**
- * Whether the running blend goes on as the aircraft is drawn: from the same place, and as fast. A bend of the track moves
- * it by centimetres in one short step, and shows in its speed alone.
+ * Whether the running blend goes on as the aircraft is drawn: from the same place, and as fast. Both are known from the two
+ * steps before this one, as the aircraft's are: a blend may change its speed by more within a step than a track that bends.
  */
-function isBlended(running: MotionJoin, offset: ScenePoint, drift: ScenePoint | undefined, time: number): boolean {
+function isBlended(
+  running: MotionJoin,
+  offset: ScenePoint,
+  drift: ScenePoint | undefined,
+  time: number,
+  step: number,
+): boolean {
+  const since = step || JOIN.measuredS;
   return offset.every((off, axis) => {
-    const left = offsetOf(running, axis, time);
-    const speed = (offsetOf(running, axis, time + JOIN.measuredS) - left) / JOIN.measuredS;
-    return Math.abs(off - left) < JOIN.keptM && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMs);
+    const before = offsetOf(running, axis, time - since);
+    const speed = (before - offsetOf(running, axis, time - 2 * since)) / since;
+    const isThere = Math.abs(off - before - speed * step) < JOIN.keptM;
+    return isThere && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMs);
   });
 }
 
