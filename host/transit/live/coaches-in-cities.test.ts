@@ -121,17 +121,21 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-const PACES: Record<string, Omit<Pace, 'seconds'>> = {
+/** `answerS`: so long each answer takes. */
+type CoachPace = Omit<Pace, 'seconds'> & { answerS?: number; withinM?: number };
+const PACES: Record<string, CoachPace> = {
   'two or three pictures a second': { frameMs: 400 },
   'a picture a second': { frameMs: 1000 },
   'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
+  // Who hears two seconds later that it has left its stop is as far behind as it drives in that time, at 50 km/h and more.
+  'late answers': { frameMs: 1000 / 30, answerS: 2, withinM: 35 },
 };
 const LOOK_S = 2;
 /** A slow page may take in a report with the picture before it. */
 const WITHIN_M = 20;
 
 /** Where the page has its coaches, by the seconds that have passed. A look that falls into a long task is left out. */
-async function coachesSeen(icao: keyof typeof BUILDERS, pace: Omit<Pace, 'seconds'>) {
+async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, ...pace }: CoachPace) {
   const { frame, roads } = citySceneOf(icao);
   vi.useFakeTimers({
     now: NOON * 1000,
@@ -144,7 +148,11 @@ async function coachesSeen(icao: keyof typeof BUILDERS, pace: Omit<Pace, 'second
     frame,
     camera: new PerspectiveCamera(),
     network,
-    fetcher: async () => Response.json(busAnswer(icao, Math.floor(Date.now() / 1000))),
+    async fetcher() {
+      const answer = busAnswer(icao, Math.floor(Date.now() / 1000));
+      if (answerS) await new Promise((done) => setTimeout(done, answerS * 1000));
+      return Response.json(answer);
+    },
     labels: null,
     choose() {},
     slices: { pause: async () => {} },
@@ -180,7 +188,8 @@ test.each(['RCSS', 'RCKH'] as const)('%s: coaches are in the same places at any 
         // Whoever comes or goes at the edge may do so a picture earlier or later.
         if (!steady.get(second - LOOK_S)?.has(id) || !steady.get(second + LOOK_S)?.has(id)) continue;
         const metres = places.get(id)?.distanceTo(place) ?? Number.NaN;
-        if (!(metres < WITHIN_M)) faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
+        if (!(metres < (pace.withinM ?? WITHIN_M)))
+          faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
         compared++;
       }
     }
