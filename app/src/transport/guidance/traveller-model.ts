@@ -41,6 +41,8 @@ const STOP_M = { doors: 30, platforms: 100 };
 const FAR_DOORS = 0.2; // so often, compared with those near the point
 const CHANGE_M = 500; // the longest way that is usually walked
 const PARTING_M = 500; // so far others keep to the way of a ride by chance
+/** Positions stray by so many times their accuracy. */
+const STRAYS = 1.5;
 /** So long a receiver errs alike: positions within that time are no further evidence. */
 const ALIKE_S = 25;
 
@@ -93,15 +95,27 @@ function lingers(
   return ways.some(({ end }) => isNear(end));
 }
 
-/** Between which two the speed lies. */
-function speedOf({ coords }: PositionFix, { at, point, strayM }: Sight, first?: Sight): [least: number, most: number] {
+/** Between which two the speed lies. Where none was measured, the way tells it, for as far back as that was even. */
+function speedOf(
+  { coords }: PositionFix,
+  { at, point, strayM }: Sight,
+  trail: readonly Sight[],
+): [least: number, most: number] {
   if (typeof coords.speed === 'number' && coords.speed >= 0) return [coords.speed, coords.speed];
-  if (!first) return [0, CYCLE_MPS.usual];
-  const seconds = Math.max(1, (at - first.at) / 1000);
-  const metres = apartM(first.point, point);
-  const mostStrayM = Math.max(strayM, first.strayM);
-  if (metres < mostStrayM) return [0, 0]; // as far as one can tell
-  return [(metres - mostStrayM) / seconds, (metres + mostStrayM) / seconds];
+  if (!trail.length) return [0, CYCLE_MPS.usual];
+  const ranges = trail.toReversed().map((earlier) => {
+    const metres = apartM(earlier.point, point);
+    const mostStrayM = STRAYS * Math.max(strayM, earlier.strayM);
+    return [metres - mostStrayM, metres + mostStrayM].map((far) => (1000 * far) / (at - earlier.at));
+  });
+  const moved = ranges.findIndex(([least]) => least > 0);
+  if (moved < 0) return [0, 0]; // as far as one can tell
+  let [least, most] = ranges[moved];
+  for (const [slowest, fastest] of ranges.slice(moved + 1)) {
+    if (slowest > most || fastest < least) break;
+    [least, most] = [Math.max(least, slowest), Math.min(most, fastest)];
+  }
+  return [least, most];
 }
 
 function speedFit(
@@ -129,7 +143,7 @@ function placeFit(
   if (manner === 'on') {
     const place = places[index]!;
     const vagueM = place.vagueM / 5;
-    return bell(Math.hypot(place.offM, Math.max(0, doneM - place.doneM - vagueM)), 1.5 * strayM + vagueM);
+    return bell(Math.hypot(place.offM, Math.max(0, doneM - place.doneM - vagueM)), STRAYS * strayM + vagueM);
   }
   if (manner === 'other' || index === 0) return 1;
   const fromStopsM = [ways[index - 1]!.end, ways[index]?.start].map((stop) => (stop ? apartM(stop, point) : Infinity));
@@ -231,7 +245,7 @@ export function weigh(
   now: Sight,
   trail: readonly Sight[],
 ): void {
-  const speed = speedOf(fix, now, trail[0]);
+  const speed = speedOf(fix, now, trail);
   const last = trail.at(-1);
   now.endSince = endSinceOf(ways, now, last);
   if (last) moveOn(states, ways, last, now, speed[0]);
