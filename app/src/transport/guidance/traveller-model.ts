@@ -11,13 +11,13 @@ type Manner = (typeof MANNERS)[number];
 
 const STANDING_MPS = 0.5; // and less
 const WALK_MPS = { usual: 1.3, spread: 0.3, most: 2.5 };
-const CYCLE_MPS = { usual: 5, spread: 0.5 };
+const CYCLE_MPS = { usual: 5, spread: 0.7 };
 const NEVER = 0.001; // but for a mistake of the receiver
 /** How well it fits to stand, to walk, to go like a bicycle and to drive. */
 const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, number]>> = {
   foot: [1, 1, NEVER, NEVER],
   other: [0.5, 0.5, 1, 0.3],
-  on: [1, 0.1, 0.4, 1],
+  on: [1, 0.1, 0.3, 1],
 };
 /** How well it fits somebody on foot to stand at a stop where no ride awaits them. */
 const LINGERING_FIT = 0.2;

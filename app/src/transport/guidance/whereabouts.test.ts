@@ -134,6 +134,10 @@ test('who cycles along the line to the stop, or takes a train the other way, sti
   expect(me.wait(60).press(1, true).go([-1000, 0], 12).shown()).toBe('before 1');
 });
 
+test.each([4, 5])('who waits at the stop and then cycles home along the line at %d m/s is not in the train', (mps) => {
+  expect(travel(STOP).wait(200).go([1500, 0], mps).wait(300).shown()).toBe('before 1');
+});
+
 test('who sleeps over a change is found on the next ride', () => {
   const me = travel(STOP).wait(60).go([3000, 0], 12).sleep().go(CHANGE, 12).go(NEXT_STOP, 1.3).wait(120);
   expect(me.go([6060, 1000], 12).shown()).toBe('rides 1');
