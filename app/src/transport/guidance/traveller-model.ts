@@ -19,8 +19,8 @@ const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, numb
   other: [0.5, 0.5, 1, 0.3],
   on: [1, 0.1, 0.3, 1],
 };
-/** How well it fits somebody on foot to stand at a stop where no ride awaits them. */
-const LINGERING_FIT = 0.2;
+/** How well it fits somebody on foot to stand at a stop where no ride awaits them. Who does so for longer has a reason. */
+const LINGERING = { fit: 0.2, mostS: 280 };
 /** As parts of a ride's planned time: the shortest, and a usual delay. */
 const PACE = { shortest: 0.8, late: 0.1 };
 /** Some vehicles are held up for longer, also right before a stop. */
@@ -29,7 +29,7 @@ const HELD_UP = { share: 0.1, usualS: 200 };
 /** How long it usually takes until somebody does it who can. */
 const USUAL_S = {
   getOn: 200,
-  getOff: 20,
+  getOff: 17,
   leaveStart: 20, // a vehicle its first stop
   mount: 300, // a bicycle or a taxi, on a long way to the first stop
   mountLater: 7200,
@@ -84,14 +84,14 @@ function endSinceOf(ways: readonly PlannedWay[], { at, point }: Sight, last?: Si
   return last?.endSince ?? (metres < STOP_M.platforms ? at : undefined);
 }
 
-/** Who has come by a ride leaves the stop, unless the next one starts there. Who is there for long has a reason. */
+/** Who has come by a ride leaves the stop, unless the next one starts there. */
 function lingers(
   next: PlannedWay | undefined,
   ways: readonly PlannedWay[],
   { at, point, endSince = -Infinity }: Sight,
 ): boolean {
   const isNear = (stop: Point) => apartM(stop, point) < STOP_M.platforms;
-  if (at - endSince > HELD_UP.usualS * 1000 || (next && isNear(next.start))) return false;
+  if (at - endSince > LINGERING.mostS * 1000 || (next && isNear(next.start))) return false;
   return ways.some(({ end }) => isNear(end));
 }
 
@@ -127,7 +127,7 @@ function speedFit(
   const isMeasured = least === most;
   const [standing, walking, cycling, driving] = SPEED_FITS[manner];
   const fitAt = (mps: number): number => {
-    if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, now) ? LINGERING_FIT : standing;
+    if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, now) ? LINGERING.fit : standing;
     if (mps >= WALK_MPS.most) return driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
     return manner === 'foot' && isMeasured ? bell(Math.abs(mps - WALK_MPS.usual), WALK_MPS.spread) : walking;
   };
