@@ -29,6 +29,8 @@ const HELD_UP = { share: 0.1, usualS: 200 };
 /** How long it usually takes until somebody does it who can. */
 const USUAL_S = {
   getOn: 200,
+  getOnElsewhere: 3600, // at another stop than planned
+  findOut: 300, // that the other vehicle is the planned one
   getOff: 17,
   leaveStart: 20, // a vehicle its first stop
   mount: 300, // a bicycle or a taxi, on a long way to the first stop
@@ -58,8 +60,11 @@ export type Sight = {
   endSince?: number;
 };
 
-/** `weight` is the belief before the latest position, and `fit` how well that agrees. */
-export type State = { manner: Manner; index: number; weight: number; fit: number; doneM: number };
+/**
+ * `weight` is the belief before the latest position, and `fit` how well that agrees. `near` is how well it agrees with
+ * somebody on foot to be so far from the stops: who stays there tells nothing new, so it is not added up.
+ */
+export type State = { manner: Manner; index: number; weight: number; fit: number; near: number; doneM: number };
 
 const NEGLIGIBLE = 1e-12;
 
@@ -67,14 +72,14 @@ const chance = (seconds: number, usualS: number): number => (seconds > 0 ? 1 - M
 const bell = (metres: number, spreadM: number): number =>
   metres > 0 ? Math.max(NEVER, Math.exp(-((metres / spreadM) ** 2) / 2)) : 1;
 
-export const likelihoodOf = ({ weight, fit }: State): number => weight * fit;
+export const likelihoodOf = ({ weight, fit, near }: State): number => weight * fit * near;
 
 /** Nobody has got farther than the first ride. */
 export const setOut = (ways: readonly PlannedWay[]): State[] =>
   [...ways, null].flatMap((way, index) =>
     MANNERS.slice(0, way ? 3 : 2).map((manner) => {
       const weight = index ? 0 : SETTING_OUT[manner];
-      return { manner, index, weight, fit: 1, doneM: 0 };
+      return { manner, index, weight, fit: 1, near: 1, doneM: 0 };
     }),
   );
 
@@ -118,6 +123,13 @@ function speedOf(
   return [least, most];
 }
 
+/** Of all that is no walk. */
+const rideFit = (cycling: number, driving: number, mps: number): number =>
+  driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
+
+/** With its stops, many a bus is no faster than a bicycle. */
+const likeCycling = ({ mps }: PlannedWay): number => Math.min(1, (CYCLE_MPS.usual / mps) ** 2);
+
 function speedFit(
   { manner, index }: State,
   ways: readonly PlannedWay[],
@@ -125,27 +137,27 @@ function speedFit(
   [least, most]: [number, number],
 ): number {
   const isMeasured = least === most;
-  const [standing, walking, cycling, driving] = SPEED_FITS[manner];
+  const [standing, walking, cyclingNow, driving] = SPEED_FITS[manner];
+  const cycling = manner === 'on' && !isMeasured ? likeCycling(ways[index]!) : cyclingNow;
   const fitAt = (mps: number): number => {
     if (mps < STANDING_MPS) return manner === 'foot' && lingers(ways[index], ways, now) ? LINGERING.fit : standing;
-    if (mps >= WALK_MPS.most) return driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
+    if (mps >= WALK_MPS.most) return rideFit(cycling, driving, mps);
     return manner === 'foot' && isMeasured ? bell(Math.abs(mps - WALK_MPS.usual), WALK_MPS.spread) : walking;
   };
   return (fitAt(least) + fitAt((least + most) / 2) + fitAt(most)) / 3;
 }
 
-/** Vehicles keep to their way, and go forwards; people change and arrive within a walk of the stops. */
-function placeFit(
-  { manner, index, doneM }: State,
-  ways: readonly PlannedWay[],
-  { point, strayM, places }: Sight,
-): number {
-  if (manner === 'on') {
-    const place = places[index]!;
-    const vagueM = place.vagueM / 5;
-    return bell(Math.hypot(place.offM, Math.max(0, doneM - place.doneM - vagueM)), STRAYS * strayM + vagueM);
-  }
-  if (manner === 'other' || index === 0) return 1;
+/** Vehicles keep to their way, and go forwards. */
+function wayFit({ manner, index, doneM }: State, { strayM, places }: Sight): number {
+  if (manner !== 'on') return 1;
+  const place = places[index]!;
+  const vagueM = place.vagueM / 5;
+  return bell(Math.hypot(place.offM, Math.max(0, doneM - place.doneM - vagueM)), STRAYS * strayM + vagueM);
+}
+
+/** People change and arrive within a walk of the stops. */
+function nearFit({ manner, index }: State, ways: readonly PlannedWay[], { point }: Sight): number {
+  if (manner !== 'foot' || index === 0) return 1;
   const fromStopsM = [ways[index - 1]!.end, ways[index]?.start].map((stop) => (stop ? apartM(stop, point) : Infinity));
   return bell(Math.min(...fromStopsM) - CHANGE_M, CHANGE_M);
 }
@@ -188,8 +200,11 @@ function moveOn(
 
     const isAtStart = isSlow && place.doneM < STOP_M.platforms;
     const leaves = isAtStart ? chance(leftS, USUAL_S.leaveStart) : 0;
-    const stays = (1 - getsOff) * (1 - givesUp) * (1 - leaves);
-    add(index, 'on', ridden * stays, Math.max(doneM, place.doneM - now.strayM));
+    const stays = ridden * (1 - getsOff) * (1 - givesUp) * (1 - leaves);
+    const wasAtEnd = doneM > lengthM - STOP_M.platforms;
+    const isCarriedOn = wasAtEnd && apartM(end, now.point) > STOP_M.platforms + STRAYS * now.strayM;
+    if (isCarriedOn) add(index + 1, 'other', stays);
+    else add(index, 'on', stays, Math.max(doneM, place.doneM - STRAYS * now.strayM));
   }
 
   /** The share of those on foot or elsewhere who get on. */
@@ -219,16 +234,29 @@ function moveOn(
     if (isAtEnd) add(index + 1, 'foot', stays * needsNoRide);
   }
 
+  /** Some are in the vehicle of the ride after all. Returns the weight of those who are not. */
+  function join(index: number, weight: number, usualS: number): number {
+    if (!ways[index]) return weight;
+    const { doneM } = last.places[index]!;
+    const joining = weight * chance(seconds, usualS);
+    ride(index, joining, seconds, doneM, doneM);
+    return weight - joining;
+  }
+
   const isNew = 1 - Math.exp(-seconds / ALIKE_S);
+  const passedM = apartM(last.point, now.point) - STRAYS * Math.max(last.strayM, now.strayM);
+  const [, , cycling, driving] = SPEED_FITS.other;
+  const unseenFit = seconds > ALIKE_S ? rideFit(cycling, driving, passedM / seconds) : 1;
   for (const { manner, index, weight: before, fit, doneM } of states) {
     const weight = before * fit ** isNew;
     if (manner === 'on') ride(index, weight, seconds, doneM, last.places[index]!.doneM);
-    else if (manner === 'foot') walk(index, weight, seconds, last.point);
+    else if (manner === 'foot') walk(index, join(index, weight, USUAL_S.getOnElsewhere), seconds, last.point);
     else {
-      const getsOn = board(index, weight, seconds, last.point);
+      const others = join(index, weight * unseenFit, USUAL_S.findOut);
+      const getsOn = board(index, others, seconds, last.point);
       const dismounts = isSlow ? chance(seconds, USUAL_S.dismount) : 0;
-      add(index, 'foot', weight * dismounts);
-      add(index, 'other', weight * (1 - getsOn) * (1 - dismounts));
+      add(index, 'foot', others * dismounts);
+      add(index, 'other', others * (1 - getsOn) * (1 - dismounts));
     }
   }
   for (const [at, state] of states.entries()) Object.assign(state, next[at]);
@@ -250,7 +278,10 @@ export function weigh(
   now.endSince = endSinceOf(ways, now, last);
   if (last) moveOn(states, ways, last, now, speed[0]);
   else for (const state of states) state.doneM = now.places[state.index]?.doneM ?? 0;
-  for (const state of states) state.fit = speedFit(state, ways, now, speed) * placeFit(state, ways, now);
+  for (const state of states) {
+    state.fit = speedFit(state, ways, now, speed) * wayFit(state, now);
+    state.near = nearFit(state, ways, now);
+  }
   const total = states.reduce((sum, state) => sum + likelihoodOf(state), 0);
   for (const state of states) state.weight /= total;
 }

@@ -60,6 +60,7 @@ export function createEstimate() {
       state.weight = (1 - TRUST) * state.weight + Number(isThere) * TRUST;
       if (!isThere) continue;
       state.fit = 1;
+      state.near = 1;
       state.doneM = trail.at(-1)?.places[state.index]?.doneM ?? 0;
     }
   }
