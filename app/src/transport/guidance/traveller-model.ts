@@ -202,7 +202,7 @@ function moveOn(
     const leaves = isAtStart ? chance(leftS, USUAL_S.leaveStart) : 0;
     const stays = ridden * (1 - getsOff) * (1 - givesUp) * (1 - leaves);
     const wasAtEnd = doneM > lengthM - STOP_M.platforms;
-    const isCarriedOn = wasAtEnd && apartM(end, now.point) > STOP_M.platforms + STRAYS * now.strayM;
+    const isCarriedOn = wasAtEnd && place.offM > STRAYS * now.strayM;
     if (isCarriedOn) add(index + 1, 'other', stays);
     else add(index, 'on', stays, Math.max(doneM, place.doneM - STRAYS * now.strayM));
   }

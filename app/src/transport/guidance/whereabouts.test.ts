@@ -27,8 +27,9 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** Sends a position each second, and follows the estimate as the page does. A poor phone strays and tells no speed. */
-function travel(start: Place, { isPoor = false } = {}) {
+function travel(start: Place, { isPoor = false, seconds = 600 } = {}) {
   const estimate = createEstimate();
+  const rides = RIDES.map((ride) => ({ ...ride, seconds }));
   const plan = {};
   let here = start;
   let isAwake = true;
@@ -39,7 +40,7 @@ function travel(start: Place, { isPoor = false } = {}) {
     if (!isAwake) return;
     const strayM = isPoor ? 25 * Math.sin(Date.now() / 40_000) : 0;
     const fix = fixAt(shifted(here[0] + strayM, here[1] + strayM), isPoor ? { accuracy: 30 } : { speed: mps });
-    const place = estimate.observe({ plan, rides: () => RIDES, leg, isRiding }, fix);
+    const place = estimate.observe({ plan, rides: () => rides, leg, isRiding }, fix);
     if (!place) return;
     leg = place.ride + Number(place.stage === 'after');
     isRiding = place.stage === 'on';
@@ -136,6 +137,25 @@ test('who cycles along the line to the stop, or takes a train the other way, sti
 
 test.each([4, 5])('who waits at the stop and then cycles home along the line at %d m/s is not in the train', (mps) => {
   expect(travel(STOP).wait(200).go([1500, 0], mps).wait(300).shown()).toBe('before 1');
+});
+
+test('who comes to the first stop in the planned train, and hears nothing while it stands there, is found on board', () => {
+  const me = travel([-3000, 0]).go([-200, 0], 12).sleep().go(STOP, 12).wait(25).go([300, 0], 12).wake();
+  expect(me.go([1200, 0], 12).shown()).toBe('rides 1');
+});
+
+test('who rides past the change is not believed to be on the next ride', () => {
+  const me = travel(STOP).wait(30).go(CHANGE, 12).wait(25);
+  for (const east of [6100, 6300, 7000]) expect(me.go([east, 0], 12).shown()).toBe('rides 1');
+  expect(me.wait(120).shown()).toBe('before 3');
+});
+
+test('a bus as slow as a bicycle is a ride, also by a phone that strays and tells no speed', () => {
+  const me = travel(STOP, { isPoor: true, seconds: 1200 }).wait(30);
+  for (let east = 300; east <= 4500; east += 300) {
+    me.go([east, 0], 6).wait(15);
+    if (east >= 1200) expect([east, me.shown()]).toEqual([east, 'rides 1']);
+  }
 });
 
 test('who sleeps over a change is found on the next ride', () => {
