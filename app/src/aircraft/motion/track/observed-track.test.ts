@@ -336,6 +336,19 @@ test('an aircraft that turns passes each report without a jerk, and is in the sa
   expect(Math.hypot(ends[0][0] - ends[1][0], ends[0][2] - ends[1][2])).toBeLessThan(15);
 });
 
+test.each([
+  ['', {}],
+  [', also where one leaves out its course', { heading: undefined, track: undefined }],
+])('between its reports an aircraft that turns is drawn on its circle%s', (_, change) => {
+  const reports = [12, 24, 36, 48, 60, 72].map((time) => ({ ...turning(time, 3), ...(time === 36 && change) }));
+  const aircraft = observed(reports as PositionReport[]);
+  for (let time = 12; time < 60; time += 1) {
+    const [x, , z] = smoothedPose(aircraft, time, BEARING)!.position;
+    const [trueX, , trueZ] = turning(time, 3).position!;
+    expect(Math.hypot(x - trueX, z - trueZ)).toBeLessThan(8);
+  }
+});
+
 test('an aircraft that turns is in the same place whenever the page hears of what it did later', () => {
   const ends = [0, 2].map((lateS) => {
     const aircraft = observed([0, 10, 20].map((time) => turning(time, 2)));

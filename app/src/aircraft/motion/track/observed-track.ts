@@ -275,34 +275,13 @@ function writeCurve(
 
   const gap = b.observed_at - a.observed_at;
   const f = MathUtils.clamp((time - a.observed_at) / gap, 0, 1);
-  let vx = 0;
-  let vz = 0;
-  for (let axis = 0; axis < 3; axis += 1) {
-    const start = a.position[axis];
-    const slope = (b.position[axis] - start) / gap;
-    if (Math.abs(slope) < 1e-6) {
-      pose.position[axis] = start;
-      continue;
-    }
-    // Tangents of a monotone cubic: the curve never swings beyond its two reports.
-    let m0 = Math.max(0, from.velocity[axis] / slope);
-    let m1 = Math.max(0, to.velocity[axis] / slope);
-    const steepness = m0 ** 2 + m1 ** 2;
-    if (steepness > 9) {
-      m0 *= 3 / Math.sqrt(steepness);
-      m1 *= 3 / Math.sqrt(steepness);
-    }
-    const share = f * (1 - f) ** 2 * m0 + f ** 2 * (3 - 2 * f) - f ** 2 * (1 - f) * m1;
-    pose.position[axis] = start + slope * gap * share;
-    const speed = slope * ((1 - f) * (1 - 3 * f) * m0 + 6 * f * (1 - f) + f * (3 * f - 2) * m1);
-    if (axis === 0) vx = speed;
-    if (axis === 2) vz = speed;
-  }
+  writeBetween(PLAN, from, to, f, pose);
+  writeBetween(HEIGHT, from, to, f, pose);
 
   const nextYaw = displayYaw(b, bearing);
-  const speed = Math.hypot(vx, vz);
+  const speed = Math.hypot(slopes[0], slopes[2]);
   if (yaw !== null && nextYaw !== null) pose.yaw = blendYaw(yaw, nextYaw, f);
-  else pose.yaw = speed > 0.5 ? Math.atan2(-vz, vx) : null;
+  else pose.yaw = speed > 0.5 ? Math.atan2(-slopes[2], slopes[0]) : null;
   const grounded = a.on_ground === true && b.on_ground === true;
   pose.ground = grounded || (a.on_ground === true && f === 0) || (b.on_ground === true && f === 1);
   if (!pose.ground) {
@@ -314,6 +293,57 @@ function writeCurve(
   }
   pose.speed = speed * KMH_PER_MS;
   pose.time = time;
+}
+
+const PLAN = [0, 2] as const;
+const HEIGHT = [1] as const;
+const STEEPEST = 3; // tangents together, in slopes of the straight way: with more, the curve would swing back
+const slopes: ScenePoint = [0, 0, 0]; // m/s
+
+/**
+ * A cubic curve from report to report that leaves and comes as fast as they say, but never moves against its way. Both
+ * axes of the plan bend together: a turn bulges to its side, whichever way the scene lies. Leaves its speed in `slopes`.
+ */
+function writeBetween(
+  axes: readonly number[],
+  { sample: a, velocity: leaves }: AcceptedEntry,
+  { sample: b, velocity: comes }: AcceptedEntry,
+  f: number,
+  { position }: AircraftPose,
+): void {
+  const gap = b.observed_at - a.observed_at;
+  let square = 0;
+  let ahead0 = 0;
+  let ahead1 = 0;
+  for (const axis of axes) {
+    const slope = (b.position[axis] - a.position[axis]) / gap;
+    square += slope ** 2;
+    ahead0 += leaves[axis] * slope;
+    ahead1 += comes[axis] * slope;
+  }
+  if (square < 1e-12) {
+    for (const axis of axes) {
+      position[axis] = a.position[axis];
+      slopes[axis] = 0;
+    }
+    return;
+  }
+  const back0 = Math.min(0, ahead0 / square);
+  const back1 = Math.min(0, ahead1 / square);
+  let steepness = 0;
+  for (const axis of axes) {
+    const slope = (b.position[axis] - a.position[axis]) / gap;
+    steepness += (leaves[axis] - back0 * slope) ** 2 + (comes[axis] - back1 * slope) ** 2;
+  }
+  const share = Math.min(1, STEEPEST * Math.sqrt(square / steepness));
+  for (const axis of axes) {
+    const slope = (b.position[axis] - a.position[axis]) / gap;
+    const m0 = share * (leaves[axis] - back0 * slope);
+    const m1 = share * (comes[axis] - back1 * slope);
+    position[axis] =
+      a.position[axis] + gap * (f * (1 - f) ** 2 * m0 + f ** 2 * (3 - 2 * f) * slope - f ** 2 * (1 - f) * m1);
+    slopes[axis] = (1 - f) * (1 - 3 * f) * m0 + 6 * f * (1 - f) * slope + f * (3 * f - 2) * m1;
+  }
 }
 
 const pitchShare = ({ position }: AircraftPose): number =>

@@ -82,10 +82,14 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
 
   // The nearer neighbour counts for more.
   const [since, until] = [sample.observed_at - from.observed_at, to.observed_at - sample.observed_at];
-  const [vx, vz] = [0, 2].map((axis) => {
+  const [leaves, comes] = [flownVelocity(from, sample, bearing), flownVelocity(to, sample, bearing)];
+  const [vx, vz] = [0, 2].map((axis, index) => {
     const came = (sample.position[axis] - from.position[axis]) / since;
     const goes = (to.position[axis] - sample.position[axis]) / until;
-    return since && until ? (came * until + goes * since) / (since + until) : since ? came : goes;
+    // Who turns got on between two reports as he flew halfway: at their ends he differs from that by as much.
+    const here = leaves ? 2 * came - leaves[index] : came;
+    const then = comes ? 2 * goes - comes[index] : goes;
+    return since && until ? (here * until + then * since) / (since + until) : since ? here : then;
   });
   const moves = planDistance(from.position, to.position) >= HAS_COURSE_M;
   const track = moves ? (bearing - (Math.atan2(-vz, vx) * 180) / Math.PI + 720) % 360 : courseOf(from);
@@ -94,6 +98,15 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
     speed_kmh: sample.speed_kmh ?? (moves ? Math.hypot(vx, vz) * KMH_PER_MS : 0),
     ...(course === null && { track }),
   };
+}
+
+/** m/s along x and z, of a neighbour that tells it. On the ground speeds change from one moment to the next. */
+function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
+  const course = courseOf(neighbour);
+  if (neighbour === sample || neighbour.on_ground || sample.on_ground) return null;
+  if (course === null || !isNumber(neighbour.speed_kmh)) return null;
+  const yaw = yawOfCourse(course, bearing);
+  return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
 }
 
 const STALE = { fromMs: 22, leastMs: 8, mostMs: 30 }; // off by more, it is the place that is wrong
