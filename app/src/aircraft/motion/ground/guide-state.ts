@@ -19,6 +19,8 @@ export type GroundGuideState = {
   covered: number;
   /** When it begins and ends to cover them: the times of the reports, unless it is ahead of these. */
   span: readonly [from: number, to: number];
+  /** m/s at its ends, where the reports tell them. */
+  speeds: readonly [leaves: number, comes: number] | null;
   /** Metres past the newer report that it may go without another one. */
   beyond: number;
   time: number;
@@ -47,6 +49,7 @@ export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause eve
 export const LONGEST_FRAME_S = 0.1;
 export const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
 export const TURN_PER_S = 0.5; // rad
+const STEEPEST = 3; // both speeds together, in mean speeds: with more, the way would lead back
 
 export function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
   const index = stationAfter(stations, distance);
@@ -74,9 +77,22 @@ export function drawGuided(
   return guided;
 }
 
-/** How much of the way between two reports lies behind at a time. */
-export function shareOf(span: GroundGuideState['span'], time: number): number {
-  return span[1] > span[0] ? MathUtils.clamp((time - span[0]) / (span[1] - span[0]), 0, 1) : 0;
+/**
+ * Metres between two reports that lie behind at a time. It left the one and came to the other as fast as they say: at an
+ * even pace, whoever brakes would be taken for one who is ahead of his reports, and brake once more.
+ */
+export function coveredAt(
+  { span, covered, speeds }: Pick<GroundGuideState, 'span' | 'covered' | 'speeds'>,
+  time: number,
+) {
+  const gap = span[1] - span[0];
+  if (gap <= 0 || covered <= 0) return 0;
+  const f = MathUtils.clamp((time - span[0]) / gap, 0, 1);
+  if (!speeds) return covered * f;
+  const [leaves, comes] = speeds;
+  const share = Math.min(1, (STEEPEST * covered) / (gap * Math.hypot(leaves, comes)));
+  const bends = f * (1 - f) * share * gap * ((1 - f) * leaves - f * comes);
+  return covered * f ** 2 * (3 - 2 * f) + bends;
 }
 
 /** km/h; a model that follows its reports may itself be slower or faster. */

@@ -4,19 +4,19 @@ import type { AircraftPose } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
-import { courseOf } from '../track/reports';
+import { courseOf, speedOf } from '../track/reports';
 import { type Fit, type GuideLines, type GuideRoute, measured, type WayAhead } from './guide-lines';
 import { joined, nearestOnRoute, yawAt } from './guide-routes';
 import {
   ASIDE_M,
   type Between,
+  coveredAt,
   FASTEST_MS,
   type GroundGuideState,
   LONGEST_PREDICTION_S,
   OFF_ROUTE_M,
   reportedSpeedOf,
   STANDING_KMH,
-  shareOf,
   wasDriven,
   writePoint,
 } from './guide-state';
@@ -35,7 +35,7 @@ const AT_START_M = 1; // whoever has yet to come to the start of a way can turn 
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
 type Detour = Pick<GroundGuideState, 'route' | 'leadIn' | 'covered' | 'distance'> &
-  Partial<Pick<GroundGuideState, 'span'>>;
+  Partial<Pick<GroundGuideState, 'span' | 'speeds'>>;
 /** The way between two reports, and where the reports are on the lines; a rolling aircraft doesn't turn on the spot. */
 type Rejoin = Pick<Detour, 'route' | 'covered'> & {
   ends: { first: Fit; next: ObservationSample; latest: ObservationSample };
@@ -102,6 +102,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
         ? null
         : (groundGuide ?? (drawn && startAt(drawn, time - dt)));
     const span = [from.observed_at, to.observed_at] as const;
+    const speeds = isNumber(from.speed_kmh) && isNumber(to.speed_kmh) ? ([speedOf(from), speedOf(to)] as const) : null;
     const stands = isGuess || time < from.observed_at; // whoever was just heard first has yet to begin
     const state: GroundGuideState = {
       stamp,
@@ -111,9 +112,10 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       leadIn: 0,
       covered,
       span,
+      speeds,
       beyond,
       time: start?.time ?? time - dt,
-      distance: covered * shareOf(span, time),
+      distance: coveredAt({ span, covered, speeds }, time),
       speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
@@ -180,12 +182,15 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
         covered: shortcut.length,
         distance: 0,
         span: [time, ends.latest.observed_at],
+        speeds: null,
       };
     }
     if (leadIn) return before(leadIn);
     if (straightOn) {
       const passed = nearestOnRoute(straightOn, route.stations[0].point).distance;
-      return { route: straightOn, leadIn: passed, covered: covered && straightOn.length - passed, distance: 0 };
+      const way = { route: straightOn, leadIn: passed, covered: covered && straightOn.length - passed, distance: 0 };
+      // Past the older report it has only the rest of the way to go, from now on.
+      return passed > 0 || !covered ? way : { ...way, span: [time, ends.next.observed_at], speeds: null };
     }
     if (!rolls) return null;
 
@@ -254,6 +259,7 @@ export function offLinesState(
     leadIn: isNewest ? length : 0,
     covered: isNewest ? 0 : length,
     span: [isNewest ? to.observed_at : time, to.observed_at],
+    speeds: null,
     beyond: 0,
     time: start.time,
     distance: 0,

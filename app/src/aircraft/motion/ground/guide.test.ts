@@ -272,6 +272,15 @@ test('an aircraft that was drawn past a turn-off that is not mapped turns nose f
   expect(last(drawn).position[2]).toBeGreaterThan(480);
 });
 
+test('an aircraft that brakes between two reports does so once, and follows them', () => {
+  const aircraft = observed([onGround(0, [100, 300], 64), onGround(30, [400, 300], 22), onGround(45, [490, 300], 22)]);
+  const drawn = play(aircraft, 0, 45);
+  expect(Math.min(...drawn.map(({ speed }) => speed))).toBeGreaterThan(18);
+  const [early, late] = [drawn[150]!, drawn[300]!].map(({ position }) => position[0]);
+  expect(early).toBeGreaterThan(280); // at an even pace it would be at 250
+  expect(late).toBeCloseTo(400, -1);
+});
+
 test('an aircraft that has stopped keeps its heading, though its reports have it a little askew', () => {
   const askew = { heading: 96, track: 96 };
   const aircraft = observed([onGround(0, [480, 300], 20), onGround(10, [500, 300], 0, askew)]);

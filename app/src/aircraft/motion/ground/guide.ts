@@ -9,6 +9,7 @@ import { createGuideLines } from './guide-lines';
 import { yawAt } from './guide-routes';
 import {
   type Between,
+  coveredAt,
   drawGuided,
   FASTEST_MS,
   type GroundGuideState,
@@ -17,7 +18,6 @@ import {
   LONGEST_SPAN_S,
   reportedSpeedOf,
   STANDING_KMH,
-  shareOf,
   TURN_PER_S,
   wasDriven,
   wasGuided,
@@ -42,6 +42,7 @@ const NOBODY: OtherAircraft = [];
 const SLICE_S = 0.05;
 const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
 const CATCH_UP_PER_S = 0.35;
+const AHEAD_SHARE = 0.5; // of its reported speed, at most, by which who is ahead rolls slower
 const ACCELERATION_MS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
 const STOPPED_MS = 0.1;
@@ -112,7 +113,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const predicts = state.span[0] === state.span[1];
     const ahead = predicts
       ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted)
-      : state.covered * shareOf(state.span, time);
+      : coveredAt(state, time);
     const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyond) : Infinity);
     const target = Math.min(route.length, state.leadIn + ahead);
     const since = time - state.time;
@@ -130,11 +131,12 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
       const most = Math.cos(here - state.yaw) < REVERSING.facing ? FASTEST_MS.backwards : fastest;
       const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
-      const wanted = reportedSpeedOf(pose) / KMH_PER_MS + CATCH_UP_PER_S * (target - state.distance);
+      const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MS, target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
-      // Never ahead of its reports; but whoever is brakes, and doesn't stop at once.
-      const braked = Math.max(0, state.speed - ACCELERATION_MS2.down * slice);
+      // Never ahead of its reports; but whoever is lets them come, and doesn't stop at once.
+      const rollsOn = state.distance > target ? Math.min(wanted, limit) : 0;
+      const braked = Math.max(rollsOn, state.speed - ACCELERATION_MS2.down * slice);
       const furthest = Math.max(target, state.distance + braked * slice);
       const next = MathUtils.clamp(
         state.distance + speed * slice,
@@ -146,7 +148,8 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = next;
     }
     state.time = time;
-    const rolled = Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before));
+    const rolls = state.speed >= STOPPED_MS; // over the last centimetres it keeps its nose, as it does when it stands
+    const rolled = rolls ? Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before)) : 0;
     return rolled + (standsAskew(state, pose) ? TURN.standingPerS * seconds : 0);
   }
 
@@ -256,6 +259,17 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       return taxi(way, pose, advance(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)));
     },
   };
+}
+
+/**
+ * m/s of an aircraft so many metres behind its reports, or ahead of them: as much faster or slower than these as it can
+ * lose again on the way. Whoever is ahead lets them come, but rolls on.
+ */
+function pacedSpeed(reportedMs: number, behindM: number): number {
+  const metres = Math.abs(behindM);
+  const most = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MS2.planned * metres));
+  // Who is behind does get there.
+  return behindM > 0 ? reportedMs + Math.max(STOPPED_MS, most) : reportedMs - Math.min(most, AHEAD_SHARE * reportedMs);
 }
 
 function standsAtItsPlace(
