@@ -130,7 +130,11 @@ export function createTrafficFrame({
       if (frame.now - aircraft.observed_at >= forgottenS && mayForget()) fleet.removeFlight(aircraft);
       return;
     }
-    if (!pose) return; // no usable report yet: it stays where it is
+    if (!pose) {
+      // Nothing tells yet where it is: it stays where it was, if it was anywhere.
+      aircraft.object.visible = aircraft.renderState !== undefined;
+      return;
+    }
     rememberPose(aircraft, pose, frame.time);
     if (pose.recoveryUnaligned) markers.refreshPositionMarker(aircraft);
     if (!wasDrawn || !staysBehind(aircraft, aircraft.object, pose, frame.time, elapsed)) placeModel(aircraft, pose);

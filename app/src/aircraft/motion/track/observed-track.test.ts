@@ -215,6 +215,12 @@ test('until the moment of its first report an aircraft flies towards it, or stan
   expect(smoothedPose(observed(taxiing), 5, BEARING)!.position[0]).toBe(100);
 });
 
+test('an aircraft that is first heard just after its take-off is drawn from there on, and does not fly through the ground', () => {
+  const aircraft = observed([report(10, { position: [900, 40, 0], vertical_rate: 2000 })]);
+  expect(observedMotionPose(aircraft, 5, BEARING)).toBeNull();
+  expect(observedMotionPose(aircraft, 8, BEARING)!.position[0]).toBeCloseTo(720);
+});
+
 test('an aircraft whose reports have it far away for half a minute flies on meanwhile', () => {
   const astray = [10, 20, 30].map((at) => report(at, { position: [at * 90, 500, at % 20 ? 4000 : -4000] }));
   const aircraft = observed([report(-10), report(-5), report(0), ...astray]);

@@ -362,6 +362,7 @@ export function observedMotionPose(
   if (!pose) return null;
   const filtered = filteredTrack(track, bearing);
   const { accepted, entries } = filtered;
+  if (!track.motionOutput && tookOffSince(accepted[0], time)) return null;
   const newest = accepted[accepted.length - 1];
   const heard = entries[entries.length - 1].sample.observed_at;
   const groundY = pose.position[1];
@@ -419,6 +420,12 @@ export function observedMotionPose(
   track.motionHeard = heard;
   return pose;
 }
+
+/** Its first report has it climbing, and too low to have flown yet: nobody knows where it was on the ground. */
+const tookOffSince = ({ sample, velocity }: AcceptedEntry, time: number): boolean =>
+  !sample.on_ground &&
+  time < sample.observed_at &&
+  sample.position[1] + velocity[1] * (time - sample.observed_at) < POSE_GROUND_Y;
 
 /**
  * The time of the last re-acquisition that has come into view and was not seen before. Reports that were known and
