@@ -109,32 +109,68 @@ test.each([
   },
 );
 
-test('Taoyuan: who asks two seconds late because the page stood still has every aircraft in its place', async () => {
-  const start = midnightOf('2026-12-23') + clockSeconds('17:34') + 15;
-  const seen: Record<string, Vector3>[][] = [];
-  for (const haltS of [0, 2]) {
-    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
-    const { layer, ask } = openTraffic('RCTP', { start, byPageClocks: true });
-    const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
-    const looks: Record<string, Vector3>[] = [];
-    for (let poll = 0; poll < 6; poll++) {
-      vi.advanceTimersByTime(1000 * haltS);
-      await ask();
-      for (const seconds of [5 - haltS, 5, 5]) {
-        await playFrames(loop, { seconds, frameMs: 100 });
-        const shown = [...layer.flights].filter(([, { object, visibility }]) => object.visible && !visibility.lost);
-        looks.push(Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])));
-      }
+type Look = {
+  places: Record<string, Vector3>;
+  /** Whom the last answer had, and who was heard by the time that is shown: nobody knows where the others are. */
+  known: string[];
+};
+
+/** Every five seconds of a page that stood still for so long whenever it was about to ask. */
+async function looksOf(icao: string, start: number, hasSamples: boolean, haltS: number, frameMs: number) {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
+  const listed = new Set<string>();
+  const spoil = (answer: unknown) => {
+    const { aircraft, last_seen } = answer as Record<string, { id: string }[] | undefined>;
+    if (!aircraft || !last_seen) return answer;
+    listed.clear();
+    const strip = (report: object) => (hasSamples ? report : { ...report, samples: undefined });
+    for (const { id } of [...aircraft, ...last_seen]) listed.add(id);
+    return { ...(answer as object), aircraft: aircraft.map(strip), last_seen: last_seen.map(strip) };
+  };
+  const { layer, group, ask } = openTraffic(icao, { start, byPageClocks: true, spoil });
+  const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
+  const looks: Look[] = [];
+  for (let poll = 0; poll < 12; poll++) {
+    vi.advanceTimersByTime(1000 * haltS);
+    await ask();
+    for (const seconds of [5 - haltS, 5, 5]) {
+      await playFrames(loop, { seconds, frameMs });
+      const shown = [...layer.flights].filter(([, { object }]) => object.visible);
+      const known = [...layer.flights].filter(
+        ([id, { history }]) => listed.has(id) && history[0]?.observed_at <= group.userData['shownTime'],
+      );
+      looks.push({
+        places: Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])),
+        known: known.map(([id]) => id),
+      });
     }
-    seen.push(looks);
-    vi.useRealTimers();
   }
-  const [steady, halted] = seen;
-  const apart = steady.flatMap((places, look) =>
-    Object.entries(places).flatMap(([id, place]) => {
-      const metres = halted[look][id]?.distanceTo(place) ?? Number.NaN;
-      return metres < 20 ? [] : `after ${5 * (look + 1)} s: ${id} ${Math.round(metres)} m`;
-    }),
-  );
-  expect(apart).toEqual([]);
-});
+  vi.useRealTimers();
+  return looks;
+}
+
+test.each([
+  ['RCTP', '2026-12-23T17:34:15', true, 100],
+  ['RCTP', '2026-12-23T09:10:00', false, 1000],
+  ['RCSS', '2026-12-24T12:40:00', false, 1000],
+  ['RCSS', '2026-12-23T09:10:00', true, 100 / 3],
+  ['RCKH', '2026-12-23T17:31:00', true, 100 / 3],
+  ['RCKH', '2026-12-23T17:31:00', false, 500],
+])(
+  '%s, %s: who asks two seconds late because the page stood still has every aircraft in its place (earlier fixes in each answer: %s, %i ms a frame)',
+  async (icao, from, hasSamples, frameMs) => {
+    const start = Date.parse(`${from}+08:00`) / 1000;
+    const steady = await looksOf(icao, start, hasSamples, 0, 100);
+    const halted = await looksOf(icao, start, hasSamples, 2, frameMs);
+    const apart = steady.flatMap(({ places, known }, look) =>
+      known.flatMap((id) => {
+        const { places: late, known: knownLate } = halted[look];
+        if (!knownLate.includes(id) || (!places[id] && !late[id])) return [];
+        const metres = places[id] && late[id] ? late[id].distanceTo(places[id]) : Number.NaN;
+        return metres < 20 ? [] : `after ${5 * (look + 1)} s: ${id} ${Math.round(metres)} m`;
+      }),
+    );
+    expect(apart).toEqual([]);
+    expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
+  },
+);
