@@ -1,6 +1,7 @@
 import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
+import { findApart, type Look } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
 
@@ -109,12 +110,6 @@ test.each([
   },
 );
 
-type Look = {
-  places: Record<string, Vector3>;
-  /** Whom the last answer had, and who was heard by the time that is shown: nobody knows where the others are. */
-  known: string[];
-};
-
 /** Every five seconds of a page that stood still for so long whenever it was about to ask. */
 async function looksOf(icao: string, start: number, hasSamples: boolean, haltS: number, frameMs: number) {
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
@@ -161,16 +156,7 @@ test.each([
   async (icao, from, hasSamples, frameMs) => {
     const start = Date.parse(`${from}+08:00`) / 1000;
     const steady = await looksOf(icao, start, hasSamples, 0, 100);
-    const halted = await looksOf(icao, start, hasSamples, 2, frameMs);
-    const apart = steady.flatMap(({ places, known }, look) =>
-      known.flatMap((id) => {
-        const { places: late, known: knownLate } = halted[look];
-        if (!knownLate.includes(id) || (!places[id] && !late[id])) return [];
-        const metres = places[id] && late[id] ? late[id].distanceTo(places[id]) : Number.NaN;
-        return metres < 20 ? [] : `after ${5 * (look + 1)} s: ${id} ${Math.round(metres)} m`;
-      }),
-    );
-    expect(apart).toEqual([]);
+    expect(findApart(steady, await looksOf(icao, start, hasSamples, 2, frameMs))).toEqual([]);
     expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
   },
 );

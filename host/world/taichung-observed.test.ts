@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs';
 import { gunzipSync } from 'node:zlib';
 import { Group, type Object3D, PerspectiveCamera, Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
+import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/render-clock';
 import { createTaichungTerrain } from '../../app/src/airports/taichung/surroundings/terrain';
 import { pointInPolygon } from '../../app/src/core/plan';
 import { look } from '../../app/src/runtime/page/sight.fixture';
@@ -14,6 +15,7 @@ import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { taichungAnswer } from './answers/positions';
+import { findApart, type Look } from './looks.fixture';
 import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 2400;
@@ -185,5 +187,47 @@ test.each([true, false])(
       }),
     );
     expect(apart).toEqual([]);
+  },
+);
+
+const POLL_S = 15;
+
+/** Every five seconds of a page that was opened so much later. */
+async function looksOf(start: number, lateS: number, hasSamples: boolean, frameMs: number): Promise<Look[]> {
+  const opened = start + lateS;
+  const { preview } = openObservations(opened, undefined, hasSamples);
+  const { loop } = openFrameLoop({ observations: preview }, { clock: () => performance.now() });
+  await playFrames(loop, { seconds: POLL_S - lateS, frameMs });
+  const heardSince = new Map<string, number>();
+  const looks: Look[] = [];
+  while (looks.length < 60) {
+    await playFrames(loop, { seconds: 5, frameMs });
+    const now = Date.now() / 1000;
+    const { rows } = taichungAnswer(Math.floor(now - ((now - opened) % POLL_S)));
+    const seen = preview.snapshot();
+    for (const { row } of seen) if (!heardSince.has(row.id)) heardSince.set(row.id, row.observed_at);
+    looks.push({
+      places: Object.fromEntries(
+        seen.flatMap(({ row, position }) => (position ? [[row.id, new Vector3(...position)]] : [])),
+      ),
+      known: rows.map(({ id }) => id).filter((id) => (heardSince.get(id) ?? now) <= now - OBSERVATION_DISPLAY_DELAY),
+    });
+  }
+  preview.dispose();
+  vi.useRealTimers();
+  return looks;
+}
+
+test.each([
+  ['2026-12-23T17:31', true, 1000],
+  ['2026-12-23T17:31', false, 100 / 3],
+  ['2026-12-25T20:15', false, 500],
+])(
+  "from %s: who asks two seconds later has Taichung's aircraft in the same places (earlier fixes: %s, %i ms a frame)",
+  async (from, hasSamples, frameMs) => {
+    const start = Date.parse(`${from}:00+08:00`) / 1000;
+    const steady = await looksOf(start, 0, hasSamples, 100);
+    expect(findApart(steady, await looksOf(start, 2, hasSamples, frameMs))).toEqual([]);
+    expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
   },
 );
