@@ -317,32 +317,29 @@ function writeBetween(
   let ahead1 = 0;
   for (const axis of axes) {
     const slope = (b.position[axis] - a.position[axis]) / gap;
-    square += slope ** 2;
+    square += slope * slope;
     ahead0 += leaves[axis] * slope;
     ahead1 += comes[axis] * slope;
+    slopes[axis] = slope;
+    position[axis] = a.position[axis];
   }
-  if (square < 1e-12) {
-    for (const axis of axes) {
-      position[axis] = a.position[axis];
-      slopes[axis] = 0;
-    }
-    return;
-  }
+  if (square < 1e-12) return;
   const back0 = Math.min(0, ahead0 / square);
   const back1 = Math.min(0, ahead1 / square);
   let steepness = 0;
   for (const axis of axes) {
-    const slope = (b.position[axis] - a.position[axis]) / gap;
-    steepness += (leaves[axis] - back0 * slope) ** 2 + (comes[axis] - back1 * slope) ** 2;
+    const m0 = leaves[axis] - back0 * slopes[axis];
+    const m1 = comes[axis] - back1 * slopes[axis];
+    steepness += m0 * m0 + m1 * m1;
   }
   const share = Math.min(1, STEEPEST * Math.sqrt(square / steepness));
+  const g = 1 - f;
   for (const axis of axes) {
-    const slope = (b.position[axis] - a.position[axis]) / gap;
+    const slope = slopes[axis];
     const m0 = share * (leaves[axis] - back0 * slope);
     const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] =
-      a.position[axis] + gap * (f * (1 - f) ** 2 * m0 + f ** 2 * (3 - 2 * f) * slope - f ** 2 * (1 - f) * m1);
-    slopes[axis] = (1 - f) * (1 - 3 * f) * m0 + 6 * f * (1 - f) * slope + f * (3 * f - 2) * m1;
+    position[axis] += gap * f * (g * g * m0 + f * (3 - 2 * f) * slope - f * g * m1);
+    slopes[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
   }
 }
 
