@@ -559,15 +559,18 @@ test('whoever repeats speed and course from the air is believed on a taxiway, al
   expect(verdicts(observed(reports))).toEqual(reports.map(() => 'accepted'));
 });
 
-test('whoever brakes after the touchdown never gathers speed, though its reports repeat that from the air', () => {
-  const landed = (time: number) => 72 * time - 1.5 * Math.max(0, time - 8) ** 2;
-  const reports = [0, 10, 20, 30].map((time) =>
-    report(time, { position: [landed(time), 5.2, 0], on_ground: time > 20, speed_kmh: 259.2 }),
-  );
-  const aircraft = observed(reports);
-  const speeds = [12, 14, 16, 18, 20, 22, 24].map((time) => smoothedPose(aircraft, time, BEARING)!.speed);
-  expect(speeds).toEqual(speeds.toSorted((a, b) => b - a));
-});
+test.each([[[0, 10, 20, 30]], [[0, 15, 21, 30]]])(
+  'whoever brakes after the touchdown never gathers speed, though his reports of %j s repeat that from the air',
+  (times) => {
+    const landed = (time: number) => 72 * time - 1.5 * Math.max(0, time - 8) ** 2;
+    const reports = times.map((time) =>
+      report(time, { position: [landed(time), 5.2, 0], on_ground: time > 21, speed_kmh: 259.2 }),
+    );
+    const aircraft = observed(reports);
+    const speeds = [12, 14, 16, 18, 20, 22, 24].map((time) => smoothedPose(aircraft, time, BEARING)!.speed);
+    expect(speeds).toEqual(speeds.toSorted((a, b) => b - a));
+  },
+);
 
 test('a wrong place on the ground gives no speed to the reports beside it', () => {
   const rolled = (time: number, off = 0) =>

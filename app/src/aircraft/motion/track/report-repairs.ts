@@ -40,13 +40,16 @@ function keepInAir(sample: ObservationSample, { before, after }: Neighbours): Ob
   return { ...sample, on_ground: false, position: [x, left + climb * since, z] };
 }
 
+/** Its flag may tell that late. */
+const isDown = ({ on_ground, position }: ObservationSample): boolean =>
+  on_ground === true || position[1] <= POSE_GROUND_Y;
+
 const REPEATED_MS = 3; // off by more, speed and course are those of the report before
 
-/** On the ground, which its flag may tell late, some receivers repeat speed and course from the air: as good as none. */
+/** On the ground some receivers repeat speed and course from the air: as good as none. */
 function dropRepeatedVelocity(sample: ObservationSample, { before, told }: Neighbours): ObservationSample {
-  const { on_ground, position, speed_kmh, track, heading } = sample;
-  const isDown = on_ground || position[1] <= POSE_GROUND_Y;
-  if (!isDown || !before || !told || !isConnected(before, sample)) return sample;
+  const { speed_kmh, track, heading } = sample;
+  if (!isDown(sample) || !before || !told || !isConnected(before, sample)) return sample;
   const course = courseOf(sample);
   if (isNumber(speed_kmh) && speed_kmh !== told.speed_kmh) return sample;
   if (course !== null && course !== courseOf(told)) return sample;
@@ -103,7 +106,7 @@ function fillInVelocity(sample: ObservationSample, { before, told, after, bearin
 /** m/s along x and z, of a neighbour that tells it. On the ground speeds change from one moment to the next. */
 function flownVelocity(neighbour: ObservationSample, sample: ObservationSample, bearing: number): number[] | null {
   const course = courseOf(neighbour);
-  if (neighbour === sample || neighbour.on_ground || sample.on_ground) return null;
+  if (neighbour === sample || isDown(neighbour) || isDown(sample)) return null;
   if (course === null || !isNumber(neighbour.speed_kmh)) return null;
   const yaw = yawOfCourse(course, bearing);
   return [speedOf(neighbour) * Math.cos(yaw), -speedOf(neighbour) * Math.sin(yaw)];
