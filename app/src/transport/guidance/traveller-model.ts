@@ -123,11 +123,11 @@ function speedOf(
   return [least, most];
 }
 
-/** Of all that is no walk. */
+/** How well a speed above that of a walk fits. */
 const rideFit = (cycling: number, driving: number, mps: number): number =>
   driving + (cycling - driving) * bell(mps - CYCLE_MPS.usual, CYCLE_MPS.spread);
 
-/** With its stops, many a bus is no faster than a bicycle. */
+/** Of mean speeds: with its stops, many a bus is no faster than a bicycle. */
 const likeCycling = ({ mps }: PlannedWay): number => Math.min(1, (CYCLE_MPS.usual / mps) ** 2);
 
 function speedFit(
@@ -244,6 +244,7 @@ function moveOn(
   }
 
   const isNew = 1 - Math.exp(-seconds / ALIKE_S);
+  // Who was driven far between two positions is less likely in something else.
   const passedM = apartM(last.point, now.point) - STRAYS * Math.max(last.strayM, now.strayM);
   const [, , cycling, driving] = SPEED_FITS.other;
   const unseenFit = seconds > ALIKE_S ? rideFit(cycling, driving, passedM / seconds) : 1;
