@@ -157,6 +157,13 @@ export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint |
   return nearest;
 }
 
+const speedOf = ({ speed_kmh }: BusVehicle): number =>
+  speed_kmh > BELIEVED_KMH.above && speed_kmh < BELIEVED_KMH.below ? speed_kmh / 3.6 : 0;
+
+/** How far along its path a coach should be by its last report. */
+export const estimateAt = (coach: PreparedCoach, time: number): number =>
+  Math.min(coach.haltAt, coach.offset + speedOf(coach) * MathUtils.clamp(time - coach.observed_at, 0, RECKONED_S));
+
 const target: GuidedMotionTarget & { speed: number } = { distance: 0, speed: 0, now: 0 };
 const onPath = createRoadPose();
 
@@ -164,7 +171,7 @@ const onPath = createRoadPose();
 function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
   const age = now - coach.observed_at;
   if (dt !== undefined || coach.motion?.key !== path.key) {
-    target.distance = Math.min(coach.haltAt, coach.offset + speed * MathUtils.clamp(age, 0, RECKONED_S));
+    target.distance = estimateAt(coach, now);
     const lagM = target.distance - (coach.motion?.distance ?? target.distance);
     if (Math.abs(lagM) > OTHER_PASSAGE_M) coach.motion = undefined;
     target.speed = coach.motion && lagM > LATE.byM ? Math.max(speed, LATE.drivesMs) : speed;
@@ -201,10 +208,10 @@ function stateOf(
 
 /** The coach's own pose record, written anew; none while it is not to be seen. Only a frame's `dt` moves it. */
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
-  const { path, point, pose, speed_kmh } = coach;
+  const { path, point, pose } = coach;
   const age = now - coach.observed_at;
   if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;
-  const speed = speed_kmh > BELIEVED_KMH.above && speed_kmh < BELIEVED_KMH.below ? speed_kmh / 3.6 : 0;
+  const speed = speedOf(coach);
   const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
   const anchor = road && anchorNear(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
