@@ -7,6 +7,8 @@ import { attachKaohsiungCity } from '../../../app/src/airports/kaohsiung/city/ci
 import { readKaohsiungCityFiles } from '../../../app/src/airports/kaohsiung/city/files';
 import { buildSongshan } from '../../../app/src/airports/songshan/build-songshan';
 import { buildTaichung } from '../../../app/src/airports/taichung/build-taichung';
+import { taichungPlaces } from '../../../app/src/airports/taichung/places';
+import { buildTaoyuan } from '../../../app/src/airports/taoyuan/build-taoyuan';
 import { geoToScene } from '../../../app/src/core/geo-frame';
 import { distance, type PlanPoint, polylineLength } from '../../../app/src/core/plan';
 import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/build-steps';
@@ -50,6 +52,7 @@ function buildKaohsiungWithCity(data: AirportSceneData): SceneModel {
 }
 
 const BUILDERS = {
+  RCTP: (data: AirportSceneData): SceneModel => buildTaoyuan(data),
   RCSS: (data: AirportSceneData): SceneModel => buildSongshan(data),
   RCKH: buildKaohsiungWithCity,
   RCMQ: (data: AirportSceneData): SceneModel =>
@@ -60,7 +63,13 @@ const BUILDERS = {
 const citySceneOf = oncePer((icao: keyof typeof BUILDERS) => {
   const data: AirportSceneData = read(`packages/${icao}/airport.json`);
   const { drivingSurfaces } = BUILDERS[icao](data).groups.roads.userData;
-  return { frame: data.meta, roads: () => Object.assign(new Group(), { userData: { drivingSurfaces } }) };
+  // Taichung's stops are known only from its bus guide.
+  const places = icao === 'RCMQ' ? taichungPlaces(data, read('static/airports/RCMQ/transport-guide.json')) : [];
+  return {
+    frame: data.meta,
+    features: [...data.features, ...places],
+    roads: () => Object.assign(new Group(), { userData: { drivingSurfaces } }),
+  };
 });
 
 test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
@@ -83,12 +92,12 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
+test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   '%s: for half an hour no coach leaps, also where it turns back, and none drives against its heading',
   async (icao) => {
-    const { frame, roads } = citySceneOf(icao);
+    const { frame, features, roads } = citySceneOf(icao);
     const network = readBusNetwork(busAnswer(icao, NOON));
-    const traffic = createCoachTraffic({ network, frame, slices: { pause: async () => {} } });
+    const traffic = createCoachTraffic({ network, frame, features, slices: { pause: async () => {} } });
     await traffic.openRoads(roads());
     const last = new Map<string, Vector3>();
     const faults = new Set<string>();
@@ -122,21 +131,24 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
 );
 
 /** `answerS`: so long each answer takes. */
-type CoachPace = Omit<Pace, 'seconds'> & { answerS?: number; withinM?: number };
+type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; withinM?: number };
+/** So long it takes until some have queued behind others. */
+const QUEUED_S = 450;
 const PACES: Record<string, CoachPace> = {
   'two or three pictures a second': { frameMs: 400 },
   'a picture a second': { frameMs: 1000 },
   'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
   // Who hears two seconds later that it has left its stop is as far behind as it drives in that time, at 50 km/h and more.
-  'late answers': { frameMs: 1000 / 30, answerS: 2, withinM: 35 },
+  // It queues behind the same others all the while.
+  'late answers': { frameMs: 1000 / 30, answerS: 2, withinM: 35, seconds: QUEUED_S },
 };
 const LOOK_S = 2;
 /** A slow page may take in a report with the picture before it. */
 const WITHIN_M = 20;
 
 /** Where the page has its coaches, by the seconds that have passed. A look that falls into a long task is left out. */
-async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, ...pace }: CoachPace) {
-  const { frame, roads } = citySceneOf(icao);
+async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, seconds = 180, ...pace }: CoachPace) {
+  const { frame, features, roads } = citySceneOf(icao);
   vi.useFakeTimers({
     now: NOON * 1000,
     toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
@@ -148,6 +160,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, ...pace }
     frame,
     camera: new PerspectiveCamera(),
     network,
+    features,
     async fetcher() {
       const answer = busAnswer(icao, Math.floor(Date.now() / 1000));
       if (answerS) await new Promise((done) => setTimeout(done, answerS * 1000));
@@ -172,14 +185,14 @@ async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, ...pace }
     }
     looks.set(passedS, places);
   }
-  await playFrames({ renderFrame }, { seconds: 180, ...pace });
+  await playFrames({ renderFrame }, { seconds, ...pace });
   coaches.dispose();
   vi.useRealTimers();
   return looks;
 }
 
-test.each(['RCSS', 'RCKH'] as const)('%s: coaches are in the same places at any pace', async (icao) => {
-  const steady = await coachesSeen(icao, { frameMs: 1000 / 30 });
+test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)('%s: coaches are in the same places at any pace', async (icao) => {
+  const steady = await coachesSeen(icao, { frameMs: 1000 / 30, seconds: QUEUED_S });
   const faults: string[] = [];
   for (const [name, pace] of Object.entries(PACES)) {
     let compared = 0;

@@ -206,18 +206,23 @@ test.each([
 test('coaches stand and drive behind each other, until a report has one far ahead of those that it waits for', async () => {
   const at = (id: string, metres: number, speed_kmh: number) => ({ ...coach, id, ...east(metres), speed_kmh });
   const others = [at('standing', -500, 0), at('left', 500, 0), at('right', 500, 0), at('driving', 700, 9)];
-  const page = await open(payload({ vehicles: [at('coming', -600, 18), at('faster', 680, 27), ...others] }));
+  const page = await open(
+    payload({ vehicles: [at('coming', -600, 18), at('next', -650, 18), at('faster', 680, 27), ...others] }),
+  );
   const apart = (one: string, other: string) => page.placeOf(one).clone().distanceTo(page.placeOf(other));
   for (let second = 1; second < 50; second++) {
     page.passTo(second);
     const least = Math.min(apart('standing', 'coming'), apart('left', 'right'), apart('driving', 'faster'));
     expect(least).toBeGreaterThan(11.8);
   }
-  page.answer = payload({ vehicles: [{ ...at('coming', -250, 18), observed_at: START + 49 }, ...others] });
+  page.answer = payload({
+    vehicles: [{ ...at('coming', -250, 18), observed_at: START + 49 }, at('next', -650, 18), ...others],
+  });
   await page.layer.refresh();
   await settle();
   page.passTo(90);
   expect(page.placeOf('coming').x).toBeGreaterThan(-200);
+  expect(apart('next', 'standing')).toBeGreaterThan(11.8); // it does not follow that one through
 });
 
 test('a coach that is ahead of its report does not leap back when the picture stood still for a moment', async () => {
