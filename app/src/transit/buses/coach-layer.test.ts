@@ -203,6 +203,23 @@ test.each([
   expect(page.placeOf('one').x).toBeGreaterThan(480);
 });
 
+test.each([-60, 70])('a coach whose bay lies %i m beyond its stop halts once, and drives on', async (bayM) => {
+  const page = await open(payload({ vehicles: [{ ...coach, ...east(-200), speed_kmh: 30 }] }));
+  const hear = async (seconds: number, metres: number, speed_kmh: number) => {
+    page.passTo(seconds);
+    page.answer = payload({ vehicles: [{ ...coach, ...east(metres), speed_kmh, observed_at: START + seconds }] });
+    await page.layer.refresh();
+    await settle();
+  };
+  await hear(20, bayM - 30, 26);
+  page.passTo(49);
+  expect(Math.abs(page.placeOf('one').x - bayM)).toBeLessThan(65);
+  await hear(50, bayM, 0);
+  await hear(80, bayM + 15, 30);
+  page.passTo(109);
+  expect(page.placeOf('one').x).toBeGreaterThan(bayM + 150);
+});
+
 test('coaches stand and drive behind each other, until a report has one far ahead of those that it waits for', async () => {
   const at = (id: string, metres: number, speed_kmh: number) => ({ ...coach, id, ...east(metres), speed_kmh });
   const others = [at('standing', -500, 0), at('left', 500, 0), at('right', 500, 0), at('driving', 700, 9)];

@@ -10,7 +10,7 @@ import {
 } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
-import { type DueBus, expectDue, expectSeen, likeliestPassage, nextStop } from './passages';
+import { type DueBus, expectDue, expectSeen, likeliestPassage, nextHalt } from './passages';
 import { createRoadPose, poseAt, type RoadPose } from './roads/road-pose';
 import type { CoachRoadRouter, MatchedRoutePath } from './roads/router';
 
@@ -37,6 +37,8 @@ export type PreparedCoach = BusVehicle & {
   offset: number;
   /** Where it waits for its next report: at its next stop, or where the path ends. */
   haltAt: number;
+  /** How far along the path it was last reported standing: −Infinity if nowhere, none if it has just come. */
+  stoodAt: number | undefined;
   /** Where it stands when it has no path. */
   roadPosition: RoadPose | undefined;
   /** The route shapes that it was prepared for. */
@@ -129,12 +131,16 @@ export function prepareCoachVehicle(
       rank: match.cost + (match.path.subroute_uid === subroute_uid ? 0 : OTHER_BRANCH_M),
     }))
     .sort((a, b) => a.rank - b.rank);
+  const isKnown = best !== undefined && former?.path?.key === best.path.key;
+  const stoodBefore = isKnown ? (former.stoodAt ?? -Infinity) : undefined;
+  const stoodAt = best && speedOf(vehicle) === 0 ? best.along : stoodBefore;
   return {
     ...completeTexts(vehicle, reports),
     point,
     path: best?.path,
     offset: best?.along ?? 0,
-    haltAt: best ? Math.min(best.path.length, nextStop(best.path.points, best.along, reports)) : 0,
+    haltAt: best ? Math.min(best.path.length, nextHalt(best.path.points, best.along, reports, stoodAt)) : 0,
+    stoodAt,
     roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
     motion: former?.motion,

@@ -15,6 +15,10 @@ export type DueBus = BusArrivalReport & { stop: PlanPoint | null | undefined; du
 const ON_ROUTE_M = 35;
 /** Coaches may halt on the street before a station. */
 const STOP_M = 60;
+/** So far along the road from its stop's place a coach's own bay may be: 84 m at Taoyuan. */
+const BAYS_M = 90;
+/** To the bay from where a coach is seen that is beyond its stop's place already; an estimate. */
+const TO_BAY_M = 35;
 /** What speaks against a passage, as metres of distance from it. */
 const AGAINST_M = 12;
 const UNEXPECTED = { share: 0.01, mostM: 8 };
@@ -33,12 +37,22 @@ export const expectDue = (points: Polyline, due: readonly DueBus[], time: number
   ),
 ];
 
-/** The next stop after `offset` at which the line calls. */
-export const nextStop = (points: Polyline, offset: number, due: readonly DueBus[]): number =>
+/**
+ * Where a coach halts next that is seen at `offset` and stood last at `stoodAt`. Its bay may lie on either side of a stop's
+ * place: who has stood there goes on, and who has not still halts, also a little beyond it. Of whom nothing is known, it is
+ * taken to have called where it has been.
+ */
+export const nextHalt = (
+  points: Polyline,
+  offset: number,
+  due: readonly DueBus[],
+  stoodAt: number | undefined,
+): number =>
   due
     .flatMap(({ stop }) => (stop ? nearestPointOnPolyline(points, stop) : []))
-    .filter(({ along, distance }) => along > offset && distance < STOP_M)
-    .reduce((next, { along }) => Math.min(next, along), Infinity);
+    .filter(({ along, distance }) => distance < STOP_M && along > offset - (stoodAt === undefined ? 0 : BAYS_M))
+    .filter(({ along }) => stoodAt === undefined || Math.abs(along - stoodAt) > BAYS_M)
+    .reduce((next, { along }) => Math.min(next, along > offset ? along : offset + TO_BAY_M), Infinity);
 
 /**
  * Where on its route a coach is. That may use a road twice, there and back or in a loop: then the passage counts that
