@@ -130,6 +130,36 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
+test.each([
+  ['RCTP', '06:40'],
+  ['RCSS', '09:30'],
+  ['RCMQ', '09:30'],
+] as const)('%s: no coach stands in another while many queue, from the first picture on', async (icao, time) => {
+  const start = Date.parse(`2026-12-23T${time}Z`) / 1000;
+  const { frame, features, roads } = citySceneOf(icao);
+  const network = readBusNetwork(busAnswer(icao, start));
+  const traffic = createCoachTraffic({ network, frame, features, slices: { pause: async () => {} } });
+  await traffic.openRoads(roads());
+  const faults = new Set<string>();
+  let waited = 0;
+  for (let passed = 0; passed < 1200; passed += 0.25) {
+    if (passed % 30 === 0) {
+      readBusNetwork(busAnswer(icao, start + passed), network);
+      await traffic.follow();
+    }
+    const standing = traffic.drive(start + passed, 0.25).filter(({ motion }) => motion && motion.speed < 0.5);
+    for (const { id, pose, behind } of standing) {
+      if (behind) waited++;
+      for (const other of standing) {
+        const isSameWay = Math.cos(pose.yaw - other.pose.yaw) > 0.7;
+        if (id < other.id && isSameWay && pose.distanceTo(other.pose) < 9) faults.add(`${id} in ${other.id}`);
+      }
+    }
+  }
+  expect([...faults]).toEqual([]);
+  expect(waited).toBeGreaterThan(100);
+});
+
 /** `answerS`: so long each answer takes. */
 type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; withinM?: number };
 /** So long it takes until some have queued behind others. */

@@ -1,5 +1,5 @@
 import { ROAD_COACH } from './coach-parts';
-import { estimateAt, type PreparedCoach } from './coaches';
+import { estimateAt, type PreparedCoach, SOON_M } from './coaches';
 import { createRoadPose, poseAt } from './roads/road-pose';
 
 /** From one's middle to the next one's. */
@@ -9,40 +9,47 @@ const LOOK = { everyM: 4, asideM: 3 };
 const STOREY_M = 3;
 /**
  * Whoever was so far ahead of another has passed that one, and does not wait for it. Measured on all airports: with less,
- * more of them drive through each other, and with more, who stands at one platform holds up those at the next.
+ * who halts at the next bay drives through those that stand at the first, and with more, seconds decide for minutes who
+ * goes first where roads meet.
  */
-const PASSED_M = 90;
+const PASSED_M = 130;
 
 const place = createRoadPose();
+const near: PreparedCoach[] = [];
 
 /**
  * Coaches drive by their own reports alone, and many would stand in each other at a stop. So each keeps behind those
- * before it on its way. No two wait for each other.
+ * before it on its way, and behind those that come onto it first from another road. No two wait for each other. True if
+ * one that is new was put back behind another: it may now be in the next one.
  */
-export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]): void {
+export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { id, path, motion } = coach;
   const isNew = coach.speedLimit === undefined;
   coach.behind = undefined;
   coach.speedLimit = Infinity;
-  if (!path || !motion) return;
-  const looksAheadM = ROOM_M + LOOK.everyM + motion.speed ** 2 / (2 * BRAKING_MS2);
-  for (let wayM = 0; wayM < looksAheadM; wayM += LOOK.everyM) {
+  if (!path || !motion) return false;
+  const looksBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
+  const looksAheadM = ROOM_M + SOON_M + LOOK.everyM + motion.speed ** 2 / (2 * BRAKING_MS2);
+  near.length = 0;
+  for (let i = 0; i < drawn.length; i++) {
+    const { id: otherId, behind, pose } = drawn[i];
+    const squared = (pose.x - coach.pose.x) ** 2 + (pose.z - coach.pose.z) ** 2;
+    if (otherId !== id && (behind !== id || isNew) && squared < (looksAheadM + SOON_M) ** 2) near.push(drawn[i]);
+  }
+  if (near.length === 0) return false;
+  for (let wayM = -looksBackM; wayM < looksAheadM; wayM += LOOK.everyM) {
     poseAt(path.points, path.elevations, motion.distance + wayM, place);
-    for (let i = 0; i < drawn.length; i++) {
-      const { id: otherId, behind, pose, motion: otherMotion } = drawn[i];
-      if (otherId === id || behind === id || Math.abs(pose.y - place.y) > STOREY_M) continue;
-      const x = pose.x - place.x;
-      const z = pose.z - place.z;
-      const beyondM = x * place.dx + z * place.dz;
-      if (Math.abs(beyondM) > LOOK.everyM || Math.abs(x * place.dz - z * place.dx) > LOOK.asideM) continue;
-      const aheadM = wayM + beyondM;
-      if (aheadM < 0 || hasPassed(coach, drawn[i], aheadM)) continue;
-      if (Math.sin(pose.yaw) * place.dx + Math.cos(pose.yaw) * place.dz < 0) continue; // comes towards it
-      if (isNew && motion.speed === 0 && aheadM < ROOM_M) {
-        motion.distance += aheadM - ROOM_M;
-        coach.behind = otherId;
-        coach.speedLimit = undefined; // and may now be in the next one
-        return;
+    for (let i = 0; i < near.length; i++) {
+      const { id: otherId, pose, motion: otherMotion, soon } = near[i];
+      if (Math.abs(pose.y - place.y) > STOREY_M) continue;
+      let aheadM = wayM + beyondPlace(pose.x, pose.z, Math.sin(pose.yaw), Math.cos(pose.yaw));
+      if (Number.isNaN(aheadM) && otherMotion) aheadM = wayM - SOON_M + beyondPlace(soon.x, soon.z, soon.dx, soon.dz);
+      if (!(aheadM >= -looksBackM) || hasPassed(coach, near[i], aheadM)) continue;
+      if (isNew && aheadM < ROOM_M && motion.distance > 0) {
+        motion.distance = Math.max(0, motion.distance + aheadM - ROOM_M);
+        motion.speed = 0;
+        coach.speedLimit = undefined;
+        return true;
       }
       const speed = otherMotion?.speed ?? 0;
       const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MS2 * (aheadM - ROOM_M)));
@@ -51,6 +58,16 @@ export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]
       coach.speedLimit = limit;
     }
   }
+  if (isNew) motion.speed = Math.min(motion.speed, coach.speedLimit);
+  return false;
+}
+
+/** How far beyond `place` something is that goes the same way; not a number if it is not on that piece of the way. */
+function beyondPlace(x: number, z: number, dx: number, dz: number): number {
+  const beyondM = (x - place.x) * place.dx + (z - place.z) * place.dz;
+  const asideM = (x - place.x) * place.dz - (z - place.z) * place.dx;
+  const isThere = Math.abs(beyondM) <= LOOK.everyM && Math.abs(asideM) <= LOOK.asideM;
+  return isThere && dx * place.dx + dz * place.dz >= 0 ? beyondM : Number.NaN;
 }
 
 /**

@@ -104,7 +104,9 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   function step(coaches: readonly PreparedCoach[], now: number, dt: number): void {
     drawn.length = 0;
     for (const coach of coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
-    for (const coach of drawn) keepBehind(coach, drawn);
+    for (const coach of drawn) {
+      for (let i = 0; i < drawn.length && keepBehind(coach, drawn); i++) coachPoseAt(coach, traffic.anchors, now);
+    }
   }
 
   /**

@@ -48,6 +48,8 @@ export type PreparedCoach = BusVehicle & {
   behind: string | undefined;
   speedLimit: number | undefined;
   pose: CoachPose;
+  /** Where it will be `SOON_M` farther on, if it has a path: others see there that it comes onto their road. */
+  soon: RoadPose;
 };
 
 export type CoachRoads = {
@@ -57,6 +59,7 @@ export type CoachRoads = {
   project(place: GeoPoint): PlanPoint | null;
 };
 
+export const SOON_M = 12;
 /** A coach drives on for so long after a report, then brakes. */
 export const RECKONED_S = 180;
 const ZONE_M = 1000;
@@ -147,6 +150,7 @@ export function prepareCoachVehicle(
     behind: former?.behind,
     speedLimit: former?.speedLimit,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
+    soon: createRoadPose(),
   };
 }
 
@@ -221,6 +225,7 @@ export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number
   const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
   const anchor = road && anchorNear(anchors, road.x, road.z);
   if (!road || !anchor) return undefined;
+  if (path && coach.motion) poseAt(path.points, path.elevations, coach.motion.distance + SOON_M, coach.soon);
   pose.set(road.x, road.y + ABOVE_ROAD_M, road.z);
   pose.yaw = Math.atan2(road.dx, road.dz);
   pose.pitch = -Math.atan(road.slope);
