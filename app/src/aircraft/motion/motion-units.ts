@@ -8,6 +8,13 @@ export const MS_PER_FPM = 0.3048 / 60;
 export const clampStep = (dt: number, mostS = LONGEST_STEP_S): number =>
   Number.isFinite(dt) ? Math.min(mostS, Math.max(0, dt)) : 0;
 
+/** Both ends of a cubic way together, in its mean speeds: with steeper ones it would lead back. */
+export const STEEPEST_ENDS = 3;
+
+/** How far it is after a share `f` of the seconds for one who leaves, goes on the whole and comes at such speeds. */
+export const cubicWay = (f: number, seconds: number, leaves: number, mean: number, comes: number): number =>
+  seconds * f * ((1 - f) ** 2 * leaves + f * (3 - 2 * f) * mean - f * (1 - f) * comes);
+
 /** An angle, or a difference of two, brought into (−π, π]. */
 export const wrapAngle = (radians: number): number => Math.atan2(Math.sin(radians), Math.cos(radians));
 

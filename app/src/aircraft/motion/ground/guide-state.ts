@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyPose } from '../aircraft-pose';
+import { cubicWay, STEEPEST_ENDS } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
 import { stationAfter } from './route-stations';
@@ -49,7 +50,6 @@ export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause eve
 export const LONGEST_FRAME_S = 0.1;
 export const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
 export const TURN_PER_S = 0.5; // rad
-const STEEPEST = 3; // both speeds together, in mean speeds: with more, the way would lead back
 
 export function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
   const index = stationAfter(stations, distance);
@@ -84,15 +84,15 @@ export function drawGuided(
 export function coveredAt(
   { span, covered, speeds }: Pick<GroundGuideState, 'span' | 'covered' | 'speeds'>,
   time: number,
-) {
+): number {
   const gap = span[1] - span[0];
   if (gap <= 0 || covered <= 0) return 0;
   const f = MathUtils.clamp((time - span[0]) / gap, 0, 1);
   if (!speeds) return covered * f;
   const [leaves, comes] = speeds;
-  const share = Math.min(1, (STEEPEST * covered) / (gap * Math.hypot(leaves, comes)));
-  const bends = f * (1 - f) * share * gap * ((1 - f) * leaves - f * comes);
-  return covered * f ** 2 * (3 - 2 * f) + bends;
+  const mean = covered / gap;
+  const share = Math.min(1, (STEEPEST_ENDS * mean) / Math.hypot(leaves, comes));
+  return cubicWay(f, gap, share * leaves, mean, share * comes);
 }
 
 /** km/h; a model that follows its reports may itself be slower or faster. */

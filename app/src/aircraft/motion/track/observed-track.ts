@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, wrapAngle, yawOfCourse } from '../motion-units';
+import { cubicWay, isNumber, KMH_PER_MS, STEEPEST_ENDS, wrapAngle, yawOfCourse } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
@@ -297,7 +297,6 @@ function writeCurve(
 
 const PLAN = [0, 2] as const;
 const HEIGHT = [1] as const;
-const STEEPEST = 3; // tangents together, in slopes of the straight way: with more, the curve would swing back
 const slopes: ScenePoint = [0, 0, 0]; // m/s
 
 /**
@@ -332,13 +331,13 @@ function writeBetween(
     const m1 = comes[axis] - back1 * slopes[axis];
     steepness += m0 * m0 + m1 * m1;
   }
-  const share = Math.min(1, STEEPEST * Math.sqrt(square / steepness));
+  const share = Math.min(1, STEEPEST_ENDS * Math.sqrt(square / steepness));
   const g = 1 - f;
   for (const axis of axes) {
     const slope = slopes[axis];
     const m0 = share * (leaves[axis] - back0 * slope);
     const m1 = share * (comes[axis] - back1 * slope);
-    position[axis] += gap * f * (g * g * m0 + f * (3 - 2 * f) * slope - f * g * m1);
+    position[axis] += cubicWay(f, gap, m0, slope, m1);
     slopes[axis] = g * (1 - 3 * f) * m0 + 6 * f * g * slope + f * (3 * f - 2) * m1;
   }
 }
