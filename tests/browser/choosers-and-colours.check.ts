@@ -40,9 +40,20 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
     const sent = await page.evaluate(() => (globalThis as Seen).sent?.splice(0).join());
     expectThat(sent === expected, `a choice sends "${expected}", not "${sent}"`);
   }
+
+  const carriedPx = await page.evaluate(scrollToRowAtOnce);
+  expectThat(carriedPx === 0, `scrolling to a row moves only the list, not its sheet by ${carriedPx} px`);
 }
 
 const closed = (page: Page) => page.waitForFunction(() => !document.querySelector('dialog[open]'));
+
+/** While the sheet is still below the window. */
+function scrollToRowAtOnce(): number {
+  document.querySelector<HTMLElement>('.airport-picker .app-select-trigger')!.click();
+  const dialog = document.querySelector('dialog[open]')!;
+  dialog.querySelector('.app-dropdown-option')!.scrollIntoView();
+  return dialog.scrollTop;
+}
 
 /** Nothing is painted before there is a body. */
 function rememberFirstFrame(): void {

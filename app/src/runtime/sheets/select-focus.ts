@@ -20,7 +20,7 @@ function focusRow({ list }: SelectSheetEntry, row: HTMLElement | undefined): voi
   if (!row) return;
   for (const other of list.querySelectorAll<HTMLElement>('.app-dropdown-option[tabindex="0"]')) other.tabIndex = -1;
   row.tabIndex = 0;
-  row.focus({ preventScroll: true }); // the browser would scroll the panel, too, while it still moves in
+  row.focus({ preventScroll: true }); // the browser would bring it to the middle of the list
   const frame = list.getBoundingClientRect();
   const { top, bottom } = row.getBoundingClientRect();
   if (top < frame.top) list.scrollTop -= frame.top - top;
