@@ -21,7 +21,7 @@ const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, numb
   on: [1, 0.1, 0.3, 1],
 };
 /** How well it fits somebody on foot to stand at a stop where no ride awaits them. Who does so for longer has a reason. */
-const LINGERING = { fit: 0.2, mostS: 280 };
+const LINGERING = { fit: 0.2, withinM: 150, mostS: 280 };
 /** As parts of a ride's planned time: the shortest, and a usual delay. */
 const PACE = { shortest: 0.8, late: 0.1 };
 /** Some vehicles are held up for longer, also right before a stop. */
@@ -101,7 +101,7 @@ function lingers(
 ): boolean {
   const isNear = (stop: Point) => apartM(stop, point) < STOP_M.platforms;
   if (at - endSince > LINGERING.mostS * 1000 || (next && isNear(next.start))) return false;
-  return ways.some(({ end }) => isNear(end));
+  return ways.some(({ end }) => apartM(end, point) < LINGERING.withinM);
 }
 
 /** Where no speed was measured, the way since `ALIKE_S` ago tells how likely each of the usual ones is. */
