@@ -170,7 +170,7 @@ const PACES: Record<string, CoachPace> = {
   'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
   // Who hears two seconds later that it has left its stop is as far behind as it drives in that time, at 50 km/h and more.
   // It queues behind the same others all the while.
-  'late answers': { frameMs: 1000 / 30, answerS: 2, withinM: 35, seconds: QUEUED_S },
+  'late answers': { frameMs: 1000 / 30, answerS: 2, seconds: QUEUED_S },
 };
 const LOOK_S = 2;
 /** A slow page may take in a report with the picture before it. */

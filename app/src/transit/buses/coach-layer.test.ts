@@ -242,6 +242,32 @@ test('coaches stand and drive behind each other, until a report has one far ahea
   expect(apart('next', 'standing')).toBeGreaterThan(11.8); // it does not follow that one through
 });
 
+test.each([
+  ['hears the answer two seconds late', { playedTo: 30, asksAt: 30, hearsAt: 32 }],
+  ['stands still as it should ask', { playedTo: 29, asksAt: 31, hearsAt: 31.5 }],
+])('a page that %s has a leaving coach where others have it, and does not let it leap', async (_, late) => {
+  const standing = { ...coach, ...east(-600), speed_kmh: 0 };
+  const leaving = { ...coach, ...east(-500), speed_kmh: 36, observed_at: START + 25 };
+  async function placeWhen({ playedTo, asksAt, hearsAt }: typeof late): Promise<number> {
+    const page = await open(payload({ services: [], vehicles: [standing] }));
+    page.passTo(playedTo);
+    page.answer = payload({ services: [], vehicles: [leaving] });
+    page.now = START + asksAt;
+    const heard = page.layer.refresh();
+    page.now = START + playedTo; // it plays what it has missed
+    page.passTo(hearsAt);
+    await heard;
+    await settle();
+    page.passTo(hearsAt + 0.1);
+    expect(page.placeOf('one').x).toBeLessThan(-599);
+    page.passTo(45);
+    return page.placeOf('one').x;
+  }
+  const inTime = await placeWhen({ playedTo: 30, asksAt: 30, hearsAt: 30 });
+  expect(inTime).toBeGreaterThan(-500);
+  expect(await placeWhen(late)).toBeCloseTo(inTime, 0);
+});
+
 test('a coach that is ahead of its report does not leap back when the picture stood still for a moment', async () => {
   const page = await open(payload({ vehicles: [{ ...coach, ...east(-600), speed_kmh: 36 }] }));
   page.passTo(30);

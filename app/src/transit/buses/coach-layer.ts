@@ -10,7 +10,7 @@ import { refreshArrivalSections } from './arrivals';
 import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
-import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
+import { ASK_EVERY_S, createCoachTraffic, MOST_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
 import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
@@ -44,7 +44,6 @@ type CoachLayerOptions = {
   slices?: SliceOptions;
 };
 
-const EVERY_MS = 30_000;
 /** A live answer that was too slow for the one who asked is kept for the next one. */
 const SLOW_ANSWER_MS = 10_000;
 const TEXTS_EVERY_S = 5;
@@ -84,10 +83,11 @@ export function createCoachLayer({
 
   const feed = startFeed({
     url: `/api/bus?airport=${encodeURIComponent(frame.icao)}`,
-    everyMs: EVERY_MS,
+    everyMs: ASK_EVERY_S * 1000,
     fetcher,
     clock,
     read: (payload) => readBusNetwork(payload, network),
+    onAsk: () => traffic.ask(clock.now()),
     againMs: () => (isOffline(network) ? SLOW_ANSWER_MS : undefined),
     onChange({ failed, isCatchingUp }) {
       if (isCatchingUp) traffic.resume();

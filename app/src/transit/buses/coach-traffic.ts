@@ -1,4 +1,4 @@
-import type { Object3D } from 'three';
+import { MathUtils, type Object3D } from 'three';
 import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
@@ -9,7 +9,9 @@ import { keepBehind } from './coach-queue';
 import {
   type CoachRoads,
   coachPoseAt,
+  drawOnFrom,
   type PreparedCoach,
+  placeOnPath,
   prepareCoachVehicle,
   RECKONED_S,
   type RoutePiece,
@@ -21,11 +23,14 @@ import { distancesOf } from './roads/road-pose';
 import { createCoachRoadRouterSteps, type MatchedRoutePath } from './roads/router';
 
 export const MOST_COACHES = 40;
+export const ASK_EVERY_S = 30;
 const STEP_S = 0.25;
 /** After a shorter pause everybody still knows where they were. */
 const SHORTEST_AWAY_S = 5;
 /** Without new reports all have come to rest by then. */
 const ALL_STAND_AFTER_S = RECKONED_S + 15;
+
+type MovingCoach = Pick<PreparedCoach, 'motion' | 'behind' | 'speedLimit'> & { coach: PreparedCoach };
 
 type CoachTrafficOptions = {
   network: BusNetwork;
@@ -88,7 +93,31 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
       matchedShapes = shapes;
     }
     traffic.anchors = projectAll(network.realtime?.anchors);
-    traffic.coaches = prepareCoaches(roads);
+    takeOver(roads);
+  }
+
+  /**
+   * An answer counts from when its question was due, however late the page asked and heard: what it has played since is
+   * played once more. So coaches come to the same places on every page, and wait for the same others.
+   */
+  function takeOver(on: CoachRoads): void {
+    const seen = new Map(traffic.coaches.map((coach) => [coach.id, placeOnPath(coach)]));
+    const heardAt = playedAt;
+    let from = heardAt;
+    if (heardAt - asked.playedAt < SHORTEST_AWAY_S) {
+      for (const { coach, motion, behind, speedLimit } of asked.moving) {
+        // Into the record that was there: frames cost a fifth more with copies
+        coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
+        coach.behind = behind;
+        coach.speedLimit = speedLimit;
+      }
+      from = Math.min(asked.dueAt, heardAt);
+      play(from - asked.playedAt, from);
+      asked.playedAt = -Infinity;
+    }
+    traffic.coaches = prepareCoaches(on);
+    play(heardAt - from, heardAt);
+    for (const coach of traffic.coaches) drawOnFrom(coach, seen.get(coach.id));
   }
 
   /** One job after the other; none rejects. */
@@ -100,13 +129,23 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   const drawn: PreparedCoach[] = [];
   let isPutAnew = true;
   let missedS = 0;
+  let playedAt = -Infinity;
+  /** The last question: when it was due, how far the page had played when it went out, and how all were moving then. */
+  const asked = { dueAt: Infinity, playedAt: -Infinity, moving: [] as MovingCoach[] };
 
   function step(coaches: readonly PreparedCoach[], now: number, dt: number): void {
+    playedAt = now;
     drawn.length = 0;
     for (const coach of coaches) if (coachPoseAt(coach, traffic.anchors, now, dt)) drawn.push(coach);
     for (const coach of drawn) {
       for (let i = 0; i < drawn.length && keepBehind(coach, drawn); i++) coachPoseAt(coach, traffic.anchors, now);
     }
+  }
+
+  /** So many seconds, up to `until`. */
+  function play(seconds: number, until: number): void {
+    for (let left = seconds; left > 0; left -= STEP_S)
+      step(traffic.coaches, until - Math.max(0, left - STEP_S), Math.min(left, STEP_S));
   }
 
   /**
@@ -134,7 +173,8 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     anchors: [] as PlanPoint[],
     /** One frame: the coaches to draw, each in its new pose. */
     drive(now: number, dt: number): readonly PreparedCoach[] {
-      for (; missedS > 0; missedS -= STEP_S) step(traffic.coaches, now - missedS, STEP_S);
+      play(missedS, now - dt);
+      missedS = 0;
       if (isPutAnew && traffic.coaches.length > 0) {
         driveFromReports(now);
         isPutAnew = false;
@@ -145,6 +185,15 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     resume(awayS = Infinity): void {
       if (awayS < SHORTEST_AWAY_S) missedS = awayS;
       else isPutAnew = true;
+    },
+    /** The page asks for news: `ASK_EVERY_S` after the last time, or later if something has held it up. */
+    ask(now: number): void {
+      asked.dueAt = MathUtils.clamp(asked.dueAt + ASK_EVERY_S, playedAt, now);
+      asked.playedAt = playedAt;
+      asked.moving = traffic.coaches.map((coach) => {
+        const { motion, behind, speedLimit } = coach;
+        return { coach, motion: motion && { ...motion }, behind, speedLimit };
+      });
     },
     /** After the network has changed. */
     follow: () => queue(catchUp),

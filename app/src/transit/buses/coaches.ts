@@ -26,8 +26,14 @@ export const COACH_STATES = {
   parked: 'GPS 對齊道路 · 無路線',
 } as const;
 
-/** Where a coach is drawn; `age` is its report's, in seconds. */
-export type CoachPose = Vector3 & { yaw: number; pitch: number; state: keyof typeof COACH_STATES; age: number };
+/** Where a coach is drawn: `aheadM` ahead of its motion, until that has melted away. `age` is its report's, in seconds. */
+export type CoachPose = Vector3 & {
+  yaw: number;
+  pitch: number;
+  state: keyof typeof COACH_STATES;
+  age: number;
+  aheadM: number;
+};
 
 /** A vehicle's report, laid on the scene's roads. */
 export type PreparedCoach = BusVehicle & {
@@ -72,6 +78,8 @@ const OTHER_PASSAGE_M = 600;
 /** Reports tell late that a coach has left its stop. Then it drives as fast as a city allows. */
 const LATE = { byM: 30, drivesMs: 50 / 3.6 };
 const STANDS_MS = 0.1;
+/** Whoever is farther from where it was seen has been put somewhere else. */
+const DRIVES_ON_M = 50;
 const BELIEVED_KMH = { above: 1, below: 110 };
 const HEADING_PROBE_DEG = 0.0001;
 const TOWARDS_STOP = 0.35; // cosine
@@ -149,7 +157,7 @@ export function prepareCoachVehicle(
     motion: former?.motion,
     behind: former?.behind,
     speedLimit: former?.speedLimit,
-    pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0 }),
+    pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0, aheadM: 0 }),
     soon: createRoadPose(),
   };
 }
@@ -177,8 +185,24 @@ export const estimateAt = (coach: PreparedCoach, time: number): number =>
 const target: GuidedMotionTarget & { speed: number } = { distance: 0, speed: 0, now: 0 };
 const onPath = createRoadPose();
 
+/** Where on which path a coach is drawn. */
+export const placeOnPath = ({ motion, pose }: PreparedCoach) =>
+  motion && { key: motion.key, distance: motion.distance + pose.aheadM };
+
+/** After its motion has changed at once, by some metres: nobody sees it leap, or drive backwards. */
+export function drawOnFrom({ motion, pose }: PreparedCoach, seen: ReturnType<typeof placeOnPath>): void {
+  const aheadM = motion && seen?.key === motion.key ? seen.distance - motion.distance : 0;
+  pose.aheadM = Math.abs(aheadM) < DRIVES_ON_M ? aheadM : 0;
+}
+
+function meltAhead(pose: CoachPose, speed: number, dt: number): void {
+  const mostMs = guidedMotionProfiles.bus.correctionSpeed;
+  pose.aheadM -= MathUtils.clamp(pose.aheadM, -mostMs * dt, Math.min(mostMs, speed) * dt);
+}
+
 /** A piece lies on the roads, so a coach on one needs no test of the pavement. */
 function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: number, dt: number | undefined) {
+  const { pose } = coach;
   const age = now - coach.observed_at;
   if (dt !== undefined || coach.motion?.key !== path.key) {
     target.distance = estimateAt(coach, now);
@@ -193,8 +217,9 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
     target.now = now;
     target.end = path.length;
     coach.motion = stepRunning(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+    if (dt && pose.aheadM !== 0) meltAhead(pose, coach.motion.speed, dt);
   }
-  return poseAt(path.points, path.elevations, coach.motion!.distance, onPath);
+  return poseAt(path.points, path.elevations, coach.motion!.distance + pose.aheadM, onPath);
 }
 
 function stateOf(
