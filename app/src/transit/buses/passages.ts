@@ -1,5 +1,6 @@
 import { MathUtils } from 'three';
 import {
+  distance,
   distanceToSegment,
   nearestOnSegment,
   nearestPointOnPolyline,
@@ -19,8 +20,8 @@ const STOP_M = 60;
 const BAYS_M = 90;
 /** To the bay from where a coach is seen that is beyond its stop's place already; an estimate. */
 const TO_BAY_M = 35;
-/** What speaks against a passage, as metres of distance from it. */
-const AGAINST_M = 12;
+/** What speaks against a passage, as metres of distance from it: that it runs at a right angle, and twice that if back. */
+const ACROSS_M = 12;
 const UNEXPECTED = { share: 0.01, mostM: 8 };
 const LATER_SHARE = 0.0001;
 /** A bus on its way, stops included; an estimate. */
@@ -72,14 +73,16 @@ export function likeliestPassage(
     const distance = distanceToSegment(from, to, x, z);
     if (distance >= ON_ROUTE_M) continue;
     const along = MathUtils.lerp(distances[i - 1], distances[i], nearestOnSegment(from, to, x, z));
-    const isAgainst = facing !== undefined && facing[0] * (to[0] - from[0]) + facing[1] * (to[1] - from[1]) < 0;
     const leap = Math.min(...expected.map((place) => Math.abs(along - place)));
     const cost =
       distance +
-      (isAgainst ? AGAINST_M : 0) +
+      (facing ? (1 - cosineBetween(facing, from, to)) * ACROSS_M : 0) +
       Math.min(UNEXPECTED.mostM, leap * UNEXPECTED.share) -
       along * LATER_SHARE;
     if (cost < likeliest.cost) Object.assign(likeliest, { cost, along });
   }
   return likeliest;
 }
+
+const cosineBetween = ([x, z]: PlanPoint, from: PlanPoint, to: PlanPoint): number =>
+  (x * (to[0] - from[0]) + z * (to[1] - from[1])) / (Math.hypot(x, z) * distance(from, to) || 1);
