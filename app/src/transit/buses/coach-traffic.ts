@@ -93,6 +93,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
       matchedShapes = shapes;
     }
     traffic.anchors = projectAll(network.realtime?.anchors);
+    hasNews = true;
     takeOver(roads);
   }
 
@@ -101,23 +102,29 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
    * played once more. So coaches come to the same places on every page, and wait for the same others.
    */
   function takeOver(on: CoachRoads): void {
-    const seen = new Map(traffic.coaches.map((coach) => [coach.id, placeOnPath(coach)]));
     const heardAt = playedAt;
-    let from = heardAt;
-    if (heardAt - asked.playedAt < SHORTEST_AWAY_S) {
-      for (const { coach, motion, behind, speedLimit } of asked.moving) {
-        // Into the record that was there: frames cost a fifth more with copies
-        coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
-        coach.behind = behind;
-        coach.speedLimit = speedLimit;
-      }
-      from = Math.min(asked.dueAt, heardAt);
+    const isKnown = heardAt - asked.playedAt < SHORTEST_AWAY_S;
+    const from = isKnown ? asked.dueAt : heardAt;
+    if (from > heardAt) return; // a slow page has yet to play up to then
+    hasNews = false;
+    const seen = new Map(traffic.coaches.map((coach) => [coach.id, placeOnPath(coach)]));
+    if (isKnown) {
+      goBackToQuestion();
       play(from - asked.playedAt, from);
       asked.playedAt = -Infinity;
     }
     traffic.coaches = prepareCoaches(on);
     play(heardAt - from, heardAt);
     for (const coach of traffic.coaches) drawOnFrom(coach, seen.get(coach.id));
+  }
+
+  function goBackToQuestion(): void {
+    for (const { coach, motion, behind, speedLimit } of asked.moving) {
+      // Into the record that was there: frames cost a fifth more with copies
+      coach.motion = motion && Object.assign(coach.motion ?? motion, motion);
+      coach.behind = behind;
+      coach.speedLimit = speedLimit;
+    }
   }
 
   /** One job after the other; none rejects. */
@@ -130,6 +137,8 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
   let isPutAnew = true;
   let missedS = 0;
   let playedAt = -Infinity;
+  /** An answer is still to be taken over. */
+  let hasNews = false;
   /** The last question: when it was due, how far the page had played when it went out, and how all were moving then. */
   const asked = { dueAt: Infinity, playedAt: -Infinity, moving: [] as MovingCoach[] };
 
@@ -173,6 +182,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
     anchors: [] as PlanPoint[],
     /** One frame: the coaches to draw, each in its new pose. */
     drive(now: number, dt: number): readonly PreparedCoach[] {
+      if (roads && hasNews) takeOver(roads);
       play(missedS, now - dt);
       missedS = 0;
       if (isPutAnew && traffic.coaches.length > 0) {
