@@ -161,19 +161,17 @@ test.each([
 });
 
 /** `answerS`: so long each answer takes. */
-type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; withinM?: number };
+type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number };
 /** So long it takes until some have queued behind others. */
 const QUEUED_S = 450;
 const PACES: Record<string, CoachPace> = {
   'two or three pictures a second': { frameMs: 400 },
   'a picture a second': { frameMs: 1000 },
   'long tasks': { frameMs: 1000 / 30, haltsS: [0.3, 0.8, 2], everyS: 7 },
-  // Who hears two seconds later that it has left its stop is as far behind as it drives in that time, at 50 km/h and more.
-  // It queues behind the same others all the while.
   'late answers': { frameMs: 1000 / 30, answerS: 2, seconds: QUEUED_S },
 };
 const LOOK_S = 2;
-/** A slow page may take in a report with the picture before it. */
+/** Who hears late draws its coaches on from where they were seen, and makes up for the metres bit by bit. */
 const WITHIN_M = 20;
 
 /** Where the page has its coaches, by the seconds that have passed. A look that falls into a long task is left out. */
@@ -231,8 +229,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)('%s: coaches are in the sam
         // Whoever comes or goes at the edge may do so a picture earlier or later.
         if (!steady.get(second - LOOK_S)?.has(id) || !steady.get(second + LOOK_S)?.has(id)) continue;
         const metres = places.get(id)?.distanceTo(place) ?? Number.NaN;
-        if (!(metres < (pace.withinM ?? WITHIN_M)))
-          faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
+        if (!(metres < WITHIN_M)) faults.push(`${name}: ${id} ${Math.round(metres)} m after ${second} s`);
         compared++;
       }
     }
