@@ -13,7 +13,7 @@ const STANDING_MPS = 0.5; // and less
 const WALK_MPS = { usual: 1.3, spread: 0.3, most: 2.5 };
 const CYCLE_MPS = { usual: 5, spread: 0.7 };
 const NEVER = 0.001; // but for a mistake of the receiver
-const USUAL_MPS = [0, WALK_MPS.usual, CYCLE_MPS.usual, 8, 12]; // and more
+const USUAL_MPS = [0, WALK_MPS.usual, CYCLE_MPS.usual, 8, 12]; // the last one stands for all faster ones, too
 /** How well it fits to stand, to walk, to go like a bicycle and to drive. */
 const SPEED_FITS: Readonly<Record<Manner, readonly [number, number, number, number]>> = {
   foot: [1, 1, NEVER, NEVER],
@@ -99,8 +99,8 @@ function lingers(
   ways: readonly PlannedWay[],
   { at, point, endSince = -Infinity }: Sight,
 ): boolean {
-  const isNear = (stop: Point) => apartM(stop, point) < STOP_M.platforms;
-  if (at - endSince > LINGERING.mostS * 1000 || (next && isNear(next.start))) return false;
+  if (at - endSince > LINGERING.mostS * 1000) return false;
+  if (next && apartM(next.start, point) < STOP_M.platforms) return false;
   return ways.some(({ end }) => apartM(end, point) < LINGERING.withinM);
 }
 
