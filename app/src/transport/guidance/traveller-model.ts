@@ -32,7 +32,7 @@ const USUAL_S = {
   getOn: 200,
   getOnElsewhere: 3600, // at another stop than planned
   findOut: 300, // that the other vehicle is the planned one
-  getOff: 12,
+  getOff: 15,
   leaveStart: 20, // a vehicle its first stop
   mount: 300, // a bicycle or a taxi, on a long way to the first stop
   mountLater: 7200,
