@@ -308,6 +308,20 @@ test.each([
   },
 );
 
+test('an answer that comes before the first picture after a long absence is in that picture', async () => {
+  const page = await open(payload({ vehicles: [{ ...coach, ...east(-800) }] }));
+  page.passTo(30);
+  page.now += 200;
+  page.layer.resume();
+  page.answer = payload({ vehicles: [{ ...coach, ...east(-400), speed_kmh: 0, observed_at: page.now }] });
+  await page.layer.refresh();
+  await settle();
+  for (const seconds of [230.1, 232]) {
+    page.passTo(seconds);
+    expect(page.placeOf('one').x).toBeCloseTo(-400, -1);
+  }
+});
+
 test('a coach that is heard of again after minutes may be on its second round', async () => {
   const points = [-450, 450, -450, 450].map((metres) => [east(metres).longitude, 25]);
   const paths = [{ ...line, points }];

@@ -103,7 +103,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
    */
   function takeOver(on: CoachRoads): void {
     const heardAt = playedAt;
-    const isKnown = heardAt - asked.playedAt < SHORTEST_AWAY_S;
+    const isKnown = !isPutAnew && heardAt - asked.playedAt < SHORTEST_AWAY_S;
     const from = isKnown ? asked.dueAt : heardAt;
     if (from > heardAt) return; // a slow page has yet to play up to then
     hasNews = false;
