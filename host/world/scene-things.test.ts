@@ -226,7 +226,7 @@ test.each(Object.keys(WORLDS))(
       for (let second = 0; second < duration; second++) {
         await vi.advanceTimersByTimeAsync(1000);
         for (let turn = 0; turn < 3; turn++) await nextTurn(); // answers arrive
-        layers.coaches?.update(1, view);
+        layers.coaches?.update(view);
         layers.traffic?.update(0.1);
         layers.metro?.update(0.25);
         layers.observations?.updateLabels(true);

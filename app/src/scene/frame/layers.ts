@@ -19,7 +19,7 @@ type Labelled = { updateLabels(show: boolean): void };
  * absent, and what is created later joins in when it is set.
  */
 export type FrameLayers = {
-  coaches?: Pick<CoachLayer, 'update'> & Labelled & Resuming;
+  coaches?: Pick<CoachLayer, 'update'> & Labelled;
   traffic?: { update(dt: number, servesApart?: boolean): void; updateServices?(): void } & Labelled & Resuming;
   apronContext?: Advancing & Labelled & Resuming;
   apronEstimates?: { update(): void } & Labelled & Resuming;
@@ -54,7 +54,6 @@ export type FrameLayers = {
 };
 
 export const TIMED_LAYERS = [
-  'coaches',
   'traffic',
   'apronContext',
   'apronEstimates',

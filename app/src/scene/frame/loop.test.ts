@@ -270,7 +270,7 @@ test('headlights come on in the very picture in which all other lamps do', () =>
   let night = false;
   const environment = { update: () => void (night = true), isNight: () => night, isLightingEnabled: () => true };
   const coaches = {
-    update: vi.fn((_dt: number, view: { night: boolean }) => log.push(`coaches ${view.night}`)),
+    update: vi.fn((view: { night: boolean }) => log.push(`coaches ${view.night}`)),
     updateLabels() {},
   };
   const { frame, log } = openFrameLoop({ coaches, environment });

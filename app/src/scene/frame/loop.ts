@@ -140,16 +140,16 @@ export function createFrameLoop({
     }
   }
 
-  function updateCoaches(step = dt): void {
+  function updateCoaches(): void {
     coachView.night = isNight();
     coachView.lightingEnabled = isLightingEnabled();
-    layers.coaches?.update(step, coachView);
+    layers.coaches?.update(coachView);
   }
 
   /** Headlights come on in the same frame as all other lamps. */
   function updateEnvironment(): void {
     layers.environment?.update(dt);
-    if (coachView.night !== isNight()) guard.run('buses', () => updateCoaches(0));
+    if (coachView.night !== isNight()) guard.run('buses', updateCoaches);
   }
 
   function updateMetro(): void {
@@ -248,7 +248,7 @@ export function createFrameLoop({
   const first: readonly (() => void)[] = [takeTurns, () => layers.trainLabels?.tick(now), tickRailBoard];
 
   const moving: readonly (() => void)[] = [
-    inTurn('rails', 'buses', () => updateCoaches()),
+    inTurn('rails', 'buses', updateCoaches),
     inTurn('air', 'aircraft', () => layers.traffic?.update(dt, turns > TURNS.services)),
     inTurn('services', 'ground-services', () => turns > TURNS.services && layers.traffic?.updateServices?.()),
     inTurn('air', 'presence', () => layers.apronContext?.update(dt)),

@@ -83,7 +83,7 @@ async function open(answer: unknown) {
   function passTo(seconds: number, frameS = 0.1): void {
     playPictures(START + seconds - page.now, frameS, (dt) => {
       page.now += dt;
-      layer.update(dt, { night: false, lightingEnabled: true });
+      layer.update({ night: false, lightingEnabled: true });
       layer.updateLabels(true);
       chosen.update(page.now * 1000);
     });
@@ -277,20 +277,18 @@ test('a coach that is ahead of its report does not leap back when the picture st
   await settle();
   page.passTo(31);
   page.now += 3;
-  page.layer.resume(3);
   page.passTo(34.25);
   expect(page.placeOf('one').x - ahead).toBeGreaterThan(-1);
 });
 
 test('who looks away while a coach follows another finds it behind that one still', async () => {
   const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
-  const { layer, placeOf, passTo } = await open(payload({ vehicles }));
-  passTo(60);
-  const followedAt = placeOf('1').x;
-  expect(placeOf('0').x - followedAt).toBeGreaterThan(10);
-  layer.resume();
-  passTo(60.25);
-  expect(placeOf('1').x - followedAt).toBeLessThan(5);
+  const page = await open(payload({ vehicles }));
+  for (const seconds of [60, 120]) {
+    page.passTo(seconds);
+    expect(Math.abs(page.placeOf('0').x - page.placeOf('1').x - 15)).toBeLessThan(5);
+    page.now += 59;
+  }
 });
 
 test.each([
@@ -312,7 +310,6 @@ test('an answer that comes before the first picture after a long absence is in t
   const page = await open(payload({ vehicles: [{ ...coach, ...east(-800) }] }));
   page.passTo(30);
   page.now += 200;
-  page.layer.resume();
   page.answer = payload({ vehicles: [{ ...coach, ...east(-400), speed_kmh: 0, observed_at: page.now }] });
   await page.layer.refresh();
   await settle();
@@ -322,13 +319,28 @@ test('an answer that comes before the first picture after a long absence is in t
   }
 });
 
+test('after a long absence the first live answer counts, also when the app had none at first', async () => {
+  const page = await open(payload({ vehicles: [{ ...coach, ...east(-800) }] }));
+  page.passTo(30);
+  page.now += 200;
+  for (const realtime of [
+    { status: 'offline', vehicles: [] },
+    { vehicles: [{ ...coach, ...east(-400), speed_kmh: 0, observed_at: START + 230 }] },
+  ]) {
+    page.answer = payload(realtime);
+    await page.layer.refresh();
+    await settle();
+    page.passTo((page.now += 1) - START + 0.1);
+  }
+  expect(page.placeOf('one').x).toBeCloseTo(-400, -1);
+});
+
 test('a coach that is heard of again after minutes may be on its second round', async () => {
   const points = [-450, 450, -450, 450].map((metres) => [east(metres).longitude, 25]);
   const paths = [{ ...line, points }];
   const page = await open(payload({ paths, vehicles: [{ ...coach, ...east(300), heading: 90 }] }));
   page.passTo(1);
   page.now += 239;
-  page.layer.resume();
   page.answer = payload({ paths, vehicles: [{ ...coach, ...east(0), heading: 90, observed_at: page.now }] });
   await page.layer.refresh();
   await settle();

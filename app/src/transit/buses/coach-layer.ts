@@ -10,7 +10,8 @@ import { refreshArrivalSections } from './arrivals';
 import { coachCard } from './coach-card';
 import { createCoachFleet } from './coach-fleet';
 import { createCoachLabels } from './coach-labels';
-import { ASK_EVERY_S, createCoachTraffic, MOST_COACHES } from './coach-traffic';
+import { ASK_EVERY_S } from './coach-playback';
+import { createCoachTraffic, MOST_COACHES } from './coach-traffic';
 import { type CoachPose, coachPoseAt, type PreparedCoach, RECKONED_S } from './coaches';
 import { type BusNetwork, isOffline, readBusNetwork } from './network';
 import { createRouteLine } from './route-line';
@@ -20,10 +21,9 @@ type CoachView = { night: boolean; lightingEnabled: boolean };
 export type CoachLayer = {
   /** Once, when all roads of the scene are built; no coach shows before. It works in slices and never rejects. */
   openRoads(): Promise<void>;
-  update(dt: number, view: CoachView): void;
+  /** Moves all to the present, also after nobody looked for a while. */
+  update(view: CoachView): void;
   updateLabels(show: boolean): void;
-  /** After a pause of so many seconds: each coach has driven on, or after a long one is where its last report has it now. */
-  resume(awayS?: number): void;
   refresh(): Promise<void>;
   dispose(): void;
   readonly pickables: Object3D[];
@@ -89,10 +89,7 @@ export function createCoachLayer({
     read: (payload) => readBusNetwork(payload, network),
     onAsk: () => traffic.ask(clock.now()),
     againMs: () => (isOffline(network) ? SLOW_ANSWER_MS : undefined),
-    onChange({ failed, isCatchingUp }) {
-      if (isCatchingUp) traffic.resume();
-      if (!failed) traffic.follow();
-    },
+    onChange: ({ failed }) => void (failed || isOffline(network) || traffic.follow()),
   });
 
   function coachOf(id: string): PreparedCoach | undefined {
@@ -136,10 +133,10 @@ export function createCoachLayer({
     refreshArrivalSections(network, now, note);
   }
 
-  function update(dt: number, { night, lightingEnabled }: CoachView): void {
+  function update({ night, lightingEnabled }: CoachView): void {
     if (isDisposed) return;
     const now = clock.now();
-    drawn = traffic.drive(now, dt);
+    drawn = traffic.drive(now);
     let chosenPath: PreparedCoach['path'];
     for (let i = 0; i < drawn.length; i++) {
       const coach = drawn[i];
@@ -178,7 +175,6 @@ export function createCoachLayer({
     openRoads: () => traffic.openRoads(airport.groups.roads),
     update,
     updateLabels,
-    resume: traffic.resume,
     refresh: feed.refresh,
     dispose,
     get pickables() {
