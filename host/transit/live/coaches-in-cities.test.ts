@@ -96,11 +96,26 @@ test.each(['RCSS', 'RCKH', 'RCMQ'] as const)(
   },
 );
 
-test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  '%s: for half an hour no coach leaps, also where it turns back, and none drives against its heading',
-  async (icao) => {
+/** As from a feed that hears of each coach so seldom. */
+function seldomHeard(icao: keyof typeof BUILDERS, everyS: number) {
+  const last = new Map<string, ReturnType<typeof busAnswer>['realtime']['vehicles'][number]>();
+  return (seconds: number) => {
+    const { realtime, ...answer } = busAnswer(icao, seconds);
+    for (const vehicle of realtime.vehicles) {
+      const { observed_at = -Infinity } = last.get(vehicle.id) ?? {};
+      if (vehicle.observed_at >= observed_at + everyS) last.set(vehicle.id, vehicle);
+    }
+    const vehicles = realtime.vehicles.map(({ id }) => last.get(id)!);
+    return { ...answer, realtime: { ...realtime, vehicles } };
+  };
+}
+
+test.each((['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const).flatMap((icao) => [[icao, 20] as const, [icao, 60] as const]))(
+  '%s: for half an hour no coach leaps, also where it turns back, and none drives against its heading (reported every %i s at most)',
+  async (icao, everyS) => {
+    const answerAt = seldomHeard(icao, everyS);
     const { frame, features, roads } = citySceneOf(icao);
-    const network = readBusNetwork(busAnswer(icao, NOON));
+    const network = readBusNetwork(answerAt(NOON));
     const traffic = createCoachTraffic({ network, frame, features, slices: { pause: async () => {} } });
     await traffic.openRoads(roads());
     const last = new Map<string, Vector3>();
@@ -108,7 +123,7 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
     for (let passed = 0; passed < 1800; passed += 0.25) {
       const isReported = passed % 30 === 0;
       if (isReported) {
-        readBusNetwork(busAnswer(icao, NOON + passed), network);
+        readBusNetwork(answerAt(NOON + passed), network);
         await traffic.follow();
       }
       for (const coach of traffic.coaches) {

@@ -281,6 +281,18 @@ test('a coach that is ahead of its report does not leap back when the picture st
   expect(page.placeOf('one').x - ahead).toBeGreaterThan(-1);
 });
 
+test('a coach that was last heard of a minute ago is on its way to where it is seen now, and does not leap there', async () => {
+  const page = await open(payload({ services: [], vehicles: [{ ...coach, speed_kmh: 0 }] }));
+  page.passTo(60);
+  page.answer = payload({ services: [], vehicles: [{ ...coach, ...east(-100), observed_at: START + 60 }] });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(61);
+  expect(page.placeOf('one').x).toBeLessThan(-890);
+  page.passTo(160);
+  expect(page.placeOf('one').x).toBeGreaterThan(0);
+});
+
 test('who looks away while a coach follows another finds it behind that one still', async () => {
   const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
   const page = await open(payload({ vehicles }));

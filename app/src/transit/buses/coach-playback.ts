@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../core/plan';
 import { isOutdated } from './arrivals';
 import { keepBehind } from './coach-queue';
-import { coachPoseAt, drawOnFrom, type PreparedCoach, placeOnPath, RECKONED_S } from './coaches';
+import { coachPoseAt, drawOnFrom, type PreparedCoach, placeOnPath, putAnew, RECKONED_S } from './coaches';
 
 export const ASK_EVERY_S = 30;
 const STEP_S = 0.25;
@@ -48,7 +48,7 @@ export function createCoachPlayback() {
     const { coaches } = playback;
     const ages = coaches.map(({ observed_at }) => now - observed_at).filter((age) => age > 0 && !isOutdated(age));
     const untilAge = Math.max(0, Math.min(...ages) - ALL_STAND_AFTER_S);
-    for (const coach of coaches) coach.motion = coach.speedLimit = undefined;
+    coaches.forEach(putAnew);
     for (let age = Math.max(0, ...ages); age > untilAge; age -= STEP_S) {
       const time = now - age;
       step(

@@ -70,11 +70,9 @@ export const SOON_M = 12;
 export const RECKONED_S = 180;
 const ZONE_M = 1000;
 const OTHER_BRANCH_M = 15;
-/**
- * A coach that is reckoned on for half a minute may be 450 m off and catches up. Whoever is farther off was drawn on the
- * wrong passage, and goes on from the right one.
- */
+/** Whoever is seen farther on or back than this, and than a bus drives meanwhile, was drawn on the wrong passage. */
 const OTHER_PASSAGE_M = 600;
+const FASTEST_MS = 60 / 3.6;
 /** Reports tell late that a coach has left its stop. Then it drives as fast as a city allows. */
 const LATE = { byM: 30, drivesMs: 50 / 3.6 };
 const STANDS_MS = 0.1;
@@ -143,6 +141,7 @@ export function prepareCoachVehicle(
     }))
     .sort((a, b) => a.rank - b.rank);
   const isKnown = best !== undefined && former?.path?.key === best.path.key;
+  const drivesOn = isKnown && canDrive(best.along - former.offset, observed_at - former.observed_at);
   const stoodBefore = isKnown ? (former.stoodAt ?? -Infinity) : undefined;
   const stoodAt = best && speedOf(vehicle) === 0 ? best.along : stoodBefore;
   return {
@@ -154,13 +153,20 @@ export function prepareCoachVehicle(
     stoodAt,
     roadPosition: best ? undefined : roads.router.place(point, facing),
     motionGeneration: roads.motionGeneration,
-    motion: former?.motion,
+    motion: drivesOn ? former.motion : undefined,
     behind: former?.behind,
-    speedLimit: former?.speedLimit,
+    speedLimit: drivesOn ? former.speedLimit : undefined,
     pose: Object.assign(new Vector3(), { yaw: 0, pitch: 0, state: 'parked' as const, age: 0, aheadM: 0 }),
     soon: createRoadPose(),
   };
 }
+
+/**
+ * Whether a coach may be on its way from where it is drawn to its new report. Who was silent for longer than it is reckoned
+ * on stands somewhere by now, too far off to catch up.
+ */
+const canDrive = (metres: number, seconds: number): boolean =>
+  seconds < RECKONED_S && metres > -OTHER_PASSAGE_M && metres < Math.max(OTHER_PASSAGE_M, FASTEST_MS * seconds);
 
 /** The nearest of the anchors, if the point lies in its zone. */
 export function anchorNear(anchors: Polyline, x: number, z: number): PlanPoint | undefined {
@@ -195,6 +201,11 @@ export function drawOnFrom({ motion, pose }: PreparedCoach, seen: ReturnType<typ
   pose.aheadM = Math.abs(aheadM) < DRIVES_ON_M ? aheadM : 0;
 }
 
+/** Forgets where it was drawn: from the next step on it drives from its last report. */
+export function putAnew(coach: PreparedCoach): void {
+  coach.motion = coach.speedLimit = undefined;
+}
+
 function meltAhead(pose: CoachPose, speed: number, dt: number): void {
   const mostMs = guidedMotionProfiles.bus.correctionSpeed;
   pose.aheadM -= MathUtils.clamp(pose.aheadM, -mostMs * dt, Math.min(mostMs, speed) * dt);
@@ -207,7 +218,6 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
   if (dt !== undefined || coach.motion?.key !== path.key) {
     target.distance = estimateAt(coach, now);
     const lagM = target.distance - (coach.motion?.distance ?? target.distance);
-    if (Math.abs(lagM) > OTHER_PASSAGE_M) coach.motion = undefined;
     target.speed = coach.motion && lagM > LATE.byM ? Math.max(speed, LATE.drivesMs) : speed;
     const aheadM = speed > 0 ? coach.haltAt - target.distance : 0; // who is reported standing is driven no farther
     const toHaltMs = speedBefore(aheadM + lagM, guidedMotionProfiles.bus);
@@ -245,7 +255,10 @@ function stateOf(
 export function coachPoseAt(coach: PreparedCoach, anchors: Polyline, now: number, dt?: number): CoachPose | undefined {
   const { path, point, pose } = coach;
   const age = now - coach.observed_at;
-  if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) return undefined;
+  if (Number.isNaN(age) || isOutdated(age) || !anchorNear(anchors, point[0], point[1])) {
+    putAnew(coach);
+    return undefined;
+  }
   const speed = speedOf(coach);
   const road = path ? drive(coach, path, speed, now, dt) : coach.roadPosition;
   const anchor = road && anchorNear(anchors, road.x, road.z);
