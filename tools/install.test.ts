@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 
 const root = mkdtempSync(join(tmpdir(), 'quillbay install-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
@@ -18,28 +18,53 @@ const { appendFileSync, mkdirSync, writeFileSync } = require('node:fs');
 appendFileSync('npm.log', 'begun ');
 setTimeout(() => {
   mkdirSync('node_modules/one', { recursive: true });
+  mkdirSync('node_modules/.bin', { recursive: true });
   writeFileSync('node_modules/one/package.json', '{}');
+  writeFileSync('node_modules/.bin/tsx', '');
+  if (process.env.FULL) return; // a full disk: npm warns, and says that all went well
   writeFileSync('node_modules/.package-lock.json', '{ "packages": { "node_modules/one": { "version": "1.0.0" } } }');
   appendFileSync('npm.log', 'done ');
 }, 300);`;
 
-test.skipIf(process.platform === 'win32')(
-  'packages are installed once for two commands, and anew when one is broken',
-  async () => {
+describe.skipIf(process.platform === 'win32')('before a command', () => {
+  const script = join(root, 'tools/install.mjs');
+  const start = (more: NodeJS.ProcessEnv = {}, words = [script]) =>
+    promisify(execFile)(process.execPath, words, {
+      env: { ...process.env, PATH: [join(root, 'bin'), process.env['PATH']].join(delimiter), ...more },
+    });
+  const log = () => readFileSync(join(root, 'npm.log'), 'utf8');
+
+  beforeAll(() => {
     mkdirSync(join(root, 'bin'));
     writeFileSync(join(root, 'bin/npm'), NPM, { mode: 0o755 });
     writeFileSync(join(root, 'package-lock.json'), JSON.stringify({ packages }));
-    cpSync(join(import.meta.dirname, 'install.mjs'), join(root, 'tools/install.mjs'));
-    const env = { ...process.env, PATH: [join(root, 'bin'), process.env['PATH']].join(delimiter) };
-    const start = () => promisify(execFile)(process.execPath, [join(root, 'tools/install.mjs')], { env });
-    const log = () => readFileSync(join(root, 'npm.log'), 'utf8');
+    for (const name of ['install.mjs', 'turn.mjs']) cpSync(join(import.meta.dirname, name), join(root, 'tools', name));
+  });
 
+  test('packages are installed once for two commands, and anew when one is broken', async () => {
     await Promise.all([start(), start()]);
     await start();
     expect(log()).toBe('begun done ');
 
-    rmSync(join(root, 'node_modules/one/package.json'));
+    for (const part of ['one/package.json', '.bin']) {
+      rmSync(join(root, 'node_modules', part), { recursive: true });
+      await start();
+    }
+    expect(log()).toBe('begun done begun done begun done ');
+  });
+
+  test('packages for which the disk has no room are not taken for installed', async () => {
+    rmSync(join(root, 'node_modules'), { recursive: true });
+    await expect(start({ FULL: '1' })).rejects.toThrow('The packages are not installed');
     await start();
-    expect(log()).toBe('begun done begun done ');
-  },
-);
+  });
+
+  test('a folder that belongs to another user, or is read-only, is named with what to do', async () => {
+    chmodSync(root, 0o755);
+    mkdirSync(join(root, 'build/keys'), { mode: 0o555 });
+    const asNobody = `if (!process.getuid()) process.setuid(65534); import(${JSON.stringify(script)})`;
+    await expect(start({}, ['-e', asNobody])).rejects.toThrow(
+      /build\S* (belongs to root|is read-only), and Quillbay writes there: make /,
+    );
+  });
+});
