@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AIRPORT_PAGES } from '../../app/src/airports/facts';
 import { AIRPORT_CODES } from '../../app/src/core/capabilities';
-import { loadSigningKeys } from './signing-keys';
+import type { SigningKeys } from './signing-keys';
 
 /** An https origin, since some features refuse anything else; the native bridge sends its requests to this host. */
 const API_BASE_URL = 'https://quillbay.localhost';
@@ -21,7 +21,7 @@ const VEHICLE_CONTRACT = 'airport-vehicles-v1';
 
 type AppConfigOptions = {
   packages: string;
-  keys: string;
+  keys: SigningKeys;
   /** Whether pages may wear stored vehicle shapes: pages from their sources can have models that are newer. */
   vehicles: boolean;
   /** In the place of the app's own choice of street map. */
@@ -30,7 +30,7 @@ type AppConfigOptions = {
 
 /** The record of /app-config.json for this deployment. */
 export function buildAppConfig({ packages, keys, vehicles, streetMapTiles }: AppConfigOptions) {
-  const { keyId, trustedKeys } = loadSigningKeys(keys);
+  const { keyId, trustedKeys } = keys;
   return {
     airports: AIRPORTS,
     apiBaseUrl: API_BASE_URL,

@@ -20,6 +20,7 @@ import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
 import { createRouter, type HostAnswer } from './router';
 import { serverPage } from './server-pages';
+import { loadSigningKeys } from './signing-keys';
 import { LOCAL_TILES, streetTile } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
@@ -51,6 +52,7 @@ export async function startHost(options: HostOptions) {
   const clock = createHostClock(options.clock, options.now);
   const folders = { packages: PACKAGES, state: stateFolder };
   const fromSource = options.pages !== 'built';
+  const keys = loadSigningKeys(join(ROOT, 'build/keys')); // now: without them no page would ever load
 
   const { router, answer: answerService } = createRouter({ folders, clock });
   await mountNativeServices(router);
@@ -100,7 +102,7 @@ export async function startHost(options: HostOptions) {
         status: 200,
         json: buildAppConfig({
           packages: PACKAGES,
-          keys: join(ROOT, 'build/keys'),
+          keys,
           vehicles: !fromSource,
           streetMapTiles: options.outsideTiles ? undefined : LOCAL_TILES,
         }),
