@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startHost } from './host';
 
 let host: Awaited<ReturnType<typeof startHost>>;
@@ -73,6 +73,19 @@ test('only pages of this host reach it, and only with requests of a sensible siz
   const big = JSON.stringify('x'.repeat(1024 * 1024));
   expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: big })).status).toBe(413);
   expect((await ask('/api/transit/plan', { method: 'POST', headers: json, body: '{' })).status).toBe(400);
+});
+
+test('a client that leaves in the middle of an upload is no fault of the host', async () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const headers = { 'content-type': 'application/json', 'content-length': '1000' };
+  const sent = request({ port: host.port, host: '127.0.0.1', path: '/api/transit/plan', method: 'POST', headers });
+  sent.on('error', () => {});
+  await new Promise((done) => sent.write('{"from":', done));
+  sent.destroy();
+  await ask('/app-version.json');
+  await new Promise((done) => setTimeout(done, 100));
+  expect(told).not.toHaveBeenCalled();
+  told.mockRestore();
 });
 
 test.each([

@@ -64,6 +64,7 @@ export async function startHost(options: HostOptions) {
 
   const server = createServer((request, response) => {
     handle(request, response).catch((error: unknown) => {
+      if (error === request.errored) return; // whoever asked left in the middle of an upload
       const known = error instanceof BodyError;
       if (!known) console.error(`${request.method} ${request.url}:`, error);
       if (response.headersSent) response.destroy();
