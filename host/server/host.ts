@@ -129,10 +129,12 @@ export async function startHost(options: HostOptions) {
   }
 
   // Nobody waits for a day to be planned: neither who asks first, nor who asks when the next one begins.
+  let lastFault = '';
   const plan = (daysBack?: number) =>
-    planAhead(clock.now() / 1000, daysBack).catch((error: unknown) =>
-      console.error('The simulated day has no plan:', error),
-    );
+    planAhead(clock.now() / 1000, daysBack).catch(({ message }: Error) => {
+      if (message !== lastFault) console.error(`The simulated day has no plan: ${message}`); // once, not every 5 s
+      lastFault = message;
+    });
   const firstScript = bridgeScript().catch(() => undefined); // the page that asks for it is told what is wrong
   await plan(1);
   await firstScript;
