@@ -1,12 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import {
-  createServer,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type Server,
-  type ServerResponse,
-} from 'node:http';
-import { type AddressInfo, isIP } from 'node:net';
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http';
+import { isIP } from 'node:net';
 import { join, resolve } from 'node:path';
 import { mountPlayers } from '../sound/players';
 import { timeZonesByAirport } from '../world/places';
@@ -16,6 +10,7 @@ import { buildAppConfig } from './app-config';
 import { createBridgeScript } from './bridge-script';
 import { type ClockSettings, createHostClock, mountClock } from './clock';
 import { BodyError, findFile, readBody, safePath, send, sendFile, sendText } from './http';
+import { listenOnLocalhost } from './localhost';
 import { mountNativeServices } from './native-services';
 import { createBuiltPages, createSourcePages } from './pages';
 import { createRouter, type HostAnswer } from './router';
@@ -25,7 +20,6 @@ import { LOCAL_TILES, streetTile } from './street-tiles';
 
 const ROOT = resolve(import.meta.dirname, '../..');
 const PLAN_EVERY_MS = 5000; // the host's clock may be fast, or set to another day
-const ADDRESS = '127.0.0.1';
 const STATIC_FOLDERS = [join(ROOT, 'build/static'), join(ROOT, 'public/static')];
 const PACKAGES = join(ROOT, 'build/packages');
 
@@ -140,13 +134,14 @@ export async function startHost(options: HostOptions) {
   await firstScript;
   const planning = setInterval(plan, PLAN_EVERY_MS, undefined).unref();
 
-  const port = await listen(server, firstPort);
+  const { port, close } = await listenOnLocalhost(server, firstPort);
   return {
     url: `http://localhost:${port}/`,
     port,
     clock,
     async close(): Promise<void> {
       clearInterval(planning);
+      close();
       server.closeAllConnections();
       await Promise.all([new Promise((done) => server.close(done)), pages.close()]);
     },
@@ -183,22 +178,4 @@ function listPackages(): unknown[] {
     const found = findFile([PACKAGES], `${name}/manifest.json`);
     return found ? [JSON.parse(readFileSync(found.file, 'utf8'))] : [];
   });
-}
-
-/** Takes the first free port from `port` on. */
-async function listen(server: Server, port: number): Promise<number> {
-  for (let next = port; ; next++) {
-    try {
-      await new Promise<void>((done, failed) => {
-        server.once('error', failed);
-        server.listen(next, ADDRESS, () => {
-          server.off('error', failed);
-          done();
-        });
-      });
-      return (server.address() as AddressInfo).port;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || next >= port + 100) throw error;
-    }
-  }
 }
