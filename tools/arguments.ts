@@ -15,9 +15,17 @@ export function accept<Result>(read: () => Result): Result {
   }
 }
 
-/** Like `parseArgs`, for people who type: words that the command does not know end it with those that it does. */
+/**
+ * Like `parseArgs`, for people who type: words that the command does not know end it with those that it does. So does
+ * `--help`, unless the command has its own.
+ */
 export function readArguments<const Config extends ParseArgsConfig>(config: Config) {
   const options = Object.entries(config.options ?? {});
+  const known = `The options are ${options.map(([name]) => `--${name}`).join(', ')}.`;
+  if (!config.options?.['help'] && (config.args ?? process.argv).includes('--help')) {
+    console.log(known);
+    process.exit(0);
+  }
   return accept(() => {
     const given = parseWords();
     for (const [name, { default: usual }] of options) {
@@ -32,7 +40,7 @@ export function readArguments<const Config extends ParseArgsConfig>(config: Conf
       return parseArgs(config);
     } catch (error) {
       const [what] = (error as Error).message.split('. ', 1); // how to escape a hyphen follows
-      throw new Error(`${what}. The options are ${options.map(([name]) => `--${name}`).join(', ')}.`);
+      throw new Error(`${what}. ${known}`);
     }
   }
 }

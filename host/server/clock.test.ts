@@ -17,3 +17,7 @@ test.each<[change: string, ClockSettings, taipeiTime: string]>([
   clock.set(next);
   expect(new Date(clock.now() + 8 * 60 * MINUTE_MS).toISOString()).toContain(taipeiTime);
 });
+
+test.each(['2026-02-30', '2026-13-01', '2026-2-3', 'tomorrow', ''])('%j is no date', (date) => {
+  expect(() => createHostClock({ date })).toThrow('a date is one such as 2028-01-01');
+});

@@ -1,3 +1,4 @@
+import { dateAt, midnightOf } from '../world/taipei';
 import type { HostRouter } from './router';
 
 /**
@@ -52,8 +53,8 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
    */
   function set(next: ClockSettings): void {
     const { hour, date, weather, sound, speed, marked, unheard } = next;
-    const chosenMidnight = date === undefined ? undefined : Date.parse(`${date}T00:00:00+08:00`);
-    if (Number.isNaN(chosenMidnight)) throw new Error(`a date is written 2028-01-01, not ${date}`);
+    const chosenMidnight = date === undefined ? undefined : midnightOf(date) * 1000;
+    if (date !== undefined && !isDate(date)) throw new Error(`a date is one such as 2028-01-01, not ${date}`);
     if (hour !== undefined && !(hour >= 0 && hour <= 24)) throw new Error(`an hour lies between 0 and 24, not ${hour}`);
     if (speed !== undefined && !(speed > 0 && speed <= 600))
       throw new Error(`a speed lies between 0 and 600, not ${speed}`);
@@ -95,6 +96,9 @@ export function createHostClock(initial: ClockSettings = {}, realNow: () => numb
     },
   };
 }
+
+/** 30 February would be read as 2 March. */
+const isDate = (text: string) => !Number.isNaN(midnightOf(text)) && dateAt(midnightOf(text)) === text;
 
 /** GET and PUT /__host/clock: what the host's panel shows and changes. Pages follow after a reload. */
 export function mountClock({ get, put, clock }: HostRouter): void {
