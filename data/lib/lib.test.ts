@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import { type DataStep, runSteps } from './steps';
 
 const folder = mkdtempSync(join(tmpdir(), 'map-data-'));
 
-test('a step that fails leaves its last result, and a package lists its files with their request paths', async () => {
+test('a step that fails leaves its last result, a cut-off record is made again, and a package lists its files with their request paths', async () => {
   const step: DataStep = {
     name: 'trial',
     inputs: [],
@@ -22,6 +22,9 @@ test('a step that fails leaves its last result, and a package lists its files wi
     },
   };
   await expect(runSteps([failing], { root: folder, force: true })).rejects.toThrow('the map is broken');
+
+  writeFileSync(join(folder, 'build/data-steps/trial.json'), '{"inputs":"'); // cut off when the computer went out
+  await runSteps([step], { root: folder });
 
   const read = (name: string) => JSON.parse(readFileSync(join(folder, 'build/packages/RCTP', name), 'utf8'));
   expect(read('airport.json')).toEqual({ version: 1, name: '桃園' });

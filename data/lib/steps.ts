@@ -209,8 +209,12 @@ export const toAsciiJson = (content: unknown): string =>
 function writeWhole(path: string, content: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true });
   const draft = `${path}.${process.pid}.part`;
-  writeFileSync(draft, content);
-  renameSync(draft, path);
+  try {
+    writeFileSync(draft, content);
+    renameSync(draft, path);
+  } finally {
+    rmSync(draft, { force: true }); // on a full disk a part is left
+  }
 }
 
 function digestInputs(inputs: readonly string[]): string {
@@ -228,8 +232,11 @@ function listFiles(path: string): string[] {
 }
 
 function readRecord(root: string, name: string): StepRecord | null {
-  const path = recordPath(root, name);
-  return existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as StepRecord) : null;
+  try {
+    return JSON.parse(readFileSync(recordPath(root, name), 'utf8')) as StepRecord;
+  } catch {
+    return null; // it is not there, or cut off: the step is made again
+  }
 }
 
 function recordPath(root: string, name: string): string {
