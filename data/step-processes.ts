@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { availableParallelism, totalmem } from 'node:os';
 import { join } from 'node:path';
+import { inTurn } from '../tools/turn.mjs';
 import { type RunOptions, runSteps } from './lib/steps';
 import { steps } from './steps';
 
@@ -15,18 +16,20 @@ export async function makeData(options: Pick<RunOptions, 'force' | 'only' | 'log
   const atOnce = Math.max(1, Math.min(availableParallelism(), Math.floor(totalmem() / MEMORY_A_STEP)));
   const idle: ChildProcess[] = [];
   try {
-    await runSteps(steps, {
-      ...options,
-      atOnce,
-      async make({ name }, { root, inputs, note }) {
-        // Like this process, it can read TypeScript. It takes one step after another, as its start takes a second.
-        const child = idle.pop() ?? fork(SCRIPT, { serialization: 'advanced' });
-        const { notes, error } = await ask(child, { name, root, inputs });
-        idle.push(child);
-        if (error) throw error;
-        notes.forEach(note);
-      },
-    });
+    await inTurn(() =>
+      runSteps(steps, {
+        ...options,
+        atOnce,
+        async make({ name }, { root, inputs, note }) {
+          // Like this process, it can read TypeScript. It takes one step after another, as its start takes a second.
+          const child = idle.pop() ?? fork(SCRIPT, { serialization: 'advanced' });
+          const { notes, error } = await ask(child, { name, root, inputs });
+          idle.push(child);
+          if (error) throw error;
+          notes.forEach(note);
+        },
+      }),
+    );
   } finally {
     for (const child of idle) child.disconnect();
   }

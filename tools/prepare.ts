@@ -1,15 +1,14 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build } from 'vite';
-import { runSteps } from '../data/lib/steps';
 import { makeData } from '../data/step-processes';
-import { steps } from '../data/steps';
 import viteConfig from '../vite.config';
+import { inTurn } from './turn.mjs';
 
 const ROOT = resolve(import.meta.dirname, '..');
 const PAGE_SOURCES = ['app', 'public', 'tools/pages', 'vite.config.ts', 'package-lock.json'];
-const PAGES = join(ROOT, 'build/pages/index.html');
+const PAGES = join(ROOT, 'build/pages');
 const PAGES_MADE_FROM = join(ROOT, 'build/pages-made-from.txt');
 
 /** Makes the map packages and static data that are missing or older than their sources. */
@@ -18,17 +17,36 @@ export async function prepareData(): Promise<void> {
   await makeData({ log: (line) => console.log(`  ${line}`) });
 }
 
-/** Builds the pages unless they already are what their sources say, and the vehicle shapes that their models wear. */
+/** What a tool needs that opens built pages: these, and the vehicle shapes that their models wear. */
 export async function preparePages(log = console.log): Promise<void> {
-  await runSteps(steps, { only: ['vehicles'], log: (line) => log(`  ${line}`) });
-  const digest = digestSources();
-  const madeFrom = existsSync(PAGES_MADE_FROM) && readFileSync(PAGES_MADE_FROM, 'utf8');
-  if (existsSync(PAGES) && madeFrom === digest) return log('The pages are up to date.');
-  log('Building the pages …');
-  rmSync(PAGES_MADE_FROM, { force: true }); // pages that are half written when this is ended are of no use
-  await build({ ...viteConfig, configFile: false, logLevel: 'warn' });
-  mkdirSync(join(ROOT, 'build'), { recursive: true });
-  writeFileSync(PAGES_MADE_FROM, digest);
+  await makeData({ only: ['vehicles'], log: (line) => log(`  ${line}`) });
+  await buildPages(log);
+}
+
+/** Builds the pages unless they already are what their sources say. Until the new ones are whole, the last ones stay. */
+export const buildPages = (log = console.log): Promise<void> =>
+  inTurn(async () => {
+    const sources = digestSources();
+    const madeFrom = existsSync(PAGES_MADE_FROM) && readFileSync(PAGES_MADE_FROM, 'utf8');
+    if (madeFrom === sources + listPages()) return log('The pages are up to date.');
+    log('Building the pages …');
+    const draft = `${PAGES}.part`;
+    try {
+      const options = { ...viteConfig.build, outDir: draft };
+      await build({ ...viteConfig, build: options, configFile: false, logLevel: 'warn' });
+      rmSync(PAGES, { recursive: true, force: true });
+      renameSync(draft, PAGES);
+    } finally {
+      rmSync(draft, { recursive: true, force: true });
+    }
+    writeFileSync(PAGES_MADE_FROM, sources + listPages());
+  });
+
+/** Every built file with its size: one that is missing or cut off makes a page that never loads. */
+function listPages(): string {
+  if (!existsSync(PAGES)) return '';
+  const files = readdirSync(PAGES, { recursive: true }).map(String).sort();
+  return files.map((file) => `\n${file} ${statSync(join(PAGES, file)).size}`).join('');
 }
 
 function digestSources(): string {

@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
 import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
-import { accept, readArguments } from './arguments';
-import { prepareData, preparePages } from './prepare';
+import { accept, readArguments, refuse } from './arguments';
+import { buildPages, prepareData } from './prepare';
 
 // npm start: everything that the host serves, then the host. npm run dev: the same with pages from their sources.
 const { values } = readArguments({
@@ -12,13 +14,18 @@ const { values } = readArguments({
 });
 const clock = accept(() => readClock(values));
 const port = Number(values.port);
+if (!Number.isInteger(port) || port < 0 || port > 65_535) refuse(`A port lies between 0 and 65535, not ${port}`);
 
-try {
-  await prepareData();
-  if (!values.reload) await preparePages();
-} catch (error) {
-  console.error(error);
-  console.error('\nNot everything could be prepared; what was made before is used.');
+await prepareData().catch(goOn);
+if (!values.reload) {
+  await buildPages().catch(goOn);
+  if (!existsSync(resolve(import.meta.dirname, '../build/pages/index.html')))
+    refuse('Without pages there is nothing to show: mend what is said above, then begin again.');
+}
+
+/** What cannot be made costs only itself. */
+function goOn({ message }: Error): void {
+  console.error(`\nThis could not be made; what was made before stays:\n${message}\n`);
 }
 
 const { startHost } = await import('../host/server/host'); // it reads what was prepared
@@ -28,8 +35,11 @@ const host = await startHost({
   port,
   panel: true,
   clock,
+}).catch((error: NodeJS.ErrnoException) => {
+  if (!error.syscall) throw error; // a fault of our own
+  return refuse(`Quillbay cannot start: ${error.message}. Mend that, then begin again.`);
 });
-if (host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
+if (port && host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
 console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)

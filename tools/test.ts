@@ -77,8 +77,8 @@ async function unitTests(): Promise<Outcome> {
 }
 
 async function productionBuild(): Promise<Outcome> {
-  const { preparePages } = await import('./prepare');
-  await preparePages();
+  const { buildPages } = await import('./prepare');
+  await buildPages();
   return ONE_PASSED;
 }
 
