@@ -37,7 +37,8 @@ const host = await startHost({
   clock,
 }).catch((error: NodeJS.ErrnoException) => {
   if (!error.syscall) throw error; // a fault of our own
-  return refuse(`Quillbay cannot start: ${error.message}. Mend that, then begin again.`);
+  const way = error.syscall === 'listen' ? 'Choose another --port' : 'Mend that';
+  return refuse(`Quillbay cannot start: ${error.message}. ${way}, then begin again.`);
 });
 if (port && host.port !== port) console.log(`Port ${port} is taken, so this is the next free one.`);
 console.log(`\nQuillbay is ready: ${host.url}\n(Ctrl-C ends it)`);
