@@ -4,6 +4,7 @@ import { AIRPORT_CODES } from './app/src/core/capabilities';
 import { airportPages } from './tools/pages/airport-pages';
 import { classicScripts, QUIET_CHECKS } from './tools/pages/classic-scripts';
 import { homePage } from './tools/pages/home-page';
+import { innerNotices, NOTICES } from './tools/pages/inner-notices';
 
 const root = import.meta.dirname;
 
@@ -13,13 +14,14 @@ export default defineConfig({
   publicDir: resolve(root, 'public'), // addresses below /static/ stay as they are: the host serves them itself
   resolve: { alias: { '/app/src': resolve(root, 'app/src') } },
   server: { fs: { allow: [root] } },
-  plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src'))],
+  plugins: [homePage(), airportPages(), classicScripts(resolve(root, 'app/src')), innerNotices()],
   build: {
     outDir: resolve(root, 'build/pages'),
     emptyOutDir: true,
     copyPublicDir: false,
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
+    license: { fileName: NOTICES },
     rolldownOptions: {
       checks: QUIET_CHECKS,
       input: [
