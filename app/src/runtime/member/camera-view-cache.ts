@@ -103,7 +103,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     if (!isMine) return { ...theirs, owner, version, dirty: !isTold };
     const kept = { views: mine.views, mode: mine.mode ?? theirs.mode, sounds: { ...theirs.sounds, ...mine.sounds } };
     // What was sent against this very version may still arrive.
-    const isSettled = version > mine.version || sent.every((one) => one === text);
+    const isSettled = sent.every((one) => one === text);
     const dirty = !isTold || !isSettled || choicesText(kept) !== text;
     return { ...kept, owner, version: isOld ? mine.version : version, dirty };
   }
@@ -143,7 +143,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
         next === undefined
           ? { ...readOwnership(undefined), views: entryOf(undefined)?.views ?? {} }
           : merge(next, settings, version);
-      if (last !== next && readStored(cacheKey(last), storage) === null) write([copyOf(entryOf(last)!)]);
+      write([copyOf(entryOf(last)!)]); // a device that was full may lack it
       store(entry, true);
       return entry.dirty;
     },

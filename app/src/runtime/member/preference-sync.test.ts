@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { AirportAppRuntime } from '../runtime-object';
 import { type CameraPreset, cameraPresetsKey, createCameraPresetStore } from '../settings/camera-preset-store';
 import { createDisplaySettingsStore } from '../settings/display-settings';
@@ -67,6 +67,8 @@ async function openBeside(
   };
 }
 
+const ownerRecord = () => JSON.parse(localStorage.getItem('airport-app-camera-owner-v1')!);
+
 test('ten quick changes cost one upload, which keeps what this app does not know', async () => {
   const service = createFakeMemberService({
     settings: { views: { RCYU: ['花蓮'] }, theme: 'x', sounds: { metro: true, other: 1 } },
@@ -93,6 +95,7 @@ test('ten quick changes cost one upload, which keeps what this app does not know
     },
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
+  expect(ownerRecord()).toEqual({ owner: 'lin@example.tw', version: 8, dirty: false });
 });
 
 test.each([
@@ -144,6 +147,7 @@ test("a guest's views go into a new account, and come back after signing out", a
   const page = await openPage(service);
   page.views.add('訪客', VIEW);
   expect(page.status()).toEqual({ ready: true, status: '訪客視角保存在此裝置。' });
+  expect(ownerRecord()).toEqual({ version: 0, dirty: false });
   service.email = 'lin@example.tw';
   await page.client.changed();
   await wait(QUIET_MS);
@@ -165,6 +169,29 @@ test("a guest's views go into a new account, and come back after signing out", a
     'guest',
     'guest',
   ]);
+});
+
+test('a new account learns what the device has, also when it got a name or a second page meanwhile', async () => {
+  const service = createFakeMemberService({ version: 0 });
+  localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // before there were accounts
+  const page = await openPage(service);
+  service.account = { version: 1, settings: { profile: { name: '林安' } } };
+  await page.client.refresh();
+  const next = await openPage(service);
+  await wait(QUIET_MS);
+  expect(service.account.settings).toMatchObject({ mode: 'auto', views: { RCTP: [{ name: '早' }] } });
+  next.views.add('會員', VIEW);
+  service.email = undefined;
+  await next.client.changed();
+  expect(next.names()).toEqual(['早']);
+
+  localStorage.clear();
+  service.email = 'lin@example.tw';
+  service.account = { version: 0, settings: {} };
+  await openPage(service);
+  await openPage(service);
+  await wait(QUIET_MS);
+  expect(service.account.settings).toMatchObject({ mode: 'auto' });
 });
 
 test('with two windows open everybody keeps his own views, on the device and on the account', async () => {
@@ -228,10 +255,7 @@ test('an answer to an upload comes after another window signed out', async () =>
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
   const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
-  let answer = () => {};
-  service.answering = new Promise((done) => {
-    answer = done;
-  });
+  const answer = service.holdChanges();
   two.views.add('會員', VIEW);
   await wait(QUIET_MS);
   service.email = undefined;
@@ -269,6 +293,40 @@ test('a storage that was emptied under two windows gets the views of the account
   expect(service.account).toEqual({ settings, version: 7 });
 });
 
+test('a view is saved in the moment in which another window hears from the account', async () => {
+  const lagMs = 10;
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
+  const open = createWindows(lagMs);
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  await wait(1000);
+  const answer = service.holdChanges();
+  one.display.setMode('quality');
+  await wait(QUIET_MS);
+  two.views.add('新', VIEW);
+  await wait(2 * lagMs); // the view has reached the first window, but not that the account has to be told
+  answer();
+  await wait(10_000);
+  expect([one.names(), two.names()]).toEqual(Array(2).fill(['舊', '新']));
+  expect(service.account.settings).toMatchObject({
+    mode: 'quality',
+    views: { RCTP: [{ name: '舊' }, { name: '新' }] },
+  });
+});
+
+test('a view of one airport is saved in the moment in which another window hears of a new one elsewhere', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const open = createWindows(10);
+  const here = open();
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, here)];
+  await wait(1000);
+  service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
+  createCameraPresetStore(here.storage, 'RCSS', here.events).add('這裡', VIEW);
+  await one.client.refresh();
+  await wait(10_000);
+  expect([one.names(), two.names()]).toEqual([['別處'], ['別處']]);
+  expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '別處' }], RCSS: [{ name: '這裡' }] });
+});
+
 test("a guest's window gives a member's views back whom it never heard of", async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows();
@@ -295,6 +353,71 @@ test('newer settings of another device win a conflict', async () => {
   expect(page.status()?.status).toBe('已套用其他裝置更新的會員視角與設定。');
   await wait(60_000);
   expect(service.uploads).toHaveLength(1);
+});
+
+test('what another device puts back was not sent from here just now', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const page = await openPage(service);
+  for (const name of ['甲', '乙']) {
+    page.views.add(name, VIEW);
+    await wait(QUIET_MS);
+  }
+  const [first] = service.uploads;
+  service.account = { version: 10, settings: first!.settings };
+  page.views.add('丙', VIEW);
+  await wait(10_000);
+  expect([page.names(), service.account.version]).toEqual([['甲'], 10]);
+});
+
+test('an account that was made anew gets the views, and counts from there', async () => {
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
+  await openPage(service);
+  service.account = { version: 0, settings: {} };
+  const page = await openPage(service);
+  await wait(QUIET_MS);
+  expect(service.account).toMatchObject({ version: 1, settings: { views: { RCTP: [{ name: '舊' }] } } });
+  service.account = { version: 2, settings: { views: { RCTP: [view('別處')] } } };
+  await page.client.refresh();
+  expect(page.names()).toEqual(['別處']);
+});
+
+describe('a new page', () => {
+  const sounds = { boarding: true, metro: true, ambience: true };
+  const before = { version: 7, settings: { views: {}, mode: 'auto', sounds } };
+
+  test('opens before the last upload has arrived: a choice that was taken back stays taken back', async () => {
+    const service = createFakeMemberService(before);
+    const first = await openPage(service);
+    const arrive = service.holdChanges();
+    first.display.setMode('quality');
+    await wait(QUIET_MS);
+    first.display.setMode('auto');
+    const page = await openPage(service);
+    arrive();
+    await wait(10_000);
+    await page.client.refresh();
+    await wait(10_000);
+    expect([page.display.mode, service.account.settings['mode']]).toEqual(['auto', 'auto']);
+  });
+
+  test('gets an answer that is older than a change of another device: what is saved now comes on top', async () => {
+    const service = createFakeMemberService(before);
+    const first = await openPage(service);
+    service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
+    await first.client.refresh();
+    const page = await openPageWithAnswer(service, before);
+    page.views.add('這裡', VIEW);
+    await wait(10_000);
+    expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '別處' }, { name: '這裡' }] });
+  });
+
+  async function openPageWithAnswer(service: ReturnType<typeof createFakeMemberService>, old: typeof before) {
+    const { account } = service;
+    service.account = old;
+    const page = await openPage(service);
+    service.account = account;
+    return page;
+  }
 });
 
 test.each(['the same page', 'the next page'])(
@@ -340,10 +463,7 @@ test('an answer for an account that has changed meanwhile is dropped', async () 
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   page.views.add('甲', VIEW);
-  let answer = () => {};
-  service.answering = new Promise((done) => {
-    answer = done;
-  });
+  const answer = service.holdChanges();
   service.refusal = { status: 409, body: { conflict: true, settings: { mode: 'quality' }, settings_version: 99 } };
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
@@ -355,22 +475,27 @@ test('an answer for an account that has changed meanwhile is dropped', async () 
   expect([page.names(), page.display.mode, service.uploads.length]).toEqual([['乙'], 'auto', 1]);
 });
 
-test('a full device keeps the views that it had, and says so', async () => {
-  const service = createFakeMemberService({ settings: { views: {} } });
-  let isFull = false;
+/** Keeps only what it does not refuse. */
+function createDevice() {
   const device = {
+    refuses: (_key: string, _value: string) => false,
     getItem: (key: string) => localStorage.getItem(key),
     removeItem: (key: string) => localStorage.removeItem(key),
     setItem(key: string, value: string) {
-      if (isFull && key === cameraPresetsKey('RCSS') && value !== '[]')
-        throw new DOMException('full', 'QuotaExceededError');
+      if (device.refuses(key, value)) throw new DOMException('full', 'QuotaExceededError');
       localStorage.setItem(key, value);
     },
   };
-  const page = await openPage(service, { storage: device as Storage });
+  return device as typeof device & Storage;
+}
+
+test('a full device keeps the views that it had, and says so', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const device = createDevice();
+  const page = await openPage(service, { storage: device });
   page.views.add('留下', VIEW);
   await wait(QUIET_MS);
-  isFull = true;
+  device.refuses = (key, value) => key === cameraPresetsKey('RCSS') && value !== '[]';
   service.account = { version: 20, settings: { views: { RCTP: [view('新')], RCSS: [view('新')] } } };
   await page.client.refresh();
   expect([page.names(), page.status()]).toEqual([
@@ -380,9 +505,30 @@ test('a full device keeps the views that it had, and says so', async () => {
   page.display.setMode('quality'); // must not carry the old views over the new ones
   await wait(60_000);
   expect(service.account.settings['views']).toMatchObject({ RCSS: [{ name: '新' }] });
-  isFull = false;
+  device.refuses = () => false;
   await page.client.refresh();
   expect([page.names(), page.status()?.ready]).toEqual([['新'], true]);
+  expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // as before
+});
+
+test('a device that can keep a view, but no copy of it, tells the account all the same', async () => {
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
+  const device = createDevice();
+  const page = await openPage(service, { storage: device });
+  device.refuses = (key) => key.startsWith('airport-app-camera-cache-v1:');
+  page.views.add('新', VIEW);
+  expect(page.status()?.status).toBe('無法保存視角同步狀態，請確認裝置儲存空間。');
+  await wait(10_000);
+  expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '舊' }, { name: '新' }] });
+});
+
+test('a guest needs no device that keeps anything', async () => {
+  const service = createFakeMemberService();
+  service.email = undefined;
+  const device = createDevice();
+  device.refuses = () => true;
+  const page = await openPage(service, { storage: device });
+  expect(page.status()).toEqual({ ready: true, status: '尚未登入，使用此裝置的訪客視角與設定。' });
 });
 
 test('of a list of views the first five good ones stay', async () => {

@@ -20,7 +20,7 @@ export function createSentChoices(storage: () => Storage) {
     /** `version`: the newest of the account's settings that the device knows. */
     add(owner: string, settings: MemberSettings, version: number): void {
       const text = choicesText(settings);
-      const others = read(owner).filter((sent) => sent.version >= version && sent.text !== text);
+      const others = read(owner).filter((sent) => sent.text !== text);
       writeStored(keyOf(owner), JSON.stringify([...others, { version, text }].slice(-MOST_KEPT)), storage);
     },
     /** What may still be news to a device that knows this version. */

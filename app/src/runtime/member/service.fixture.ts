@@ -10,8 +10,15 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
     online: true,
     /** What the next change is answered with in place of its result. */
     refusal: undefined as { status: number; body: object } | undefined,
-    /** Holds the answer to a change back. */
     answering: Promise.resolve(),
+    /** From now on changes wait on their way, until the result is called. */
+    holdChanges(): () => void {
+      let goOn = () => {};
+      service.answering = new Promise((done) => {
+        goOn = done;
+      });
+      return goOn;
+    },
     /** Changes are taken, and their answers lost. */
     losesAnswers: false,
     /** The body of every accepted or refused change, in order. */

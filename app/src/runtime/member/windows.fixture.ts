@@ -6,6 +6,7 @@ type Window = { storage: Storage; events: EventTarget };
  */
 export function createWindows(lagMs = 0): () => Window {
   const copies: { kept: Map<string, string>; events: EventTarget }[] = [];
+  let lastArrivalMs = 0;
 
   return () => {
     const kept = new Map(copies[0]?.kept);
@@ -20,12 +21,13 @@ export function createWindows(lagMs = 0): () => Window {
       };
       if (key !== null && (kept.get(key) ?? null) === newValue) return;
       apply(kept);
+      lastArrivalMs = Math.max(lastArrivalMs, Date.now()) + lagMs;
       setTimeout(() => {
         for (const copy of copies) {
           apply(copy.kept); // also the own one: what was written last holds everywhere
           if (copy.events !== events) copy.events.dispatchEvent(Object.assign(new Event('storage'), { key, newValue }));
         }
-      }, lagMs);
+      }, lastArrivalMs - Date.now());
     }
 
     const storage = {
