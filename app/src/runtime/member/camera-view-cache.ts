@@ -102,8 +102,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     const isMine = isOld || (mine.dirty && (version === mine.version || sent.includes(text)));
     if (!isMine) return { ...theirs, owner, version, dirty: !isTold };
     const kept = { views: mine.views, mode: mine.mode ?? theirs.mode, sounds: { ...theirs.sounds, ...mine.sounds } };
-    // What was sent against this very version may still arrive.
-    const isSettled = sent.every((one) => one === text);
+    // An old answer settles nothing, and what was sent against this very version may still arrive.
+    const isSettled = isOld ? !mine.dirty : sent.every((one) => one === text);
     const dirty = !isTold || !isSettled || choicesText(kept) !== text;
     return { ...kept, owner, version: isOld ? mine.version : version, dirty };
   }

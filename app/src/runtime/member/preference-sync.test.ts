@@ -400,6 +400,17 @@ describe('a new page', () => {
     expect([page.display.mode, service.account.settings['mode']]).toEqual(['auto', 'auto']);
   });
 
+  test('gets an old answer that looks like the last choice: the account is told all the same', async () => {
+    const service = createFakeMemberService(before);
+    const first = await openPage(service);
+    first.display.setMode('quality');
+    await wait(QUIET_MS);
+    first.display.setMode('auto');
+    await openPageWithAnswer(service, before);
+    await wait(10_000);
+    expect(service.account.settings['mode']).toBe('auto');
+  });
+
   test('gets an answer that is older than a change of another device: what is saved now comes on top', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
