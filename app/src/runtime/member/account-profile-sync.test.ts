@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startAccountProfileSync } from './account-profile-sync';
 import { createMemberClient } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
@@ -29,8 +29,110 @@ test('a new name reaches the account, a failure is tried again, and a newer prof
 
   service.account = { version: 20, settings: { profile: { name: '別處' } } };
   writeMemberProfile({ name: '這裡' });
-  await sync.flush();
+  const flushed = sync.flush();
+  writeMemberProfile({ name: '這裡也是' });
+  await flushed;
+  await vi.advanceTimersByTimeAsync(10_000);
   expect([readMemberProfile().name, service.account.version]).toEqual(['別處', 20]);
   sync.dispose();
   client.dispose();
+});
+
+const QUIET_MS = 400;
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const names = (service: ReturnType<typeof createFakeMemberService>) => [
+  readMemberProfile().name,
+  (service.account.settings['profile'] as { name: string }).name,
+];
+
+async function open(change: (service: ReturnType<typeof createFakeMemberService>) => void = () => {}) {
+  writeMemberProfile({ name: '上次' });
+  const service = createFakeMemberService({ settings: { profile: { name: '林安' } } });
+  change(service);
+  const client = createMemberClient({ fetch: service.fetch });
+  const sync = startAccountProfileSync({ client });
+  onTestFinished(() => {
+    sync.dispose();
+    client.dispose();
+  });
+  await client.refresh();
+  return { service, client, sync };
+}
+
+test('the profile of the device is that of the account, also of none, unless nobody answers', async () => {
+  const { service, client, sync } = await open((one) => {
+    one.online = false;
+  });
+  expect(readMemberProfile().name).toBe('上次');
+  service.online = true;
+  await client.refresh();
+  expect(readMemberProfile().name).toBe('林安');
+  await sync.flush();
+  await wait(10_000);
+  expect(service.uploads).toHaveLength(0); // nobody edited anything
+  await open((one) => {
+    one.email = undefined;
+  });
+  expect(readMemberProfile().name).toBe('');
+});
+
+test('what is edited while an upload runs follows it, one at a time', async () => {
+  const { service, client, sync } = await open();
+  const arrive = service.holdChanges();
+  writeMemberProfile({ name: '一' });
+  await wait(QUIET_MS);
+  writeMemberProfile({ name: '二' });
+  void sync.flush();
+  await wait(QUIET_MS);
+  expect(service.uploads).toHaveLength(1);
+  arrive();
+  await wait(10_000);
+  expect(names(service)).toEqual(['二', '二']);
+
+  const { account } = service;
+  service.account = { version: 7, settings: {} }; // an old answer
+  await client.refresh();
+  service.account = account;
+  writeMemberProfile({ name: '三' });
+  await wait(QUIET_MS);
+  expect(names(service)).toEqual(['三', '三']);
+});
+
+test('an edit is kept when newer settings arrive before its upload, and goes out when the service answers', async () => {
+  const { service, client } = await open();
+  service.refusal = { status: 500, body: {} };
+  writeMemberProfile({ name: '這裡' });
+  await wait(QUIET_MS);
+  service.refusal = undefined;
+  service.account = { version: 9, settings: { mode: 'quality', profile: { name: '別處' } } };
+  await client.refresh();
+  await wait(QUIET_MS);
+  expect(names(service)).toEqual(['這裡', '這裡']);
+  expect(service.account.settings['mode']).toBe('quality');
+});
+
+test.each([
+  { status: 409, body: { conflict: true, settings: { profile: { name: '林' } }, settings_version: 9 } },
+  { status: 500, body: {} },
+])('an answer $status for a member who left is dropped', async (refusal) => {
+  const reported = vi.fn();
+  window.addEventListener('airport-member-sync', reported, { once: true });
+  const { service, client } = await open();
+  const arrive = service.holdChanges();
+  writeMemberProfile({ name: '林' });
+  await wait(QUIET_MS);
+  service.email = 'chen@example.tw';
+  service.account = { version: 7, settings: { profile: { name: '陳' } } };
+  await client.refresh();
+  service.refusal = refusal;
+  arrive();
+  await wait(10_000);
+  expect(names(service)).toEqual(['陳', '陳']);
+  expect(reported).not.toHaveBeenCalled();
+
+  service.email = undefined;
+  await client.refresh();
+  writeMemberProfile({ name: '訪客' });
+  await wait(10_000);
+  expect(service.uploads).toHaveLength(1);
 });

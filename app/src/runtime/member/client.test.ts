@@ -34,7 +34,10 @@ test.each([
   client.dispose();
 });
 
-test('an expired token is renewed for the next attempt, and nothing is sent without one', async () => {
+test.each([
+  { status: 403, body: { error: 'csrf_failed' } },
+  { status: 401, body: {} },
+])('a token refused with $status is renewed for the next attempt, and nothing is sent without one', async (refusal) => {
   let csrf: string | undefined = 'old';
   const sent: (string | null)[] = [];
   const client = createMemberClient({
@@ -42,7 +45,7 @@ test('an expired token is renewed for the next attempt, and nothing is sent with
       if (String(url).endsWith('/state')) return Response.json({ csrf });
       const token = new Headers(init?.headers).get('X-Member-CSRF');
       sent.push(token);
-      return token === 'new' ? Response.json({}) : Response.json({ error: 'csrf_failed' }, { status: 403 });
+      return token === 'new' ? Response.json({}) : Response.json(refusal.body, { status: refusal.status });
     },
   });
   await client.refresh();
@@ -74,6 +77,44 @@ test('an account change is seen although an older answer is still under way', as
   expect(client.state).toMatchObject({ ready: true, available: false, csrf: 'token' });
   client.dispose();
 });
+
+test('who was offline hears of a new token before he sends anything', async () => {
+  let csrf: string | undefined;
+  const client = createMemberClient({
+    fetch: async (url, init) => {
+      if (!csrf) throw new TypeError('Failed to fetch');
+      if (String(url).endsWith('/state')) return Response.json({ csrf });
+      return Response.json(new Headers(init?.headers).get('X-Member-CSRF'));
+    },
+  });
+  for (const token of ['first', 'second']) {
+    csrf = undefined;
+    await client.refresh();
+    csrf = token;
+    expect(await client.request('/logout', {})).toBe(token);
+  }
+  client.dispose();
+});
+
+test.each([
+  { email: 'lin@example.tw', hidden: false, more: 2 },
+  { email: 'lin@example.tw', hidden: true, more: 0 },
+  { email: undefined, hidden: false, more: 0 },
+])(
+  'in two minutes the account of $email is looked at $more times, hidden: $hidden',
+  async ({ email, hidden, more }) => {
+    const service = createFakeMemberService();
+    service.email = email;
+    const fetcher = vi.fn(service.fetch);
+    const client = createMemberClient({ fetch: fetcher });
+    await client.refresh();
+    const away = vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden);
+    await vi.advanceTimersByTimeAsync(120_000);
+    expect(fetcher).toHaveBeenCalledTimes(1 + more);
+    client.dispose();
+    away.mockRestore();
+  },
+);
 
 test('only the member service is reached through the native side', async () => {
   const request = vi.fn(async () => ({ status: 409, data: { conflict: true } }));

@@ -75,6 +75,8 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   const page = await openPage(service);
   expect(page.status()).toEqual({ ready: true, status: '已載入會員視角，與網頁帳號共用。' });
+  const heard = vi.fn();
+  for (const choices of [page.display, page.sound]) choices.subscribe(heard);
   for (let change = 0; change < 8; change++) {
     page.sound.set('metro', change % 2 === 0);
     await wait(QUIET_MS / 2);
@@ -96,6 +98,7 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
   expect(ownerRecord()).toEqual({ owner: 'lin@example.tw', version: 8, dirty: false });
+  expect(heard).toHaveBeenCalledTimes(2 + 9); // the answer brought nothing new
 });
 
 test.each([
@@ -139,12 +142,19 @@ test('views edited on a page that starts offline win at an equal version', async
   const page = await openPage(service);
   await wait(QUIET_MS);
   expect([page.names(), service.uploads.length]).toEqual([['舊', '新'], 1]);
+
+  service.online = false;
+  await page.client.refresh();
+  page.display.setMode('quality');
+  await wait(10_000);
+  expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt was made
 });
 
 test("a guest's views go into a new account, and come back after signing out", async () => {
   const service = createFakeMemberService({ version: 0 });
   service.email = undefined;
   const page = await openPage(service);
+  page.display.setMode('quality');
   page.views.add('訪客', VIEW);
   expect(page.status()).toEqual({ ready: true, status: '訪客視角保存在此裝置。' });
   expect(ownerRecord()).toEqual({ version: 0, dirty: false });
@@ -154,12 +164,15 @@ test("a guest's views go into a new account, and come back after signing out", a
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '訪客' }] });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
 
-  service.account = { version: 5, settings: { views: { RCTP: [view('會員')] }, profile: { name: '林安' } } };
+  service.account = {
+    version: 5,
+    settings: { mode: 'auto', views: { RCTP: [view('會員')] }, profile: { name: '林安' } },
+  };
   await page.client.refresh();
   expect([page.names(), readMemberProfile().name]).toEqual([['會員'], '林安']);
   service.email = undefined;
   await page.client.changed();
-  expect([page.names(), readMemberProfile().name]).toEqual([['訪客'], '']);
+  expect([page.names(), readMemberProfile().name, page.display.mode]).toEqual([['訪客'], '', 'auto']);
   expect(page.scopes).toEqual([
     { owner: 'guest', scope: 'guest', initial: true },
     { owner: 'lin@example.tw', scope: 'lin@example.tw', initial: false },
@@ -179,7 +192,11 @@ test('a new account learns what the device has, also when it got a name or a sec
   await page.client.refresh();
   const next = await openPage(service);
   await wait(QUIET_MS);
-  expect(service.account.settings).toMatchObject({ mode: 'auto', views: { RCTP: [{ name: '早' }] } });
+  expect(service.account.settings).toMatchObject({
+    mode: 'auto',
+    sounds: { metro: true },
+    views: { RCTP: [{ name: '早' }] },
+  });
   next.views.add('會員', VIEW);
   service.email = undefined;
   await next.client.changed();
@@ -249,6 +266,11 @@ test('a window that missed newer settings takes none of them back', async () => 
     profile: { name: '新' },
   });
   expect(service.account.version).toBe(9); // both windows told it the same
+
+  one.views.add('又一個', VIEW);
+  await wait(10_000);
+  const synced = '視角、畫面與音效設定已同步至會員。'; // neither takes the other for another device
+  expect([one.status()?.status, two.status()?.status]).toEqual([synced, synced]);
 });
 
 test('an answer to an upload comes after another window signed out', async () => {
@@ -296,7 +318,7 @@ test('a storage that was emptied under two windows gets the views of the account
 test('a view is saved in the moment in which another window hears from the account', async () => {
   const lagMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
-  const open = createWindows(lagMs);
+  const open = createWindows(lagMs, lagMs);
   const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
   await wait(1000);
   const answer = service.holdChanges();
@@ -315,7 +337,7 @@ test('a view is saved in the moment in which another window hears from the accou
 
 test('a view of one airport is saved in the moment in which another window hears of a new one elsewhere', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
-  const open = createWindows(10);
+  const open = createWindows(10, 10);
   const here = open();
   const [one, two] = [await openBeside(service, open()), await openBeside(service, here)];
   await wait(1000);
@@ -327,13 +349,49 @@ test('a view of one airport is saved in the moment in which another window hears
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '別處' }], RCSS: [{ name: '這裡' }] });
 });
 
+test('a window that has not heard who signed in sends nothing in his name', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const open = createWindows();
+  const [one] = [await openBeside(service, open()), await openBeside(service, open())];
+  service.email = 'chen@example.tw';
+  service.account = { version: 7, settings: { views: { RCTP: [view('陳')] } } };
+  await one.client.refresh();
+  await wait(0);
+  one.views.add('陳二', VIEW);
+  await wait(10_000);
+  expect(service.uploads).toHaveLength(1);
+  expect(one.names()).toEqual(['陳', '陳二']);
+});
+
+test("a member's views arrive while a guest's are still in use", async () => {
+  const gapMs = 10;
+  const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
+  const open = createWindows(gapMs, gapMs);
+  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  service.email = undefined;
+  for (const { client } of [one, two]) await client.refresh();
+  await wait(1000);
+  two.views.add('訪客', VIEW);
+  await wait(QUIET_MS - 1.5 * gapMs);
+  service.email = 'lin@example.tw';
+  await one.client.refresh();
+  await wait(1000);
+  await one.client.refresh();
+  await wait(10_000);
+  expect([one.names(), service.account.settings['views']]).toMatchObject([['會員'], { RCTP: [{ name: '會員' }] }]);
+});
+
 test("a guest's window gives a member's views back whom it never heard of", async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows();
   service.email = undefined;
   const [guest, other] = [await openBeside(service, open()), await openBeside(service, open())];
-  guest.views.add('訪客', VIEW);
+  other.sound.set('metro', false);
   await wait(0);
+  expect(guest.status()?.status).toBe('尚未登入，使用此裝置的訪客視角與設定。');
+  other.views.add('訪客', VIEW);
+  await wait(0);
+  expect(guest.status()?.status).toBe('訪客視角保存在此裝置。');
   service.email = 'lin@example.tw';
   await other.client.refresh();
   await wait(0);
@@ -346,10 +404,13 @@ test("a guest's window gives a member's views back whom it never heard of", asyn
 test('newer settings of another device win a conflict', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.account = { version: 9, settings: { views: { RCTP: [view('別處')] }, mode: 'quality' } };
+  service.account = {
+    version: 9,
+    settings: { views: { RCTP: [view('別處')] }, mode: 'quality', profile: { name: '別名' } },
+  };
   page.views.add('這裡', VIEW);
   await wait(QUIET_MS);
-  expect([page.names(), page.display.mode]).toEqual([['別處'], 'quality']);
+  expect([page.names(), page.display.mode, readMemberProfile().name]).toEqual([['別處'], 'quality', '別名']);
   expect(page.status()?.status).toBe('已套用其他裝置更新的會員視角與設定。');
   await wait(60_000);
   expect(service.uploads).toHaveLength(1);
@@ -454,28 +515,117 @@ test.each(['the same page', 'the next page'])(
   },
 );
 
-test('after four failures in a row only a change, a new answer or a return tries again', async () => {
+test('what is saved during an upload stays, however the account wrote down what it got', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.refusal = { status: 409, body: { message: '帳號已變更' } };
+  const arrive = service.holdChanges();
+  page.views.add('甲', VIEW);
+  await wait(QUIET_MS);
+  page.views.add('乙', VIEW);
+  service.account = { version: 8, settings: { views: { RCTP: [view('甲', { fov: 49.9 })] } } };
+  service.refusal = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
+  arrive();
+  await wait(0);
+  service.refusal = undefined;
+  await wait(10_000);
+  expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '甲' }, { name: '乙' }] });
+});
+
+test('of many attempts whose answers were lost the first may have arrived', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const page = await openPage(service);
+  service.losesAnswers = true;
+  for (const name of ['甲', '乙', '丙']) {
+    page.views.add(name, VIEW);
+    await wait(15_000);
+  }
+  service.losesAnswers = false;
+  await page.client.refresh();
+  await wait(10_000);
+  expect(page.names()).toEqual(['甲', '乙', '丙']);
+});
+
+test.each([
+  { status: 409, body: { message: '帳號已變更' } },
+  { status: 200, body: {} },
+])('after four answers like $status $body only a change, a new answer or a return tries again', async (refusal) => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const page = await openPage(service);
+  service.refusal = refusal;
   page.sound.set('boarding', false);
   await wait(QUIET_MS + 2000 + 4000 + 8000);
   expect(service.uploads).toHaveLength(4);
   expect(page.status()?.status).toBe('暫時無法同步；視角已保存在此裝置，連線後重試。');
   await wait(40_000);
   expect(service.uploads).toHaveLength(4);
+  page.sound.set('metro', false);
+  await wait(60_000);
+  expect(service.uploads).toHaveLength(8);
   service.refusal = undefined;
   await page.client.refresh();
   await wait(QUIET_MS);
   expect(service.account.settings['sounds']).toMatchObject({ boarding: false });
 });
 
-test('an answer for an account that has changed meanwhile is dropped', async () => {
+test('one upload at a time, and none that nobody waits for', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const page = await openPage(service);
+  const arrive = service.holdChanges();
+  for (const mode of ['quality', 'auto']) {
+    page.display.setMode(mode);
+    await wait(QUIET_MS);
+  }
+  expect(service.uploads).toHaveLength(1);
+  arrive();
+  await wait(10_000);
+  expect(service.account.settings['mode']).toBe('auto');
+
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  document.dispatchEvent(new Event('visibilitychange'));
+  page.display.setMode('quality');
+  await wait(10_000);
+  expect(service.uploads).toHaveLength(2);
+  hidden.mockRestore();
+  document.dispatchEvent(new Event('visibilitychange'));
+  await wait(QUIET_MS);
+  expect(service.account.settings['mode']).toBe('quality');
+
+  service.refusal = { status: 500, body: {} };
+  page.display.setMode('auto');
+  const fail = service.holdChanges();
+  await wait(QUIET_MS);
+  leaveLast();
+  fail();
+  await wait(60_000);
+  expect(service.uploads).toHaveLength(4);
+});
+
+test('a page that was left during its upload says nothing more about what was chosen', async () => {
+  const service = createFakeMemberService({ settings: { views: {} } });
+  const page = await openPage(service);
+  const arrive = service.holdChanges();
+  page.display.setMode('quality');
+  await wait(QUIET_MS);
+  page.sound.set('metro', false);
+  const next = await openPage(service);
+  arrive();
+  await wait(0);
+  next.sound.set('metro', true);
+  await wait(10_000);
+  await next.client.refresh();
+  await wait(10_000);
+  expect([next.sound.state.metro, service.account.settings['sounds']]).toMatchObject([true, { metro: true }]);
+});
+
+test.each([
+  { status: 409, body: { conflict: true, settings: { mode: 'quality' }, settings_version: 99 } },
+  { status: 500, body: {} },
+])('an answer $status for an account that has changed meanwhile is dropped', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   page.views.add('甲', VIEW);
   const answer = service.holdChanges();
-  service.refusal = { status: 409, body: { conflict: true, settings: { mode: 'quality' }, settings_version: 99 } };
+  service.refusal = refusal;
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
   service.email = 'chen@example.tw';
@@ -484,6 +634,7 @@ test('an answer for an account that has changed meanwhile is dropped', async () 
   answer();
   await wait(60_000);
   expect([page.names(), page.display.mode, service.uploads.length]).toEqual([['乙'], 'auto', 1]);
+  expect(page.status()?.status).toBe('已載入會員視角，與網頁帳號共用。');
 });
 
 /** Keeps only what it does not refuse. */

@@ -198,6 +198,7 @@ async function walk(seed: number) {
   const log: string[] = [];
   for (let step = 0; step < STEPS; step++) {
     const [name, window] = [pick(likely), pick(windows)];
+    if (new Set(windows.map(({ owner }) => owner())).size > 1) await wait(LAG_MS); // nobody could say whose a change is
     log.push(`${name} in ${windows.indexOf(window)} of ${windows.length} as ${window.owner() || 'guest'}`);
     await steps[name]!(window, done.get(window.owner())!);
     await wait(pick(PAUSES_MS) * (0.5 + roll()));

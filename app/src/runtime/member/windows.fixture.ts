@@ -1,10 +1,10 @@
 type Window = { storage: Storage; events: EventTarget };
 
 /**
- * The windows of one browser. Each has its own copy of the storage, which the others' changes reach one key after the
- * other, and later.
+ * The windows of one browser. Each has its own copy of the storage, which the others' changes reach later, and one key
+ * after the other: `gapMs` makes a moment of what is in between.
  */
-export function createWindows(lagMs = 0): () => Window {
+export function createWindows(lagMs = 0, gapMs = 0): () => Window {
   const copies: { kept: Map<string, string>; events: EventTarget }[] = [];
   let lastArrivalMs = 0;
 
@@ -21,7 +21,7 @@ export function createWindows(lagMs = 0): () => Window {
       };
       if (key !== null && (kept.get(key) ?? null) === newValue) return;
       apply(kept);
-      lastArrivalMs = Math.max(lastArrivalMs, Date.now()) + lagMs;
+      lastArrivalMs = Math.max(lastArrivalMs + gapMs, Date.now() + lagMs);
       setTimeout(() => {
         for (const copy of copies) {
           apply(copy.kept); // also the own one: what was written last holds everywhere
