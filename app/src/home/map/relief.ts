@@ -25,9 +25,9 @@ const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): numbe
 export function bindHomeRelief(): void {
   const root = document.documentElement;
   const view = findIslandView(document);
-  const land = document.getElementById('regional-land') as SVGPathElement | null;
-  const outline = land?.getAttribute('d');
-  if (!view || !land || !outline || typeof Path2D === 'undefined') return;
+  const outline = document.getElementById('regional-land')?.getAttribute('d');
+  const coastline = document.querySelector<SVGGraphicsElement>('.coastline');
+  if (!view || !outline || !coastline || typeof Path2D === 'undefined') return;
   const { island, picture: map, extent } = view;
 
   const canvas = document.createElement('canvas');
@@ -37,6 +37,7 @@ export function bindHomeRelief(): void {
   if (!context) return;
   island.prepend(canvas);
   let painter: ReturnType<typeof createMapPainter> | undefined;
+  let landBox: ViewBox | undefined;
   let pictures: MapPictures | undefined;
   let preparing = false;
   let painted = '';
@@ -59,6 +60,8 @@ export function bindHomeRelief(): void {
     if (preparing || !pictures) return;
     preparing = true;
     try {
+      // Firefox measures only what it draws: the coastline is hidden once the map is painted.
+      landBox ??= coastline!.getBBox();
       const stage = { region: enlargeBox(rest, MARGIN, extent), pixelsPerUnit };
       const pieces = await cutMapPictures(pictures, extent, stage.region);
       if (disposed) return;
@@ -68,7 +71,7 @@ export function bindHomeRelief(): void {
         stage,
         pieces,
         land: new Path2D(outline!),
-        landBox: land!.getBBox(),
+        landBox,
         gradients: {
           sunrise: document.getElementById('map-sunrise-fill'),
           sunset: document.getElementById('map-sunset-fill'),
