@@ -170,6 +170,24 @@ describe('reminders', () => {
     const { events } = await page.call('scope', { owner: 'removed@a.tw' });
     expect(events.map(({ title }) => title)).toEqual(['CI2 行程提醒']);
   });
+
+  test('a guest who signs in and merges the trips still gets them', async () => {
+    const page = openPage();
+    page.device.set({ notificationPermission: 'granted' });
+    await page.call('scope', { owner: '' });
+    await page.call('enableNotifications');
+    await page.update('settings', { background: true });
+    const { selectedKey: key } = await page.update('add', { flight: { ...FLIGHT, code: 'CI3', service_id: 's3' } });
+    await page.update('edit', { key, lead: 60 });
+
+    await page.call('scope', { owner: 'guest-before@a.tw' });
+    expect(await page.update('merge-guest')).toMatchObject({ notifications: true, background: true });
+    await pass(page, 60);
+    expect(page.device.state.notification).toMatchObject({ title: 'CI3 行程提醒', pending: key });
+
+    await page.update('settings', { notifications: false });
+    expect(await page.update('merge-guest')).toMatchObject({ mergeAdded: 0, notifications: false });
+  });
 });
 
 describe('schedules', () => {

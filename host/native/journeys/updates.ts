@@ -74,7 +74,7 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     for (const event of own.events) event.read = true;
   },
 
-  /** The guest's trips move; a flight that both have keeps what the member chose for it. */
+  /** The guest's trips move, and the wish to hear of them; a flight that both have keeps what the member chose. */
   'merge-guest'({ record, owner, own, answer }) {
     if (!owner) refuse('請先登入會員，再合併訪客行程。');
     const guest = ownerRecord(record, '');
@@ -92,6 +92,7 @@ export const journeyUpdates: Readonly<Record<string, Update>> = {
     const ids = new Set(own.events.map(({ id }) => id));
     own.events = [...own.events, ...moved.filter(({ id }) => !ids.has(id))].sort((a, b) => a.at - b.at);
     record.owners[''] = { ...guest, tracks: [], events: guest.events.filter((event) => !isMoved(event)) };
+    for (const wish of ['notifications', 'background'] as const) own[wish] ||= guest[wish] && mergeAdded > 0;
     answer.mergeAdded = mergeAdded;
   },
 
