@@ -33,7 +33,7 @@ export function renderOperationsBar(airport: PageAirport): string {
   }).join('');
   return `<section id="operations-bar" class="operations-bar glass collapsed" aria-label="機場即時動態">
       <div class="operations-toolbar">
-        <strong>機場即時動態</strong>
+        <strong>機場即時<wbr>動態</strong>
         <div class="operations-summary">${summary}</div>
         <button type="button" id="operations-toggle" class="text-button" aria-expanded="false" aria-controls="operations-content">展開${icon('up')}</button>
       </div>
