@@ -3,32 +3,21 @@ import { OBSERVATION_DISPLAY_DELAY } from '../../app/src/aircraft/motion/track/r
 import { AIRPORT_FACTS } from '../../app/src/airports/facts';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { look } from '../../app/src/runtime/page/sight.fixture';
-import type { FollowTarget, ThingKind } from '../../app/src/scene/contracts/thing';
+import type { FollowTarget } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
+import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
+import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, type TrueWay } from './misplaced';
 import type { SharedTime } from './shared-time';
 
-/** So many metres from where a page that was never left draws it, a thing is in a wrong place. */
-const MOST_APART_M: Partial<Record<ThingKind, number>> = {
-  flight: 30,
-  parked: 30,
-  'scheduled-apron': 30,
-  'context-aircraft': 30,
-  observation: 30,
-  'taichung-simulation': 30,
-  bus: 30,
-  metro: 20,
-  apm: 20,
-  nationalTrain: 20,
-};
 const AWAY_S = { shortest: 5, longest: 900 };
 /** The page works on for so long; then the phone sleeps. */
 const AWAKE_S = 60;
 const SETTLED_MS = 3000;
 /** Each aircraft that receivers hear at Taichung has a clock of its own, which takes minutes for its last second. */
-const UNSURE_MS = 1000;
+const UNSURE_S = 1;
 /** A new page has its second answers by then. */
 const FRESH_MS = 8000;
 /** By then it has also planned every aircraft at a stand, one after the other. */
@@ -37,15 +26,14 @@ const SPOILT_S = 20; // the feeds of what moves ask at least so often
 const LATE_MS = 6000;
 /** Whoever looks on sees no jump: an aircraft that the page had to guess is led to its place within so long. */
 const LED_BACK_MS = 10_000;
+const COACHES_WITHIN_M = 1000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
-type FetchAnswer = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
-
 const SPOILS = {
-  late: async (route: Route, time: SharedTime, fetchAnswer: FetchAnswer) => {
-    const answer = await fetchAnswer(route);
+  late: async (route: Route, time: SharedTime) => {
+    const response = await route.fetch();
     await time.hold(route.request(), LATE_MS);
-    await route.fulfill(answer);
+    await route.fulfill({ response });
   },
   failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
   empty: (route: Route) => route.fulfill({ json: {} }),
@@ -62,28 +50,11 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   const { page, clock } = session;
   const faults: string[] = [];
 
-  /**
-   * Coaches drive on from their last report, and a newer one corrects them bit by bit. So that they can be compared,
-   * both pages get the same reports, and with them the arrivals of that moment, which tell where each will halt.
-   */
-  let buses: unknown;
-  const fetchAnswer: FetchAnswer = async (route) => {
-    const response = await route.fetch();
-    if (new URL(route.request().url()).pathname !== '/api/bus') return { response };
-    const answer = await response.json();
-    buses ??= answer.realtime;
-    return { response, json: { ...answer, realtime: buses } };
-  };
-  const shareCoaches = (on: Page) => on.route('**/api/bus?*', async (route) => route.fulfill(await fetchAnswer(route)));
-  await shareCoaches(page);
-
   async function openFresh(attempts = 3): Promise<Opened> {
-    buses = undefined;
     const opened = await time.during(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
         await fresh.addInitScript(drawNothing);
-        await shareCoaches(fresh);
       }),
     );
     if (!opened.ready) {
@@ -115,29 +86,30 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   async function disturb(spoil: keyof typeof SPOILS, before: Sight, note: (fault: string) => void): Promise<void> {
     const steady = await openBeside();
     const spoilt = new Set<string>();
+    let isOver = false;
     const answer = (route: Route) => {
       const { pathname } = new URL(route.request().url());
-      if (spoilt.has(pathname)) return route.fallback();
+      if (isOver || spoilt.has(pathname)) return route.fallback();
       spoilt.add(pathname);
-      return SPOILS[spoil](route, time, fetchAnswer);
+      return SPOILS[spoil](route, time);
     };
     await page.route('**/api/**', answer);
     for (let second = 0; second < SPOILT_S; second++) {
       await time.run(1000);
       compareKept(before, await see(page), await see(steady.page), note);
     }
-    await page.unroute('**/api/**', answer);
+    isOver = true;
     await time.run(LED_BACK_MS);
+    await page.unroute('**/api/**', answer); // not before the last late answer has come
   }
 
   /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
-  async function comparable(hasStayed: boolean): Promise<(thing: FollowTarget) => boolean> {
+  async function comparable(): Promise<(thing: FollowTarget) => boolean> {
     const heard = await page.evaluate(async (icao) => {
       const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
       return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
     }, icao);
-    return ({ kind, id }) =>
-      kind === 'flight' || kind === 'observation' ? heard.includes(id) : kind !== 'bus' || !hasStayed;
+    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || heard.includes(id);
   }
 
   let known: PlacedThing[] = [];
@@ -158,16 +130,14 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     // Both have the same news then: who comes back asks by itself.
     for (const one of spoil ? [page, other] : [other])
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
-    await time.run(SETTLED_MS - UNSURE_MS);
-    const [, earlier] = await seeBoth(page, other);
-    await time.run(UNSURE_MS);
+    await time.run(SETTLED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.things.values()];
-    const shownTime = clock.now() / 1000 - OBSERVATION_DISPLAY_DELAY;
+    const now = clock.now() / 1000;
     compareKept(before, after, steady, note);
-    const isComparable = await comparable(spoil !== undefined);
-    await time.run(UNSURE_MS);
-    const [, later] = await seeBoth(page, other);
+    const isComparable = await comparable();
+    await time.run(UNSURE_S * 1000);
+    const later = await see(other, [...steady.things.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
     // Who has come to stand at a gate is planned a little in every frame, on a page that was just opened as well.
     const letPlan = async (late: Page, sight: Sight, { things }: Sight, ms: number) => {
@@ -182,8 +152,8 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
     await letPlan(page, after, steady, FRESH_MS);
     await letPlan(other, steady, after, ALL_PLANNED_MS);
     const moves = (key: string, one: Sight, next: Sight) => {
-      const [from, to] = [one, next].map(({ things }) => things.get(key)?.place);
-      return from !== undefined && to !== undefined && distanceToPath(to, from, from) >= 1;
+      const [from, to] = [one, next].map(({ things }) => things.get(key));
+      return from !== undefined && to !== undefined && metresApart(from, to) >= 1;
     };
     // Where the schedule names no stand, whoever comes first keeps his: a new page may find another one for him, or none.
     const keepsStand = ({ kind, id }: FollowTarget) =>
@@ -192,14 +162,14 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       !moves(`${kind}:${id}`, before, after) &&
       !moves(`${kind}:${id}`, steady, later);
     // Whose boarding has closed is carried on to the runway, but only by a page that saw it at its stand.
-    const isCarriedOn = (key: string) => key.startsWith('parked:') && before.things.has(key);
-    const endsOf = ({ kind, id, place }: PlacedThing) => {
-      if (kind === 'observation') return [earlier, later].map(({ things }) => things.get(`${kind}:${id}`)?.place);
-      // After a silence the page that stays leads an aircraft to its place bit by bit, the other puts it there at once.
-      const truth = kind === 'flight' && truePlaceOf(icao, id, shownTime);
-      return truth ? [[truth.x, place[1], truth.z] satisfies Place] : [];
-    };
-    comparePlaces(after, steady, endsOf, note, (thing) => isComparable(thing) && !keepsStand(thing), isCarriedOn);
+    const isCarriedOn = ({ kind, id }: FollowTarget) =>
+      kind === 'parked' && before.things.has(`${kind}:${id}`) && !steady.things.has(`${kind}:${id}`);
+    const misplaced = findMisplaced(after.things, steady.things, {
+      truthOf: (thing) => trueWayOf(icao, thing, now),
+      mayBeAlone: (thing) => isCarriedOn(thing) || isCoachAtEdge(icao, thing, now),
+    });
+    for (const { thing, fault } of misplaced)
+      if (isComparable(thing) && !keepsStand(thing)) note(`${thing.kind}:${thing.id} ${thing.name} ${fault}`);
     console.log(
       `  ${what}: ${steady.things.size} things compared, card ${before.card ?? 'none'}, ${noted.size} faults`,
     );
@@ -254,7 +224,7 @@ async function see(page: Page, known: readonly FollowTarget[] = []): Promise<Sig
         ),
       };
     },
-    { kinds: Object.keys(MOST_APART_M) as ThingKind[], rows: ROWS, known },
+    { kinds: COMPARED_KINDS, rows: ROWS, known },
   );
   return { ...seen, things: new Map(seen.things.map((thing) => [`${thing.kind}:${thing.id}`, thing])) };
 }
@@ -271,37 +241,24 @@ function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: s
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
 }
 
-/** `steady` is the other page at the same moment; a thing may as well be on its way from there to one of its ends. */
-function comparePlaces(
-  after: Sight,
-  steady: Sight,
-  endsOf: (thing: PlacedThing) => (Place | undefined)[],
-  note: (fault: string) => void,
-  isComparable: (thing: FollowTarget) => boolean,
-  isCarriedOn: (key: string) => boolean,
-): void {
-  for (const [key, thing] of steady.things) {
-    const { kind, name, place } = thing;
-    if (!isComparable(thing)) continue;
-    const found = after.things.get(key);
-    if (!found) {
-      note(`${key} ${name} is missing`);
-      continue;
-    }
-    const apart = Math.min(...[place, ...endsOf(thing)].map((end = place) => distanceToPath(found.place, place, end)));
-    if (apart > MOST_APART_M[kind]!) note(`${key} ${name} is ${Math.round(apart)} m from its place`);
+/** Where the host's world has what it reports, at the moment that a page shows. */
+function trueWayOf(icao: AirportCode, { kind, id }: FollowTarget, now: number): TrueWay | undefined {
+  if (kind === 'bus') {
+    const coach = trueCoachOf(icao, id, now);
+    return coach && [coach.point, coach.point];
   }
-  for (const [key, thing] of after.things)
-    if (!steady.things.has(key) && !isCarriedOn(key) && isComparable(thing)) note(`${key} ${thing.name} is only here`);
+  if (kind !== 'flight' && kind !== 'observation') return undefined;
+  const unsureS = kind === 'observation' ? UNSURE_S : 0;
+  const [from, to] = [-unsureS, unsureS].map((s) => truePlaceOf(icao, id, now - OBSERVATION_DISPLAY_DELAY + s));
+  return (
+    from &&
+    to && [
+      [from.x, from.z],
+      [to.x, to.z],
+    ]
+  );
 }
 
-type Place = PlacedThing['place'];
-
-function distanceToPath(place: Place, from: Place, to: Place): number {
-  const way = to.map((end, axis) => end - from[axis]);
-  const offset = place.map((value, axis) => value - from[axis]);
-  const square = way.reduce((sum, part) => sum + part * part, 0);
-  const along =
-    square && Math.min(1, Math.max(0, way.reduce((sum, part, axis) => sum + part * offset[axis], 0) / square));
-  return Math.hypot(...offset.map((value, axis) => value - along * way[axis]));
-}
+/** Coaches are drawn near the airport's stops, and none can tell when exactly one comes or goes. */
+const isCoachAtEdge = (icao: AirportCode, { kind, id }: FollowTarget, now: number): boolean =>
+  kind === 'bus' && !((trueCoachOf(icao, id, now)?.toStopM ?? Infinity) < COACHES_WITHIN_M - COACH_OFF_M);

@@ -58,6 +58,8 @@ function stretchOf(metres: number): { topMs: number; seconds: number } {
   return { topMs, seconds: topMs && metres / topMs + topMs / ACCELERATION_MS2 };
 }
 
+const runId = ({ line }: Drive, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
+
 /** The buses of a line that reach the airport between two instants. */
 export function coachRunsBetween(drive: Drive, from: number, to: number): CoachRun[] {
   const runs: CoachRun[] = [];
@@ -65,7 +67,7 @@ export function coachRunsBetween(drive: Drive, from: number, to: number): CoachR
     for (const seconds of airportTimesOf(drive.line)) {
       const atAirport = midnight + seconds;
       if (atAirport < from || atAirport > to) continue;
-      runs.push({ id: `${drive.line.id}-${drive.line.direction}-${atAirport}`, drive, atAirport });
+      runs.push({ id: runId(drive, atAirport), drive, atAirport });
     }
   }
   return runs;
@@ -84,4 +86,14 @@ export function coachAt({ drive: { shape, distances, halts }, atAirport }: Coach
   const along = until * ACCELERATION_MS2 === speedMs ? next.along - rampM : halt.along + speedMs * since - rampM;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
   return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMs };
+}
+
+/** Where a reported bus really is, in scene metres; nothing before it has come and after it has gone. */
+export function trueCoachOf(icao: AirportCode, id: string, seconds: number) {
+  const atAirport = Number(id.slice(id.lastIndexOf('-') + 1));
+  const drive = drivesOf(icao).find((known) => runId(known, atAirport) === id);
+  const coach = drive && coachAt({ id, drive, atAirport }, seconds);
+  if (!coach) return undefined;
+  const toStops = drive.halts.flatMap(({ stop, along }) => (stop?.atAirport ? Math.abs(along - coach.along) : []));
+  return { point: coach.point, toStopM: Math.min(...toStops) };
 }
