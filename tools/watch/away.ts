@@ -9,10 +9,14 @@ import { trueCoachOf } from '../../host/transit/live/coach-runs';
 import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
+import { createLeapWatch } from './leaps';
 import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, type TrueWay } from './misplaced';
 import type { SharedTime } from './shared-time';
 
-const AWAY_S = { shortest: 5, longest: 900 };
+const AWAY_S = { shortest: 0.5, longest: 900 };
+/** Whoever looks away for less finds everything going on from where it was. */
+const MOMENT_S = 5;
+const LOOK_MS = 500;
 /** The page works on for so long; then the phone sleeps. */
 const AWAKE_S = 60;
 const SETTLED_MS = 3000;
@@ -83,7 +87,12 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   }
 
   /** Spoils one answer of each feed, while the page is in use. */
-  async function disturb(spoil: keyof typeof SPOILS, before: Sight, note: (fault: string) => void): Promise<void> {
+  async function disturb(
+    spoil: keyof typeof SPOILS,
+    before: Sight,
+    lookOn: (ms: number) => Promise<Sight>,
+    note: (fault: string) => void,
+  ): Promise<void> {
     const steady = await openBeside();
     const spoilt = new Set<string>();
     let isOver = false;
@@ -94,12 +103,10 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       return SPOILS[spoil](route, time);
     };
     await page.route('**/api/**', answer);
-    for (let second = 0; second < SPOILT_S; second++) {
-      await time.run(1000);
-      compareKept(before, await see(page), await see(steady.page), note);
-    }
+    for (let second = 0; second < SPOILT_S; second++)
+      compareKept(before, await lookOn(1000), await see(steady.page), note);
     isOver = true;
-    await time.run(LED_BACK_MS);
+    await lookOn(LED_BACK_MS);
     await page.unroute('**/api/**', answer); // not before the last late answer has come
   }
 
@@ -116,21 +123,29 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
   for (let turn = 0; turn < turns; turn++) {
     const draw = (n: number) => chance(seed, turn * 10 + n);
     const spoil = draw(0) < 0.3 ? pick(Object.keys(SPOILS) as (keyof typeof SPOILS)[], seed, turn * 10 + 1) : undefined;
-    const awayS = Math.round(AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2));
+    const awayS = Math.round(2 * AWAY_S.shortest * (AWAY_S.longest / AWAY_S.shortest) ** draw(2)) / 2;
     const what = spoil ? `${spoil} answers` : `${awayS} s away`;
     const noted = new Set<string>();
     const note = (fault: string) => noted.add(`${fault} (turn ${turn + 1}, ${what})`);
 
     if (spoil || awayS < AWAKE_S) await openBeside();
     await openCard(page, time, draw(3));
-    const before = await see(page, known);
-    await (spoil ? disturb(spoil, before, note) : leave(awayS));
+    const findLeaps = createLeapWatch();
+    /** Nothing may leap while somebody looks. */
+    const lookOn = async (ms: number): Promise<Sight> => {
+      await time.run(LOOK_MS);
+      const seen = await see(page, known);
+      findLeaps(seen.things, time.now() / 1000).forEach(note);
+      return ms > LOOK_MS ? lookOn(ms - LOOK_MS) : seen;
+    };
+    const before = await lookOn(2 * LOOK_MS); // which tells how fast everything is
+    await (spoil ? disturb(spoil, before, lookOn, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
     // Both have the same news then: who comes back asks by itself.
     for (const one of spoil ? [page, other] : [other])
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
-    await time.run(SETTLED_MS);
+    await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.things.values()];
     const now = clock.now() / 1000;

@@ -23,10 +23,10 @@ places are too far from the true ones, or nobody is seen to land, park, be pushe
 The pages' time waits for the machine, so a busy one only takes longer.
 
 --minutes 10     how long
---away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for 5 s
-                 to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or coach is
-                 missing, or farther from its true place than on a page that was never left, when an open card has closed,
-                 or when a list has lost all its rows
+--away           uses the airport's page as one does on a phone instead: once for each of the minutes it is left for half
+                 a second to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or
+                 coach leaps in sight, is missing, or is farther from its true place than on a page that was never left,
+                 when an open card has closed, or when a list has lost all its rows
 --seed 7         of what happens then; a run prints its own
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;

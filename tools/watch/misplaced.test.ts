@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { FollowTarget } from '../../app/src/scene/contracts/thing';
 import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
+import { createLeapWatch } from './leaps';
 import { findMisplaced } from './misplaced';
 
 const at = (x: number, thing: Partial<PlacedThing> = {}): PlacedThing => ({
@@ -34,4 +35,14 @@ test.each<[string, PlacedThing | undefined, PlacedThing | undefined, string[]]>(
       : undefined;
   const [left, other] = [here, beside].map((thing) => thingsOf(...(thing ? [thing] : [])));
   expect(findMisplaced(left, other, { truthOf, mayBeAlone: () => false }).map(({ fault }) => fault)).toEqual(faults);
+});
+
+test('what drives on from where it was does not leap, however long nobody looked', () => {
+  const findLeaps = createLeapWatch();
+  const look = (x: number, time: number) => findLeaps(thingsOf(at(x)), time);
+  expect([look(0, 0), look(5, 0.5), look(35, 3.5), look(40, 4)].flat()).toEqual([]);
+  expect([look(195, 4.5), look(200, 5), look(50, 5.5)].flat()).toEqual([
+    'bus:1961 1961 leaps by 150 m',
+    'bus:1961 1961 leaps by 145 m',
+  ]);
 });

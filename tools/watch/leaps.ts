@@ -1,0 +1,29 @@
+import type { PlacedThing } from '../../app/src/scene/start/scene-diagnostics';
+import { metresApart, type Things } from './misplaced';
+
+/** What moves by so much more than its speed explains has leapt. */
+const LEAP_M = 20;
+
+export type LeapWatch = ReturnType<typeof createLeapWatch>;
+
+/** Tells what leaps from one look at a page to the next. */
+export function createLeapWatch() {
+  let last = new Map<string, { thing: PlacedThing; time: number; speedMs: number }>();
+
+  /** `time`: seconds. */
+  return function findLeaps(things: Things, time: number): string[] {
+    const leaps: string[] = [];
+    const seen: typeof last = new Map();
+    for (const [key, thing] of things) {
+      const before = last.get(key) ?? { thing, time: Number.NaN, speedMs: Number.NaN };
+      const seconds = time - before.time;
+      const movedM = metresApart(thing, before.thing);
+      const leapM = movedM - before.speedMs * seconds;
+      const hasLeapt = leapM > LEAP_M;
+      if (hasLeapt) leaps.push(`${key} ${thing.name} leaps by ${Math.round(leapM)} m`);
+      seen.set(key, { thing, time, speedMs: hasLeapt ? before.speedMs : movedM / seconds });
+    }
+    last = seen;
+    return leaps;
+  };
+}
