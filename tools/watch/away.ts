@@ -33,11 +33,13 @@ const LED_BACK_MS = 10_000;
 const COACHES_WITHIN_M = 1000;
 const ROWS = '#flights-content, #metro-trains, #apm-trains, #metro-stations, #operations-bar';
 
+type FetchAnswer = (route: Route) => Promise<Parameters<Route['fulfill']>[0]>;
+
 const SPOILS = {
-  late: async (route: Route, time: SharedTime) => {
-    const response = await route.fetch();
+  late: async (route: Route, time: SharedTime, fetchAnswer: FetchAnswer) => {
+    const answer = await fetchAnswer(route);
     await time.hold(route.request(), LATE_MS);
-    await route.fulfill({ response });
+    await route.fulfill(answer);
   },
   failed: (route: Route) => route.abort('aborted'), // the one failure that is not reported as the page's own fault
   empty: (route: Route) => route.fulfill({ json: {} }),
@@ -47,18 +49,37 @@ type Session = Awaited<ReturnType<typeof openSession>>;
 type Opened = Awaited<ReturnType<Session['openBeside']>>;
 type Sight = { things: Map<string, PlacedThing>; card: string | null; lists: Record<string, number> };
 
-type AwayOptions = { session: Session; time: SharedTime; icao: AirportCode; turns: number; seed: number };
+type AwayOptions = {
+  session: Session;
+  time: SharedTime;
+  icao: AirportCode;
+  turns: number;
+  seed: number;
+  /** Each answer tells earlier fixes of its aircraft. They are optional, and a page that gets none has to remember more. */
+  hasSamples: boolean;
+};
 
 /** Uses an airport's page as one does on a phone, and compares it with one beside it that is never left. */
-export async function watchAway({ session, time, icao, turns, seed }: AwayOptions) {
+export async function watchAway({ session, time, icao, turns, seed, hasSamples }: AwayOptions) {
   const { page, clock } = session;
   const faults: string[] = [];
+
+  const fetchAnswer: FetchAnswer = async (route) => {
+    const response = await route.fetch();
+    if (hasSamples || new URL(route.request().url()).pathname !== '/api/flights') return { response };
+    const body = JSON.stringify(await response.json(), (key, value) => (key === 'samples' ? undefined : value));
+    return { response, body };
+  };
+  const shareAnswers = (on: Page) =>
+    on.route('**/api/flights?*', async (route) => route.fulfill(await fetchAnswer(route)));
+  await shareAnswers(page);
 
   async function openFresh(attempts = 3): Promise<Opened> {
     const opened = await time.during(
       session.openBeside(icao, async (fresh) => {
         await time.join(fresh);
         await fresh.addInitScript(drawNothing);
+        await shareAnswers(fresh);
       }),
     );
     if (!opened.ready) {
@@ -100,7 +121,7 @@ export async function watchAway({ session, time, icao, turns, seed }: AwayOption
       const { pathname } = new URL(route.request().url());
       if (isOver || spoilt.has(pathname)) return route.fallback();
       spoilt.add(pathname);
-      return SPOILS[spoil](route, time);
+      return SPOILS[spoil](route, time, fetchAnswer);
     };
     await page.route('**/api/**', answer);
     for (let second = 0; second < SPOILT_S; second++)

@@ -27,6 +27,7 @@ The pages' time waits for the machine, so a busy one only takes longer.
                  a second to 15 minutes, or gets a late, a failed or an empty answer. It fails when an aircraft, train or
                  coach leaps in sight, is missing, or is farther from its true place than on a page that was never left,
                  when an open card has closed, or when a list has lost all its rows
+--sparse         with --away: answers leave out the earlier fixes of each aircraft, which are optional
 --seed 7         of what happens then; a run prints its own
 --hour 10.5      Taipei time at which it begins, by default when most happens there; --date, --size, --weather and
                  --view as for pictures`;
@@ -38,6 +39,7 @@ const own = {
   timeout: { type: 'string', default: '600' },
   minutes: { type: 'string', default: '10' },
   away: { type: 'boolean', default: false },
+  sparse: { type: 'boolean', default: false },
   seed: { type: 'string', default: String(Date.now() % 10_000) },
 } as const;
 const { name, values } = readSession(HELP, own, 'RCTP');
@@ -119,7 +121,8 @@ async function watchTraffic(session: Session, icao: AirportCode): Promise<Watche
 
 async function watchReturns(session: Session, icao: AirportCode): Promise<Watched> {
   console.log(`${icao}: --seed ${values.seed}`);
-  const faults = await watchAway({ session, time, icao, turns: minutes, seed: Number(values.seed) });
+  const [seed, hasSamples] = [Number(values.seed), !values.sparse];
+  const faults = await watchAway({ session, time, icao, turns: minutes, seed, hasSamples });
   return { faults, pages: { away: session } };
 }
 
