@@ -2,9 +2,9 @@ import { Fog, PerspectiveCamera, Scene, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import { createSceneRender } from './render-scene';
 
-function drawnFog(distance: number, { lift = 0, taichung = false, broken = false } = {}) {
+function drawnFog(distance: number, { near = 10_000, far = 18_000, lift = 0, taichung = false, broken = false } = {}) {
   const scene = new Scene();
-  const fog = new Fog(0, 10_000, 18_000);
+  const fog = new Fog(0, near, far);
   scene.fog = fog;
   const camera = new PerspectiveCamera();
   camera.position.set(0, distance, 0);
@@ -28,7 +28,7 @@ function drawnFog(distance: number, { lift = 0, taichung = false, broken = false
   });
   if (broken) expect(renderScene).toThrow('lost');
   else renderScene();
-  expect([fog.near, fog.far]).toEqual([10_000, 18_000]);
+  expect([fog.near, fog.far]).toEqual([near, far]);
   return drawn;
 }
 
@@ -37,4 +37,11 @@ test('from far away the fog moves out for one picture, also when that fails', ()
   expect(drawnFog(10_000)).toEqual([14_000, 22_000]);
   expect(drawnFog(10_000, { lift: 500, broken: true })).toEqual([14_500, 22_500]);
   expect(drawnFog(20_000, { taichung: true })).toEqual([24_000, 36_000]);
+});
+
+test('thick fog never hides more than half of what one looks at from afar, nor ends in the middle of an airport', () => {
+  const thick = { near: 300, far: 1800 };
+  expect(drawnFog(1000, thick)).toEqual([300, 1800]);
+  expect(drawnFog(2000, thick)).toEqual([300, 3700]);
+  expect(drawnFog(21_000, thick)).toEqual([17_000, 25_000]);
 });

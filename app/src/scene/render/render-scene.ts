@@ -1,11 +1,16 @@
-import type { Fog, PerspectiveCamera, Scene, WebGLRenderer } from 'three';
+import { type Fog, MathUtils, type PerspectiveCamera, type Scene, type WebGLRenderer } from 'three';
 import { keepCameraAboveTerrain } from '../camera/controls';
 import type { SceneControls } from '../camera/orbit-controls';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import type { FollowCamera, FrameLayers } from '../frame/layers';
 
-/** From farther away than this, the fog moves out with the camera, so that the airport stays readable. */
+/**
+ * From farther away than this, the fog moves out with the camera, so that the airport stays readable; thick fog does so
+ * as soon as it would hide half of what the camera looks at.
+ */
 const FOG_FOLLOWS_FROM_M = 6000;
+/** From near to far. Where thick fog has moved out, it would else end as a wall in the middle of the airport. */
+const THINNEST_VEIL_M = 8000; // twice the longest runway, by eye
 /** Taichung is also looked at from very far, where the fog may only hide what lies beyond the target. */
 const TAICHUNG_FOG = { fromM: 18_000, near: 1.05, far: 1.8 };
 
@@ -59,9 +64,11 @@ export function createSceneRender({
     const fog = scene.fog as Fog;
     const { near, far } = fog;
     const distance = camera.position.distanceTo(controls.target);
-    const lift = intro.heightLift + Math.max(0, distance - FOG_FOLLOWS_FROM_M);
-    fog.near = near + lift;
-    fog.far = far + lift;
+    const beyond = Math.max(0, distance - Math.min(FOG_FOLLOWS_FROM_M, (near + far) / 2));
+    const lift = intro.heightLift + beyond;
+    const spread = MathUtils.clamp((THINNEST_VEIL_M - (far - near)) / 2, 0, beyond);
+    fog.near = near + lift - spread;
+    fog.far = far + lift + spread;
     if (taichungSurroundings && distance > TAICHUNG_FOG.fromM) {
       fog.near = Math.max(fog.near, distance * TAICHUNG_FOG.near);
       fog.far = Math.max(fog.far, distance * TAICHUNG_FOG.far);
