@@ -43,8 +43,11 @@ const LONG_ARCH_M = 210;
 const SHORTEST_STRUCTURE_M = 30;
 const BESIDE_LANES_M = { step: 0.5, most: 18 };
 const ON_PIERS = new Set<RiverBridge['style']>(['beam', 'arch-m1', 'double-arch', 'eye']);
-const STREET_LIGHT = { color: 0xffe1b3, look: { size: 1.55, minPixels: 1, maxPixels: 9, brightness: 1.05 } };
-const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22 };
+const STREET_LIGHT = {
+  color: 0xffe1b3,
+  look: { size: 1.55, minPixels: 1, maxPixels: 9, brightness: 1.05, fades: true },
+};
+const ACCENT_LOOK = { size: 5.2, minPixels: 1, maxPixels: 13, brightness: 1.22, fades: true };
 const GLOW = 0.24;
 
 /** One bridge under construction. Distances are metres along its deck. */

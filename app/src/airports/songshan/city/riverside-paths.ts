@@ -20,7 +20,7 @@ const MATERIALS = {
 };
 const PATH_LIFT_M = 0.07;
 const LAMPS = { firstM: 20, everyM: 48, besideM: 0.6, apartM: 35, lightY: 5.7 };
-const GLOW = { size: 1.2, minPixels: 1.3, maxPixels: 4, brightness: 0.7 };
+const GLOW = { size: 1.2, minPixels: 1.3, maxPixels: 4, brightness: 0.7, fades: true };
 const POOL = { radiusM: 8, liftM: 0.16, sides: 12, color: [1, 0.72, 0.36], alpha: 0.14 };
 const DARK_STREET = 0.005;
 

@@ -143,7 +143,7 @@ function addLampLight(parent: Object3D, lamps: readonly Point[]): StationPlazaMo
   const { color, brightness } = LAMP;
   const lights = createSoftLights(
     lamps.map((position) => ({ position, color })),
-    { size: 1.1, minPixels: 2, maxPixels: 5, brightness },
+    { size: 1.1, minPixels: 2, maxPixels: 5, brightness, fades: true },
   );
 
   const rim = ellipseRing(2 * POOL.radiusM, 2 * POOL.radiusM, POOL.sides);

@@ -59,7 +59,7 @@ const STYLE: LampPostStyle = {
 };
 // an airport's own roads are drawn a little above their mapped height
 const POOL = { across: 12, along: 20, aboveRoad: surfaceLayerHeights.road + 0.05, sides: 16 };
-const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6 };
+const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6, fades: true };
 const FULL = { head: 1.1, pool: 0.15 };
 const DARK = 0.005;
 

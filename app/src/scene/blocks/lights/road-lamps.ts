@@ -87,7 +87,7 @@ const roadLampStyle = {
   color: 0xffe2b3,
   lensEmission: 0.9,
   poolOpacity: 0.36,
-  glow: { size: 3.2, minPixels: 0, maxPixels: 10, brightness: 1.2 },
+  glow: { size: 3.2, minPixels: 0, maxPixels: 10, brightness: 1.2, fades: true },
 } as const;
 
 const LIT_ROADS = new Set([

@@ -30,6 +30,8 @@ export type SoftLightOptions = {
   /** Largest drawn diameter in device-independent pixels. */
   maxPixels?: number;
   brightness?: number;
+  /** Goes over into the haze with the ground below, as far streets do. Others shine at any distance. */
+  fades?: boolean;
 };
 
 export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
@@ -80,7 +82,7 @@ void main() {
   }
   vOpacity = sector * fade;
   #ifdef USE_FOG
-    vOpacity *= 1.0 - smoothstep(fogNear, fogFar, depth); // as the ground below goes over into the haze
+    vOpacity *= 1.0 - smoothstep(fogNear, fogFar, depth);
   #endif
 }`;
 
@@ -109,7 +111,7 @@ void main() {
 /** Many small lights as one draw: discs that face the viewer, never smaller than two pixels and never huge. */
 export function createSoftLights(
   sources: readonly SoftLightSource[],
-  { size = 3, minPixels = 2, maxPixels = 14, brightness = 1 }: SoftLightOptions = {},
+  { size = 3, minPixels = 2, maxPixels = 14, brightness = 1, fades = false }: SoftLightOptions = {},
 ): SoftLights {
   const color = new Color();
   const geometry = new BufferGeometry();
@@ -138,7 +140,7 @@ export function createSoftLights(
       worldScale: { value: 1 },
       worldPerSize: { value: WORLD_PER_SIZE },
     },
-    fog: true,
+    fog: fades,
     transparent: true,
     depthWrite: false,
     blending: AdditiveBlending,
@@ -155,7 +157,7 @@ export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
     onBeforeRender === fitToView && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
-  return isUnpatched && material.visible && material.depthTest && renderOrder === 0;
+  return isUnpatched && !material.fog && material.visible && material.depthTest && renderOrder === 0;
 }
 
 const viewport = new Vector4();

@@ -49,7 +49,8 @@ function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock
         found.push(ids.flatMap(({ active, visible }, id) => (active && visible ? xOf(id) : [])).sort());
       } else if ((object as Points).isPoints) {
         const { attributes, drawRange } = (object as Points).geometry;
-        found.push(Array.from({ length: drawRange.count }, (_, light) => attributes['position'].getX(light)));
+        const length = Math.min(drawRange.count, attributes['position'].count);
+        found.push(Array.from({ length }, (_, light) => attributes['position'].getX(light)));
       } else if ((object as Mesh).isMesh) found.push([object.matrixWorld.elements[12]]);
     });
     scene.onAfterRender(...hooked);
@@ -185,9 +186,10 @@ test('a pool that holds much is not copied for one more mesh while the page runs
   ]); // the room of those that have left is used again
 });
 
-test('the lamps of several vehicles are one draw', () => {
+test('the lamps of several vehicles are one draw, without those that fade into the haze', () => {
   const lamps = [10, 20].map((x) => createSoftLights([{ position: [1, 0, 0] }]).translateX(x));
-  expect(open(...lamps).draws()).toEqual([[11, 21]]);
+  const street = createSoftLights([{ position: [30, 0, 0] }], { fades: true });
+  expect(open(...lamps, street).draws()).toEqual([[30], [11, 21]]);
 });
 
 test('a pool draws nothing until its program is made; its meshes stay by themselves meanwhile', async () => {
