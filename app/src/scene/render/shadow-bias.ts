@@ -11,20 +11,28 @@ const HOOKS = ['onBeforeCompile', 'onBeforeRender', 'customProgramCacheKey'] as 
 const PROGRAM_KEY = '|airport-architecture-receiver-v1';
 const SHADOW_STEP = '#include <shadowmap_vertex>';
 const NORMAL_BIAS = 'directionalLightShadows[ i ].shadowNormalBias';
-/** Only what faces up is pushed: walls would lose the shadows at their feet. */
-const ROOF_BIAS = `( ${NORMAL_BIAS} + smoothstep( 0.65, 0.9, shadowWorldNormal.y ) * max( airportArchitectureReceiverBias, airportFilterReach( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) ) )`;
-/** A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. */
+const RECEIVER_BIAS = `( ${NORMAL_BIAS} + airportReceiverBias( directionalShadowMatrix[ i ], directionalLightShadows[ i ].shadowMapSize.x, directionalLightShadows[ i ].shadowRadius, shadowWorldNormal ) )`;
+/**
+ * A surface is compared with neighbouring texels, too; at least so far must it stand clear of itself. Roofs are pushed,
+ * and what is drawn from both sides, as its sunny side is in the shadow map. Other walls cast by their backs, and would
+ * only lose the shadows at their feet.
+ */
 const DECLARATIONS = /* glsl */ `
 uniform float airportArchitectureReceiverBias;
 
-float airportFilterReach( mat4 shadowMatrix, float mapSize, float radius, vec3 normal ) {
+float airportReceiverBias( mat4 shadowMatrix, float mapSize, float radius, vec3 normal ) {
   vec3 across = vec3( shadowMatrix[ 0 ].x, shadowMatrix[ 1 ].x, shadowMatrix[ 2 ].x );
-  vec3 towardsSun = normalize( vec3( shadowMatrix[ 0 ].z, shadowMatrix[ 1 ].z, shadowMatrix[ 2 ].z ) );
+  vec3 fromSun = normalize( vec3( shadowMatrix[ 0 ].z, shadowMatrix[ 1 ].z, shadowMatrix[ 2 ].z ) );
   float texel = 1.0 / max( length( across ) * mapSize, 1e-6 );
-  return ( radius + 0.5 ) * texel * length( cross( normal, towardsSun ) );
+  float reach = ( radius + 0.5 ) * texel * length( cross( normal, fromSun ) );
+  float roof = smoothstep( 0.65, 0.9, normal.y ) * max( airportArchitectureReceiverBias, reach );
+  #ifdef DOUBLE_SIDED
+    if ( roof < reach ) return -reach * sign( dot( normal, fromSun ) );
+  #endif
+  return roof;
 }
 `;
-const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, ROOF_BIAS);
+const BIASED_STEP = ShaderChunk.shadowmap_vertex.replace(NORMAL_BIAS, RECEIVER_BIAS);
 
 /**
  * Keeps large flat roofs free of stripes where the shadow map is coarse. Roofs share their materials with walls and
