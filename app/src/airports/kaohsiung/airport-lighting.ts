@@ -68,7 +68,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
   const switches = [
     masts.night,
     applyApronIllumination(model.materials.concrete, pools, APRON_POOL),
-    applyApronIllumination(model.materials.asphalt, frontage, FRONTAGE_POOL),
+    ...['asphalt', 'paint'].map((key) => applyApronIllumination(model.materials[key], frontage, FRONTAGE_POOL)),
     ...glass.map(createGlassGlow),
   ];
 

@@ -36,6 +36,7 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
   look.dress(materials.grass, 'town');
   look.dress(materials.concrete, 'concrete');
+  look.dress(materials.paint, 'paint');
   for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
   yield;
   const leadIns = data.stands.map(({ points }) => points);

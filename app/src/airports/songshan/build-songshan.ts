@@ -72,14 +72,14 @@ export function* buildSongshanSteps(
   yield;
 
   const riverBridges = yield* buildTaipeiRiverBridgesSteps(groups.roads, roads, height);
-  const { asphalt, white } = mats;
+  const { asphalt, paint } = mats;
   const road = yield* buildTaipeiRoadSurfacesSteps({
     group: groups.roads,
     roads,
     height,
     railedDecks: riverBridges.decks,
     asphalt,
-    white,
+    paint,
     batches,
   });
   look.dress(road, 'paving');
@@ -90,6 +90,8 @@ export function* buildSongshanSteps(
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
   const drives = yield* buildSongshanForecourtSteps(groups.roads, forecourt);
+  look.dress(drives.materials.road, 'paving');
+  look.dress(drives.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);

@@ -10,6 +10,7 @@ const PALETTE = {
   taxi: { color: 0x747d7e },
   roof: { color: 0xcdd3d5 },
   white: { color: 0xe4e7e4 },
+  paint: { color: 0xe4e7e4 },
   glass: { color: 0x426475, metalness: 0.25, roughness: 0.32, emissive: 0xffdba6 },
   dark: { color: 0x354954 },
   yellow: { color: 0xe4bd62 },

@@ -60,7 +60,7 @@ export function* attachKaohsiungCitySteps(
     height,
   );
   const roadList = listCityRoads(city.roads);
-  const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height, airport.roads);
+  const roads = yield* buildCityRoadSteps(model.groups.roads, roadList, height, airport.roads, model.groundLook);
   const landmarks = yield* buildKaohsiungLandmarkSteps(model, height);
   const places = kaohsiungCityFeatures.filter(({ kind }) => kind !== 'road');
   landmarks.features.push(...(yield* buildContextLandmarksSteps(model, places, height)));

@@ -1,6 +1,7 @@
 import { type BufferGeometry, DoubleSide, type Group, type Material, type Object3D } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
+import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildMappedRoadSteps, type MappedRoadLook } from '../../../scene/blocks/roads/mapped-roads';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -50,9 +51,12 @@ export function* buildCityRoadSteps(
   roads: readonly RoadSegment[],
   heightAt: GroundHeight,
   roadsBelow: readonly RoadSegment[] = [],
+  groundLook?: GroundLook,
 ): BuildSteps<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
+  groundLook?.dress(asphalt, 'paving');
+  groundLook?.dress(paint, 'paint');
   asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
   yield* buildMappedRoadSteps(group, {
     roads,

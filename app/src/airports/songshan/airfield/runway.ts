@@ -24,7 +24,7 @@ const LOOK = { size: 4.5, minPixels: 3, maxPixels: 10, brightness: 2.2 };
 export function buildRunway(group: Object3D, runway: SceneFeature, { batches, mats }: SongshanSite): void {
   batches.ribbon(group, mats.asphalt, runway.points ?? [], runway.width ?? 0, surfaceLayerHeights.runway);
   buildRunwayEndPaving(group, runway, surfaceLayerHeights.runway);
-  buildRunwayMarkings(group, runway, mats.white, { height: surfaceLayerHeights.runwayPaint });
+  buildRunwayMarkings(group, runway, mats.paint, { height: surfaceLayerHeights.runwayPaint });
 }
 
 export function planRunwayLights({ points = [] }: SceneFeature, height: GroundHeight): SoftLightSource[] {

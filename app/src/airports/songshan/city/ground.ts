@@ -22,6 +22,7 @@ export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): 
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
   look.dress(mats.grass, 'basin');
   look.dress(mats.river, 'water');
+  look.dress(mats.paint, 'paint');
   for (const material of [mats.taxi, mats.asphalt]) look.dress(material, 'paving');
   const wear = yield* pictureWearSteps(
     data,

@@ -29,7 +29,7 @@ export type TaipeiRoadOptions = {
   /** Stretches of road that have railings already. */
   railedDecks: readonly RoadLine<Course>[];
   asphalt: MeshStandardMaterial;
-  white: Material;
+  paint: Material;
   batches: SurfaceBatches;
 };
 
@@ -42,7 +42,7 @@ const CAPS_PER_STEP = 128;
 
 /** Lays the city's streets into the batches; returns their asphalt, which glows faintly under street lamps. */
 export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): BuildSteps<MeshStandardMaterial> {
-  const { group, roads, height, railedDecks, white, batches } = options;
+  const { group, roads, height, railedDecks, paint, batches } = options;
   const asphalt = options.asphalt.clone();
   asphalt.name = 'City road ambient bounce';
   asphalt.emissive.setHex(0x34404a);
@@ -66,8 +66,8 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
     const surface = buildRibbonGeometry(points, width, elevations);
     registerDrivingSurface(group, surface, { ...path, ...middleLine(draped, points, isMeeting) });
     batches.add(group, asphalt, surface);
-    const paint = elevations.map((y) => y + CENTRE_LINE.liftM);
-    lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, paint) });
+    const lineHeights = elevations.map((y) => y + CENTRE_LINE.liftM);
+    lines.push({ tile: tileOf(points), line: buildRibbonGeometry(points, CENTRE_LINE.widthM, lineHeights) });
 
     if (path.baseElevations || isElevated(path)) raised.push({ road: path, points, heights: elevations, width });
     if (isElevated(path)) flyovers.push({ path, draped });
@@ -80,7 +80,7 @@ export function* buildTaipeiRoadSurfacesSteps(options: TaipeiRoadOptions): Build
   }
   for (const near of groupBy(lines, ({ tile }) => tile).values()) {
     const geometry = mergeAndRelease(near.map(({ line }) => line));
-    drawWithin(CENTRE_LINE.seenM, addSurface(group, geometry, white, 'City road centre lines'));
+    drawWithin(CENTRE_LINE.seenM, addSurface(group, geometry, paint, 'City road centre lines'));
     yield;
   }
   const railings = new Map<string, BridgeRailingBatch>();

@@ -71,11 +71,11 @@ test('a street clears a ridge that lies between its cross-sections', () => {
 test('flyovers get railings by tile, but for the decks of river bridges; a level street costs two triangles', () => {
   const group = new Group();
   const batches = createSurfaceBatches();
-  const [asphalt, white] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
+  const [asphalt, paint] = [new MeshStandardMaterial(), new MeshStandardMaterial()];
   const roads = [road('0,0 1700,0', { bridge: true }), road('0,900 900,900')];
   const { points } = road('0,0 1210,0');
   const railedDecks = [{ road: { points }, points, heights: [8, 8], width: 12 }];
-  buildTaipeiRoadSurfaces({ group, roads, height: flat, railedDecks, asphalt, white, batches });
+  buildTaipeiRoadSurfaces({ group, roads, height: flat, railedDecks, asphalt, paint, batches });
   finishSteps(batches.finish());
   const barriers = group.children.filter(({ name }) => name.includes('barriers'));
   expect(barriers.map(({ name }) => name)).toEqual(['Bridge deck concrete barriers 1,0']);

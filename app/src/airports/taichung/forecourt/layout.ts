@@ -6,6 +6,7 @@ import type { TerminalBuild } from '../terminals/terminal-build';
 import { type ForecourtLayout, layoutForecourt } from './outlines';
 
 export const FORECOURT_CARRIAGEWAY = 'Estimated forecourt carriageway';
+export const FORECOURT_MARKINGS = 'Estimated forecourt bay and island markings';
 export const FORECOURT_PAVING = 'Estimated forecourt pedestrian edges';
 /** Metres above the scene's ground. */
 export const FORECOURT_Y = { road: 0.025, paint: 0.039, paving: 0.05, planting: 0.055 };

@@ -15,7 +15,7 @@ import {
 import { addMesh } from '../sheets';
 import { annexEnd, canopyLines } from '../terminals/appearance';
 import type { TerminalBuild } from '../terminals/terminal-build';
-import { FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
+import { FORECOURT_MARKINGS, FORECOURT_Y, isOnCarriageway, markAsGround } from './layout';
 import { type ForecourtLayout, towards } from './outlines';
 
 const WHITE = new Color(0xe5e1ce);
@@ -98,7 +98,7 @@ export function paintForecourtMarkings(
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
   geometry.setIndex(index).computeVertexNormals();
-  markAsGround(addMesh(root, 'Estimated forecourt bay and island markings', geometry, materials.forecourtPaint));
+  markAsGround(addMesh(root, FORECOURT_MARKINGS, geometry, materials.forecourtPaint));
 }
 
 /** Both edges of a line of paint at a point, square to the direction from one place to another. */

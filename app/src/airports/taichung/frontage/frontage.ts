@@ -1,11 +1,12 @@
 import { Group, type Mesh, type MeshStandardMaterial } from 'three';
 import { distanceToSegment, mean, type Polyline, stepsOf } from '../../../core/plan';
 import type { Built } from '../../../scene/blocks/geometry/build-steps';
+import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { FORECOURT_CARRIAGEWAY, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
+import { FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
 import { addMesh, inPlan } from '../sheets';
 import { addSelectable, matte, type TaichungSite, tagFeature } from '../site';
 import type { TaichungLandsideRecord, TaichungSurroundingsData } from '../surroundings/data';
@@ -70,7 +71,7 @@ export function* buildTaichungFrontageSteps(
     drapePolygons(geometry.median, heightAt, STREET_Y.median),
     materials.planting,
   );
-  matchForecourt(street, asphalt);
+  matchForecourt(street, asphalt, groundLook);
   yield;
 
   for (const road of main) yield* paintLaneSteps(street, road);
@@ -111,8 +112,14 @@ function createDeckTest({ study: { records }, toScene }: PlacedTerminalStudy): S
 }
 
 /** Street and forecourt get one asphalt, and one paving that runs through from the kerb to the doors. */
-function matchForecourt({ terminals: { roads }, geometry }: Street, asphalt: MeshStandardMaterial): void {
-  asphalt.color.copy(((roads.getObjectByName(FORECOURT_CARRIAGEWAY) as Mesh).material as MeshStandardMaterial).color);
+function matchForecourt(
+  { terminals: { roads }, geometry }: Street,
+  asphalt: MeshStandardMaterial,
+  { dress }: GroundLook,
+): void {
+  const materialOf = (name: string) => (roads.getObjectByName(name) as Mesh).material as MeshStandardMaterial;
+  asphalt.color.copy(dress(materialOf(FORECOURT_CARRIAGEWAY), 'paving').color);
+  dress(materialOf(FORECOURT_MARKINGS), 'paint');
   const paving = roads.getObjectByName(FORECOURT_PAVING) as Mesh;
   paving.geometry.dispose();
   paving.geometry = buildPolygonGeometry(geometry.forecourt_paving, FORECOURT_Y.paving).applyMatrix4(

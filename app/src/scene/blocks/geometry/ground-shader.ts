@@ -194,8 +194,8 @@ export const GROUND_KINDS = {
   overlay: { ...SLABS, depth: 2 },
   /** Concrete whose material draws its own joints. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
-  /** Lines on the pavement. */
-  paint: { depth: 0, surface: '' },
+  /** Lines on the pavement. They are so much paler that with all of its light they would glare. */
+  paint: { depth: 0, surface: '', street: 2 },
   /** Earth under the grass, seen where the ground is cut open. */
   earth: { depth: 20, surface: '' },
   paving: { depth: 1, surface: PAVEMENT, light: WET_SHINE, street: 4 },
