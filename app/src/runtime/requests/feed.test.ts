@@ -13,10 +13,11 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function openFeed(answer: () => Promise<Response>) {
+function openFeed(answer: () => Promise<Response>, options: { patienceMs?: number } = {}) {
   const asked = vi.fn(answer);
   const seen: string[] = [];
   const feed = startFeed({
+    ...options,
     url: '/api/trains',
     everyMs: 30_000,
     read: (payload) => (payload as { trains: string[] }).trains.join(' '),
@@ -83,6 +84,25 @@ test('a request that hangs ends, and the next one goes out', async () => {
   await vi.advanceTimersByTimeAsync(33_000);
   expect(feed.failed).toBe(true);
   expect(asked).toHaveBeenCalledTimes(2);
+  feed.dispose();
+});
+
+test('a question that waits for long is put once more, and no answer counts after that to a later one', async () => {
+  const waiting: ((response: Response) => void)[] = [];
+  const { feed, asked, seen } = openFeed(() => new Promise((resolve) => waiting.push(resolve)), { patienceMs: 7500 });
+  const answer = async (question: number, train: string) => {
+    waiting[question]!(Response.json({ trains: [train] }));
+    await vi.advanceTimersByTimeAsync(10);
+  };
+  await vi.advanceTimersByTimeAsync(16_000);
+  expect(asked).toHaveBeenCalledTimes(3);
+  await answer(1, 'B');
+  await answer(0, 'A');
+  expect(feed.isAsking).toBe(true);
+  await answer(2, 'C');
+  expect(seen).toEqual(['B', 'C']);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(asked).toHaveBeenCalledTimes(3);
   feed.dispose();
 });
 

@@ -27,6 +27,11 @@ export type FeedOptions<Answer> = {
   isWanted?(): boolean;
   /** An answer that takes longer counts as none. */
   limitMs?: number;
+  /**
+   * For what must not grow old: a question that waits for longer is put once more, and again. An answer counts unless a
+   * later question has been answered.
+   */
+  patienceMs?: number;
   fetcher?: typeof fetch;
 };
 
@@ -53,7 +58,7 @@ type Request = { control: AbortController; isDropped: boolean; ended: Promise<vo
 
 /**
  * Asks for an address at once, then regularly, whenever somebody looks again and when the network is back: one request
- * at a time. An answer from before a look away is dropped and asked for again, since it may have waited in the phone.
+ * at a time, unless answers are late. An answer from before a look away is dropped and asked for again, since it may have waited in the phone.
  */
 export function startFeed<Answer>({
   url,
@@ -67,6 +72,7 @@ export function startFeed<Answer>({
   againMs,
   isWanted = isSeen,
   limitMs = LONGEST_WAIT_MS,
+  patienceMs = Infinity,
   fetcher = appFetch,
 }: FeedOptions<Answer>): Feed<Answer> {
   const life = new AbortController();
@@ -76,26 +82,31 @@ export function startFeed<Answer>({
   let answeredAt = Number.NaN;
   let failures = 0;
   let isCatchingUp = false;
-  let request: Request | undefined;
+  /** Under way, the oldest first. */
+  const requests: Request[] = [];
   let soon: ReturnType<typeof setTimeout> | undefined;
 
   function refresh(): Promise<void> {
     const wanted = typeof url === 'string' ? url : url();
     if (wanted !== address) {
-      drop();
+      rest();
       address = wanted;
       answer = undefined;
       answeredAt = Number.NaN;
       failures = 0;
     }
     if (signal.aborted || !isWanted()) return Promise.resolve();
-    if (!request) {
-      clearTimeout(soon);
-      const own: Request = (request = { control: new AbortController(), isDropped: false, ended: Promise.resolve() });
-      own.ended = ask(own);
-      onAsk?.();
-    }
-    return request.ended;
+    return requests.at(-1)?.ended ?? send();
+  }
+
+  function send(): Promise<void> {
+    clearTimeout(soon);
+    const own: Request = { control: new AbortController(), isDropped: false, ended: Promise.resolve() };
+    requests.push(own);
+    own.ended = ask(own);
+    onAsk?.();
+    if (patienceMs < limitMs) soon = setTimeout(() => void (isWanted() && send()), patienceMs);
+    return own.ended;
   }
 
   async function ask(own: Request): Promise<void> {
@@ -111,32 +122,41 @@ export function startFeed<Answer>({
       answer = next;
       answeredAt = clock.now();
       failures = 0;
+      drop(requests.indexOf(own));
+      requests.shift();
     } catch (cause) {
       if (own.isDropped) return;
       console.warn(`Nothing new from ${address}`, cause);
+      requests.splice(requests.indexOf(own), 1);
+      if (requests.length > 0) return; // a later one may still be answered
       failures++;
     } finally {
       clearTimeout(limit);
     }
-    request = undefined;
+    if (requests.length === 0) clearTimeout(soon);
     onChange(feed);
     isCatchingUp = false;
-    if (request || signal.aborted) return; // whoever took the answer has asked anew, or left
+    if (requests.length > 0 || signal.aborted) return; // others are under way, or whoever took the answer has left
     const delay = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.longest) : againMs?.();
     if (delay !== undefined && delay < everyMs) soon = setTimeout(refresh, delay);
   }
 
-  function drop(): void {
+  /** The oldest ones, or all. */
+  function drop(count = requests.length): void {
+    for (const request of requests.splice(0, count)) {
+      request.isDropped = true;
+      request.control.abort();
+    }
+  }
+
+  function rest(): void {
     clearTimeout(soon);
-    if (!request) return;
-    request.isDropped = true;
-    request.control.abort();
-    request = undefined;
+    drop();
   }
 
   function askAnew(): void {
     if (!isWanted()) return;
-    drop();
+    rest();
     failures = 0;
     void refresh();
   }
@@ -152,7 +172,7 @@ export function startFeed<Answer>({
       return failures > 0;
     },
     get isAsking() {
-      return request !== undefined;
+      return requests.length > 0;
     },
     get isCatchingUp() {
       return isCatchingUp;
@@ -160,7 +180,7 @@ export function startFeed<Answer>({
     refresh,
     dispose() {
       life.abort();
-      drop();
+      rest();
       interval.dispose();
     },
   };
@@ -169,7 +189,7 @@ export function startFeed<Answer>({
   onSight((seen) => {
     isCatchingUp = seen;
     if (seen) askAnew();
-    else if (!isWanted()) drop();
+    else if (!isWanted()) rest();
   }, signal);
   document.addEventListener('airport-app-network-change', askAnew, { signal });
   window.addEventListener('online', askAnew, { signal });

@@ -7,6 +7,7 @@ import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
+import { POSITIONS } from '../../traffic/feed/position-feed';
 import {
   acceptObservationPayload,
   type ObservationRow,
@@ -55,7 +56,6 @@ type Entry = ObservationEntry & { place: Vector3; copy: ObservationPosition; cop
 
 const LOOK_AGAIN_S = 1;
 const VIEW = { viewM: 350, locateM: 500 };
-const FEED = { url: '/api/flights?airport=RCMQ', everyMs: 15_000, limitMs: 12_000 };
 
 /** The aircraft that receivers hear around Taichung: points, models, labels, a list and a card. */
 export function createObservationPreview(options: ObservationPreviewOptions) {
@@ -108,7 +108,8 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   function ask(): void {
     if (feed) return void feed.refresh();
     feed = startFeed({
-      ...FEED,
+      ...POSITIONS,
+      url: '/api/flights?airport=RCMQ',
       clock,
       fetcher,
       isWanted: () => enabled && isSeen(doc),

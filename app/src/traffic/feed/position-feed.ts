@@ -3,7 +3,8 @@ import { type Feed, startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
 import { isWorthAsking } from './listening';
 
-const EVERY_MS = 15_000;
+/** The scene is half a minute behind, and reports are some seconds old: an answer must not be late by more than the rest. */
+export const POSITIONS = { everyMs: 15_000, patienceMs: 7500 };
 
 type PositionFeedOptions = {
   icao: string;
@@ -20,7 +21,7 @@ export function pollTraffic({ icao, clock, merge, onFailure, fetcher }: Position
   let merging = Promise.resolve();
   return startFeed({
     url: `/api/flights?airport=${encodeURIComponent(icao)}`,
-    everyMs: EVERY_MS,
+    ...POSITIONS,
     clock,
     fetcher,
     isWanted: isWorthAsking,
