@@ -193,6 +193,17 @@ test.each(Object.entries(CASES))(
   },
 );
 
+test('a take-off whose ground flag goes long before its wheels gathers speed evenly', async () => {
+  const covered = covering([-60, 0], [-19, 0], [-14.5, 11.6], [0, 49.6], [15.5, 80], [100, 83]);
+  const truth: Truth = (time) => ({ along: 90 + covered(time), height: Math.max(0, time - 15.5) * 12 });
+  const times = [-34, -19.1, -14.5, 0, 15.5, 31.6, 45.2, 60, 75]; // as a receiver heard a Boeing 737
+  const fixes = times.flatMap((time) => report(truth, time, time, () => ({ onGround: time < 0 })));
+  const [{ looks, faults }] = await play([{ truth, fixes }], 40);
+  const changes = looks.slice(2).map(({ speed }, index) => Math.abs(speed - looks[index + 1].speed));
+  expect(faults).toEqual([]);
+  expect(Math.max(...changes)).toBeLessThan(3);
+});
+
 test('whoever follows an aircraft that leaves the mapped lines is not held up by it', async () => {
   // Along the runway's parallel taxiway; the leader turns off over ground where the map has no line.
   const taxiing =

@@ -366,6 +366,7 @@ export function observedMotionPose(
   // The ground guide drew it beside its track, which the aircraft joins as it takes off.
   const leavesGuide = track.renderState?.groundGuided === true && !pose.ground;
   const previous = leavesGuide ? track.renderState : track.motionOutput;
+  if (leavesGuide && previous) track.motionVelocity = writeVelocity(previous, track.motionVelocity); // as fast as it was drawn
   const elapsed = previous ? time - (track.motionTime ?? Number.NaN) : Number.NaN;
   const continuous = elapsed >= 0 && elapsed < JOIN.maxFrameGapS;
   if (previous && !continuous) {
@@ -401,7 +402,7 @@ export function observedMotionPose(
   if (track.motionJoin) applyJoin(track, track.motionJoin, pose, time);
   if (pose.ground) pose.position[1] = groundY;
 
-  if (pose.reanchored || pose.ground) {
+  if (!previous || pose.reanchored || pose.ground) {
     // Not that of the leap: on the ground each report may bring one.
     track.motionVelocity = writeVelocity(pose, track.motionVelocity);
   } else if (previous && continuous && elapsed > 0) {
@@ -564,12 +565,17 @@ export function resetMotion(track: ObservationTrack): void {
 }
 
 /** Makes a modelled pose the start of the way back to the observed track. `stamp`: the newest report it knows. */
-export function seedMotionOutput(track: ObservationTrack, pose: AircraftPose, time: number, stamp: number): void {
-  track.motionOutput = copyPose(pose);
+export function seedMotionOutput(
+  track: ObservationTrack,
+  pose: AircraftPose,
+  time: number,
+  stamp: number | undefined,
+): void {
+  track.motionOutput = copyPose(pose, track.motionOutput);
   track.motionTime = time;
   track.motionStamp = stamp;
   track.motionJoin = undefined;
-  track.motionVelocity = writeVelocity(pose);
+  track.motionVelocity = writeVelocity(pose, track.motionVelocity);
 }
 
 /** Along its nose, without climb, m/s. */
