@@ -1,4 +1,8 @@
 import type { Vector3 } from 'three';
+import { vi } from 'vitest';
+import { look } from '../../app/src/runtime/page/sight.fixture';
+import type { FrameLoop } from '../../app/src/scene/frame/loop';
+import { playFrames } from '../../app/src/scene/frame/loop.fixture';
 
 const SAME_PLACE_M = 20;
 
@@ -8,6 +12,47 @@ export type Look = {
   /** Whom its last answer had, and who was heard by the time that is shown: nobody knows where the others are. */
   known: readonly string[];
 };
+
+type LooksOptions = {
+  loop: FrameLoop;
+  frameMs: number;
+  count: number;
+  see(): Look;
+  /** For a page that doesn't ask by itself. */
+  ask?(): Promise<void>;
+  /** The page stands still for so long whenever it is about to ask. */
+  haltS?: number;
+  /** Nobody looks for so long each, with 45 s between. */
+  awaysS?: readonly number[];
+};
+
+const EVERY_S = 5;
+const LOOKS_BETWEEN = 9;
+const LOOKS_A_POLL = 3;
+
+/** What a page shows every five seconds; nothing while nobody looks. */
+export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awaysS = [] }: LooksOptions) {
+  const looks: Look[] = [];
+  const aways = [...awaysS];
+  let leavesAt = LOOKS_BETWEEN;
+  while (looks.length < count) {
+    const awayS = looks.length === leavesAt ? (aways.shift() ?? 0) : 0;
+    if (awayS > 0) {
+      look(false);
+      await vi.advanceTimersByTimeAsync(awayS * 1000);
+      look(true);
+      loop.resume(awayS);
+      for (let unseen = EVERY_S; unseen <= awayS; unseen += EVERY_S) looks.push({ places: {}, known: [] });
+      leavesAt = looks.length + LOOKS_BETWEEN;
+    }
+    const asks = looks.length % LOOKS_A_POLL === 0;
+    if (asks) await vi.advanceTimersByTimeAsync(haltS * 1000);
+    if (asks || awayS > 0) await ask?.();
+    await playFrames(loop, { seconds: EVERY_S - (awayS % EVERY_S) - (asks ? haltS : 0), frameMs });
+    looks.push(see());
+  }
+  return looks;
+}
 
 /** Aircraft that both pages know, but do not show in the same place. */
 export const findApart = (steady: readonly Look[], other: readonly Look[]): string[] =>

@@ -15,7 +15,7 @@ import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
 import { taichungAnswer } from './answers/positions';
-import { findApart, type Look } from './looks.fixture';
+import { findApart, type Look, takeLooks } from './looks.fixture';
 import { standPlacesOf } from './true-places';
 
 const PLAYED_S = 2400;
@@ -35,8 +35,19 @@ function buildingUnder({ position: { x, y, z }, rotation, userData }: Object3D, 
   );
 }
 
+type ObservationsOptions = {
+  isAnswered?(now: number): boolean;
+  hasSamples?: boolean;
+  /** One answer in four is so late. */
+  lateS?: number;
+};
+
 /** The page's layer over the host's answers, in a simulated time that begins at `start`. */
-function openObservations(start: number, isAnswered: (now: number) => boolean = () => true, hasSamples = true) {
+function openObservations(
+  start: number,
+  { isAnswered = () => true, hasSamples = true, lateS = 0 }: ObservationsOptions = {},
+) {
+  let asked = 0;
   vi.useFakeTimers({
     now: start * 1000,
     toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
@@ -57,11 +68,12 @@ function openObservations(start: number, isAnswered: (now: number) => boolean = 
     choose() {},
     fetcher: async () => {
       const now = Date.now() / 1000;
-      const json = async () =>
-        JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
-          key === 'samples' && !hasSamples ? undefined : value,
-        );
-      return { ok: isAnswered(now), json } as Response;
+      const body = JSON.parse(JSON.stringify(taichungAnswer(Math.floor(now))), (key, value) =>
+        key === 'samples' && !hasSamples ? undefined : value,
+      );
+      const answer = { ok: isAnswered(now), json: async () => body } as Response;
+      if (lateS > 0 && ++asked % 4 === 0) await new Promise((done) => setTimeout(done, lateS * 1000));
+      return answer;
     },
     autoStart: true,
   });
@@ -85,7 +97,7 @@ test.each([
   async (from, _what, failsAfterS) => {
     const start = Date.parse(`${from}:00+08:00`) / 1000;
     const isAnswered = (now: number) => !(now - start > failsAfterS && now - start < failsAfterS + 40);
-    const { preview, group, data, play } = openObservations(start, isAnswered);
+    const { preview, group, data, play } = openObservations(start, { isAnswered });
     const watch = createSceneWatch({
       group,
       stands: standPlacesOf('RCMQ'),
@@ -165,7 +177,7 @@ test.each([true, false])(
     const seen: Record<string, Vector3>[][] = [];
     for (const pace of Object.values(PACES)) {
       const start = Date.parse('2026-12-27T09:12:00+08:00') / 1000;
-      const { preview } = openObservations(start, undefined, hasSamples);
+      const { preview } = openObservations(start, { hasSamples });
       const { loop } = openFrameLoop({ observations: preview }, { clock: () => performance.now() });
       const looks: Record<string, Vector3>[] = [];
       for (let minute = 0; minute < 4; minute++) {
@@ -192,42 +204,48 @@ test.each([true, false])(
 
 const POLL_S = 15;
 
-/** Every five seconds of a page that was opened so much later. */
-async function looksOf(start: number, lateS: number, hasSamples: boolean, frameMs: number): Promise<Look[]> {
-  const opened = start + lateS;
-  const { preview } = openObservations(opened, undefined, hasSamples);
+type Page = Pick<ObservationsOptions, 'hasSamples' | 'lateS'> & {
+  /** It is opened so much later. */
+  openedS?: number;
+  frameMs?: number;
+  awaysS?: readonly number[];
+};
+
+async function looksOf(start: number, { openedS = 0, frameMs = 100, awaysS, ...answers }: Page): Promise<Look[]> {
+  const opened = start + openedS;
+  const { preview } = openObservations(opened, answers);
   const { loop } = openFrameLoop({ observations: preview }, { clock: () => performance.now() });
-  await playFrames(loop, { seconds: POLL_S - lateS, frameMs });
+  await playFrames(loop, { seconds: POLL_S - openedS, frameMs });
   const heardSince = new Map<string, number>();
-  const looks: Look[] = [];
-  while (looks.length < 60) {
-    await playFrames(loop, { seconds: 5, frameMs });
+  function see(): Look {
     const now = Date.now() / 1000;
     const { rows } = taichungAnswer(Math.floor(now - ((now - opened) % POLL_S)));
     const seen = preview.snapshot();
     for (const { row } of seen) if (!heardSince.has(row.id)) heardSince.set(row.id, row.observed_at);
-    looks.push({
+    return {
       places: Object.fromEntries(
         seen.flatMap(({ row, position }) => (position ? [[row.id, new Vector3(...position)]] : [])),
       ),
       known: rows.map(({ id }) => id).filter((id) => (heardSince.get(id) ?? now) <= now - OBSERVATION_DISPLAY_DELAY),
-    });
+    };
   }
+  const looks = await takeLooks({ loop, frameMs, awaysS, see, count: 60 });
   preview.dispose();
   vi.useRealTimers();
   return looks;
 }
 
-test.each([
-  ['2026-12-23T17:31', true, 1000],
-  ['2026-12-23T17:31', false, 100 / 3],
-  ['2026-12-25T20:15', false, 500],
-])(
-  "from %s: who asks two seconds later has Taichung's aircraft in the same places (earlier fixes: %s, %i ms a frame)",
-  async (from, hasSamples, frameMs) => {
-    const start = Date.parse(`${from}:00+08:00`) / 1000;
-    const steady = await looksOf(start, 0, hasSamples, 100);
-    expect(findApart(steady, await looksOf(start, 2, hasSamples, frameMs))).toEqual([]);
-    expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
-  },
-);
+test.each<[string, string, Page]>([
+  ['2026-12-23T17:31', 'asks two seconds later', { openedS: 2, frameMs: 1000 }],
+  ['2026-12-23T17:31', 'asks two seconds later', { openedS: 2, frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:15', 'asks two seconds later', { openedS: 2, frameMs: 500, hasSamples: false }],
+  ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
+  ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:15', 'gets some answers 20 s late', { lateS: 20 }],
+  ['2026-12-23T17:31', 'gets some answers 29 s late', { lateS: 29, hasSamples: false }],
+])("from %s: who %s has Taichung's aircraft in the same places (%o)", async (from, _what, page) => {
+  const start = Date.parse(`${from}:00+08:00`) / 1000;
+  const steady = await looksOf(start, { hasSamples: page.hasSamples });
+  expect(findApart(steady, await looksOf(start, page))).toEqual([]);
+  expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
+});

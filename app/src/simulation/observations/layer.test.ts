@@ -306,6 +306,32 @@ test('an aircraft that is first heard as it taxies is not drawn before its first
   expect([Math.min(...speeds), Math.max(...speeds)]).toEqual([expect.closeTo(8, 0), expect.closeTo(8, 0)]);
 });
 
+test('an aircraft that is heard again on the ground after a long silence stays where it was last until then', async () => {
+  const start = at('12:00:00');
+  const heard = () => {
+    const seconds = Date.now() / 1000 - start;
+    return seconds > 100 && seconds < 190 ? 100 : seconds;
+  };
+  const taxiing = {
+    ...PARKED,
+    speed_kmh: 18,
+    heading: 0,
+    get observed_at() {
+      return start + heard();
+    },
+    get horizontal_position(): PlanPoint {
+      return [1300 - 5 * heard(), 300];
+    },
+  };
+  const { preview, play } = await open([taxiing]);
+  const placeX = () => preview.snapshot()[0].position![0];
+  await play(204);
+  expect(listed()).toContain('最後位置');
+  expect(placeX()).toBeGreaterThan(1300 - 5 * 120);
+  await play(25);
+  expect(placeX()).toBeCloseTo(1300 - 5 * 200, -1);
+});
+
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
   const start = at('12:00:00');
   const taxiing = {

@@ -1,7 +1,7 @@
 import { type Camera, type Object3D, Vector3 } from 'three';
 import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { isSeen, onSight } from '../../runtime/page/sight';
+import { isSeen } from '../../runtime/page/sight';
 import { type Feed, startFeed } from '../../runtime/requests/feed';
 import { createPageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -116,7 +116,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
       read: acceptObservationPayload,
       serverTime: ({ server_time }) => server_time,
       onChange({ answer, failed, isCatchingUp }) {
-        if (isCatchingUp) tracker?.resume(now());
+        if (isCatchingUp) tracker?.update(now()); // it tells how long nobody looked
         if (answer && !failed) onAnswer(answer);
         else onFailure();
       },
@@ -296,7 +296,6 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   }
 
   const isKept = (event: Event) => (event as PageTransitionEvent).persisted;
-  onSight((seen) => void (seen && tracker?.resume(now())), signal, doc);
   events.addEventListener('pagehide', (event) => isKept(event) || dispose(), { signal });
   if (options.autoStart) {
     list.showSection(true);

@@ -51,8 +51,8 @@ export type TrackedAircraft = ReportTrend &
     /** Since when it has waited beside a track that is on pavement. */
     heldSince: number | undefined;
     join: GroundJoin;
-    /** The page was away since: the next report begins anew, as on a page that was just opened. */
-    resetHistory: boolean;
+    /** Since a pause it has been drawn by older reports than that: with the next one it begins anew. */
+    isOutdated: boolean;
   };
 
 const PARKED_PHASE = '機坪停靠觀測';

@@ -1,11 +1,22 @@
 import { MathUtils, Vector3 } from 'three';
-import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
+import {
+  type AircraftPose,
+  copyPose,
+  createPose,
+  POSE_GROUND_Y,
+  planDistance,
+} from '../../aircraft/motion/aircraft-pose';
 import { clampStep, KMH_PER_MS, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
 import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
-import { appendObservation, observedMotionPose, smoothedPose } from '../../aircraft/motion/track/observed-track';
+import {
+  appendObservation,
+  observedMotionPose,
+  seedMotionOutput,
+  smoothedPose,
+} from '../../aircraft/motion/track/observed-track';
 import { relocationOpacity, staysBehind } from '../../aircraft/motion/track/relocation';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
@@ -46,6 +57,7 @@ const CLOCK = { slowest: 0.75, fastest: 1.25, settlesS: 60 };
 const LONGEST_FRAME_S = 2;
 const WAITS_AFTER_S = 16;
 const MEASURED_S = 0.05;
+const STOOD_M = 10; // as far as reports of one place lie apart
 /** An aircraft that waits off its track because grass lies between: then it fades there, and goes on where it was seen. */
 const HELD = { waitsS: 5, fadesS: 1 };
 /** Each answer sets the clock by a time in whole seconds: a step back of that size is no other time. */
@@ -100,12 +112,12 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     return trajectory.history.at(-1) !== newest;
   }
 
-  function createEntry(row: ObservationRow, now: number): TrackedAircraft {
+  function createEntry(row: ObservationRow, now: number, history: readonly ObservationSample[] = []): TrackedAircraft {
     const { parkingYaw: yaw } = routes['18'];
     return {
       ...trendOf(row, undefined),
       row,
-      trajectory: { id: row.id, observed_at: row.observed_at, position: [0, 0, 0], history: [] },
+      trajectory: { id: row.id, observed_at: row.observed_at, position: [0, 0, 0], history },
       state: Object.assign(createPose(), {
         yaw,
         height: 0,
@@ -122,14 +134,18 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       lastPositionSince: undefined,
       heldSince: undefined,
       join: createGroundJoin(),
-      resetHistory: false,
+      isOutdated: false,
     };
   }
 
-  /** Nothing tells how it came there, unless it stood: it would wait on the spot, and then set off at full speed. */
-  function hideUntilFirstReport(entry: TrackedAircraft): void {
-    const [{ speed_kmh, observed_at }] = entry.trajectory.history;
-    if ((speed_kmh ?? Infinity) >= PARKED_BELOW_KMH) entry.unseenUntil = observed_at;
+  /**
+   * Nothing tells how it came there, unless it stood: it would wait on the spot, and then set off at full speed. `before`
+   * is what was known of it until a long silence.
+   */
+  function hideUntilFirstReport(entry: TrackedAircraft, before: ObservationSample | undefined): void {
+    const [{ on_ground, speed_kmh, observed_at, position }] = entry.trajectory.history;
+    const stood = before !== undefined && planDistance(before.position, position) < STOOD_M;
+    if (on_ground && !stood && (speed_kmh ?? Infinity) >= PARKED_BELOW_KMH) entry.unseenUntil = observed_at;
   }
 
   function ingest(row: ObservationRow, now: number): boolean {
@@ -137,17 +153,17 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (!deduper.accept({ ...row, position: row.candidate_position ?? reportedPlace(row, data.meta) }, now))
       return false;
     if (known && known.row.observed_at >= row.observed_at) return false;
-    const previous = known?.resetHistory ? undefined : known;
-    if (known !== previous) forget(row.id);
-    const entry = previous ?? createEntry(row, updatedAt ?? now);
+    if (known?.isOutdated) forget(row.id);
+    const entry = !known || known.isOutdated ? createEntry(row, updatedAt ?? now, known?.trajectory.history) : known;
     Object.assign(entry, trendOf(row, known), { row });
     const { id, callsign, flight_code, board_match, model, observed_at, on_ground } = row;
     Object.assign(entry.trajectory, { callsign, flight_code, board_match, model, observed_at, on_ground });
     const { trajectory } = entry;
-    const isFirst = trajectory.history.length === 0;
+    const before = trajectory.history.at(-1);
     if (isFresh(observed_at, now) && append(entry)) {
       entry.lastPositionSince = undefined;
-      if (isFirst && on_ground) hideUntilFirstReport(entry);
+      const beginsAnew = !before || trajectory.history[0].observed_at > before.observed_at;
+      if (beginsAnew) hideUntilFirstReport(entry, before);
     }
     entries.set(id, entry);
     return true;
@@ -178,11 +194,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   function advanceClock(entry: TrackedAircraft, now: number): void {
     const elapsed = Math.max(0, now - entry.clockAt);
     const late = now - OBSERVATION_DISPLAY_DELAY - entry.clock;
-    // Over a pause it leaps: to drive after its reports would take it four times as long.
-    entry.clock +=
-      elapsed > LONGEST_FRAME_S
-        ? Math.max(0, late)
-        : elapsed * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
+    entry.clock += elapsed * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
     entry.clockAt = now;
   }
 
@@ -232,6 +244,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     pose.yaw ??= state.yaw;
     pose.waiting &&= entry.clock - newest.observed_at >= WAITS_AFTER_S;
     pose.time = entry.clock;
+    if (pose.ground && entry.lastPositionSince !== undefined) entry.hasState = false; // from there nobody taxies over
     const isContinued = entry.clock - entry.shownAt <= LONGEST_FRAME_S;
     const stood = entry.hasState && state.ground && isContinued;
     const follows = stood && !state.estimated; // the runway model takes the reports as they are
@@ -312,9 +325,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     show(entry, pose);
     state.mode = pose.transitionKind ?? state.mode;
     state.isParked = false;
-    if (!pose.runwayControlled) return;
-    trajectory.motionOutput = copyPose(pose, trajectory.motionOutput);
-    trajectory.motionTime = clock;
+    if (pose.runwayControlled) seedMotionOutput(trajectory, pose, clock, trajectory.motionStamp);
   }
 
   function fade(entry: TrackedAircraft, now: number): void {
@@ -350,10 +361,9 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   function update(now: number): void {
-    if (updatedAt !== undefined && now < updatedAt) {
-      if (now >= updatedAt - BACKWARDS_S) return; // the page came back between two pictures, and put everybody where he is
-      resume(now);
-    }
+    const passedS = now - (updatedAt ?? now);
+    if (passedS < 0 && passedS >= -BACKWARDS_S) return; // an answer after a look away has put everybody where he is
+    if (Math.abs(passedS) > LONGEST_FRAME_S) resume(now);
     step.dt = clampStep(now - (updatedAt ?? now));
     updatedAt = now;
     for (const entry of entries.values()) advance(entry, now);
@@ -365,16 +375,18 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     for (const entry of entries.values()) entry.clockAt += byS;
   }
 
-  /** The page was away until now. */
+  /** Nothing was drawn until now, because nobody looked or the picture stood still. */
   function resume(now: number): void {
     lifecycle.resume(
       [...entries.values()].map(({ trajectory }) => trajectory),
       now,
     );
     for (const entry of entries.values()) {
-      entry.resetHistory = true;
+      const { clock, trajectory } = entry;
       entry.clockAt = now;
-      entry.clock = Math.max(entry.clock, now - OBSERVATION_DISPLAY_DELAY);
+      // It leaps: to drive after its reports would take it four times as long.
+      entry.clock = Math.max(clock, now - OBSERVATION_DISPLAY_DELAY);
+      entry.isOutdated ||= trajectory.observed_at >= clock && trajectory.observed_at < entry.clock;
     }
     updatedAt = now;
   }
@@ -389,7 +401,6 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     /** False when the row is refused. */
     ingest,
     update,
-    resume,
     shiftTime,
     forget,
     /** The moment up to which they have moved, on the clock of `update`. */
