@@ -1,7 +1,7 @@
 import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
-import { findApart, type Look } from './looks.fixture';
+import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
 
@@ -110,8 +110,9 @@ test.each([
   },
 );
 
-/** Every five seconds of a page that stood still for so long whenever it was about to ask. */
-async function looksOf(icao: string, start: number, hasSamples: boolean, haltS: number, frameMs: number) {
+type Page = { hasSamples?: boolean; frameMs?: number; haltS?: number; awaysS?: readonly number[] };
+
+async function looksOf(icao: string, start: number, { hasSamples = true, frameMs = 100, ...pauses }: Page) {
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
   const listed = new Set<string>();
   const spoil = (answer: unknown) => {
@@ -124,39 +125,37 @@ async function looksOf(icao: string, start: number, hasSamples: boolean, haltS: 
   };
   const { layer, group, ask } = openTraffic(icao, { start, byPageClocks: true, spoil });
   const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
-  const looks: Look[] = [];
-  for (let poll = 0; poll < 12; poll++) {
-    vi.advanceTimersByTime(1000 * haltS);
-    await ask();
-    for (const seconds of [5 - haltS, 5, 5]) {
-      await playFrames(loop, { seconds, frameMs });
-      const shown = [...layer.flights].filter(([, { object }]) => object.visible);
-      const known = [...layer.flights].filter(
-        ([id, { history }]) => listed.has(id) && history[0]?.observed_at <= group.userData['shownTime'],
-      );
-      looks.push({
-        places: Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])),
-        known: known.map(([id]) => id),
-      });
-    }
+  function see(): Look {
+    const shown = [...layer.flights].filter(([, { object }]) => object.visible);
+    const known = [...layer.flights].filter(
+      ([id, { history }]) => listed.has(id) && history[0]?.observed_at <= group.userData['shownTime'],
+    );
+    return {
+      places: Object.fromEntries(shown.map(([id, { object }]) => [id, object.position.clone()])),
+      known: known.map(([id]) => id),
+    };
   }
+  const looks = await takeLooks({ ...pauses, loop, frameMs, ask, see, count: pauses.awaysS ? 54 : 36 });
   vi.useRealTimers();
   return looks;
 }
 
-test.each([
-  ['RCTP', '2026-12-23T17:34:15', true, 100],
-  ['RCTP', '2026-12-23T09:10:00', false, 1000],
-  ['RCSS', '2026-12-24T12:40:00', false, 1000],
-  ['RCSS', '2026-12-23T09:10:00', true, 100 / 3],
-  ['RCKH', '2026-12-23T17:31:00', true, 100 / 3],
-  ['RCKH', '2026-12-23T17:31:00', false, 500],
-])(
-  '%s, %s: who asks two seconds late because the page stood still has every aircraft in its place (earlier fixes in each answer: %s, %i ms a frame)',
-  async (icao, from, hasSamples, frameMs) => {
-    const start = Date.parse(`${from}+08:00`) / 1000;
-    const steady = await looksOf(icao, start, hasSamples, 0, 100);
-    expect(findApart(steady, await looksOf(icao, start, hasSamples, 2, frameMs))).toEqual([]);
-    expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
-  },
-);
+const HALTED = 'asks two seconds late because the page stood still';
+const AWAY = 'looks away now and then';
+
+test.each<[string, string, string, Page]>([
+  ['RCTP', '2026-12-23T17:34:15', HALTED, { haltS: 2 }],
+  ['RCTP', '2026-12-23T09:10:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 1000 }],
+  ['RCSS', '2026-12-24T12:40:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 1000 }],
+  ['RCSS', '2026-12-23T09:10:00', HALTED, { haltS: 2, frameMs: 100 / 3 }],
+  ['RCKH', '2026-12-23T17:31:00', HALTED, { haltS: 2, frameMs: 100 / 3 }],
+  ['RCKH', '2026-12-23T17:31:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 500 }],
+  ['RCTP', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
+  ['RCSS', '2026-12-23T09:10:00', AWAY, { awaysS: [0.5, 3, 10], hasSamples: false }],
+  ['RCKH', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 100 / 3 }],
+])('%s, %s: who %s has every aircraft in its place (%o)', async (icao, from, _what, page) => {
+  const start = Date.parse(`${from}+08:00`) / 1000;
+  const steady = await looksOf(icao, start, { hasSamples: page.hasSamples, awaysS: page.awaysS && [] });
+  expect(findApart(steady, await looksOf(icao, start, page))).toEqual([]);
+  expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
+});
