@@ -27,8 +27,8 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const simulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
-  const { createObservationPreview } = await import('../../simulation/observations/layer');
-  layers.observations = createObservationPreview({
+  const { createTaichungAircraft } = await import('../../simulation/observations/layer');
+  layers.observations = createTaichungAircraft({
     data,
     context: surroundings,
     group,
