@@ -6,6 +6,8 @@ import { isGuidanceFix, progressThresholds } from './progress-detector';
 const LAPSES_AFTER_S = 300; // past the scheduled end of the ride
 const CLOCK_SLACK_MS = 1000;
 const AT_STATION = { metres: 100, ms: 5000 };
+/** A train has turned once it is back by so much of the way between two stations. */
+const TURNED = 0.2;
 
 export type NextStationView = {
   /** The stop reached last. */
@@ -24,7 +26,7 @@ export type NextStationView = {
 export type NextStationEstimator = ReturnType<typeof createNextStationEstimator>;
 
 /** At the time `at` the train had left the stop `index` behind by `fraction` of the run to the next. */
-type Anchor = { key: string; at: number; index: number; fraction: number };
+type Anchor = { key: string; at: number; index: number; fraction: number; isBack?: boolean };
 type Leg = NetworkLeg | null | undefined;
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
@@ -42,10 +44,10 @@ const costsFrom = (
 export const secondsToLastChance = (segment: NetworkSegment, from = { index: 0, fraction: 0 }): number =>
   sum(costsFrom(segment, from).slice(0, -1));
 
-function viewAt({ stops, reverseReference }: NetworkSegment, index: number): NextStationView {
+function viewAt({ stops, reverseReference }: NetworkSegment, index: number, isBack = false): NextStationView {
   const lastIndex = stops.length - 1;
-  const nextIndex = Math.min(index + 1, lastIndex);
-  const atEnd = index === lastIndex;
+  const nextIndex = isBack ? Math.max(0, index - 1) : Math.min(index + 1, lastIndex);
+  const atEnd = nextIndex === index && index === lastIndex;
   const running = reverseReference ? 'TDX 反向時分推估' : 'TDX 站間時分推估';
   return {
     index,
@@ -63,6 +65,8 @@ function viewAt({ stops, reverseReference }: NetworkSegment, index: number): Nex
 /** Which station comes next when no position says so: by the run and dwell times since the last certain place. */
 export function createNextStationEstimator() {
   let anchored: Anchor | undefined;
+  /** How far positions have shown it in its present direction, in stops. */
+  let farthest: number | undefined;
   let lastView: NextStationView | undefined;
   /** The stop at which the latest fixes lay, and their times. */
   let candidate: { index: number; first: number; latest: number } | undefined;
@@ -71,6 +75,7 @@ export function createNextStationEstimator() {
     anchored = undefined;
     lastView = undefined;
     candidate = undefined;
+    farthest = undefined;
   }
 
   function anchoredSegment(leg: Leg, now: number): NetworkSegment | null {
@@ -95,6 +100,10 @@ export function createNextStationEstimator() {
       return lastView ? { ...lastView, stale: true, basis: '時分推估已暫停，請確認目前車站。' } : null;
 
     let { index } = anchored;
+    if (anchored.isBack) {
+      lastView = viewAt(segment, Math.ceil(index + anchored.fraction), true);
+      return lastView;
+    }
     let elapsedS = Math.max(0, sinceMs) / 1000;
     for (const cost of costsFrom(segment, anchored)) {
       if (elapsedS < cost) break;
@@ -123,31 +132,41 @@ export function createNextStationEstimator() {
     if (time <= candidate.latest) return false;
     candidate.latest = time;
     if (time - candidate.first < AT_STATION.ms) return false;
-    anchored = { key: segment.key, at: time, index, fraction: 0 };
+    anchored = { ...anchored!, at: time, index, fraction: 0 };
     lastView = undefined;
     return true;
   }
 
-  /** Between two stations the position tells how far the train is: by the clock, a late one would be far ahead. */
+  /** Between two stations the position tells how far the train is, and which way it goes: by the clock, a late one would be far ahead. */
   function followPosition(leg: Leg, fix: PositionFix, now = Date.now()): void {
     const segment = anchoredSegment(leg, now);
     if (!segment || !anchored || !isGuidanceFix(fix, now)) return;
     const { stops } = segment;
     const metres = stops.map((stop) => haversineMeters(stop, fix.coords));
+    let { index, fraction, isBack = false } = anchored;
     let least = Number.POSITIVE_INFINITY;
-    for (let index = anchored.index; index < stops.length - 1; index += 1) {
-      const [behind, ahead] = [metres[index]!, metres[index + 1]!];
-      const detour = (behind + ahead) / haversineMeters(stops[index]!, stops[index + 1]!);
-      if (detour >= least) continue;
-      least = detour;
-      anchored = { key: segment.key, at: fix.timestamp, index, fraction: behind / (behind + ahead) };
+    for (let hop = 0; hop < stops.length - 1; hop += 1) {
+      const [behind, ahead] = [metres[hop]!, metres[hop + 1]!];
+      const detour = (behind + ahead) / haversineMeters(stops[hop]!, stops[hop + 1]!);
+      const misfit = hop < anchored.index ? detour * (1 + TURNED) : detour; // at a station it has rather gone on
+      if (misfit >= least) continue;
+      least = misfit;
+      index = hop;
+      fraction = behind / (behind + ahead);
     }
+    const reached = index + fraction;
+    farthest ??= reached;
+    if (isBack ? reached > farthest + TURNED : reached < farthest - TURNED) {
+      isBack = !isBack;
+      farthest = reached;
+    } else farthest = isBack ? Math.min(farthest, reached) : Math.max(farthest, reached);
+    anchored = { key: segment.key, at: fix.timestamp, index, fraction, isBack };
   }
 
   /** When the train will be at the stop before the one at which the traveller gets off. */
   function transferReminderAt(leg: Leg, now = Date.now()): { at: number; station: string; estimated: true } | null {
     const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
-    if (!segment || !anchored || !shown || shown.stale || shown.atEnd) return null;
+    if (!segment || !anchored || anchored.isBack || !shown || shown.stale || shown.atEnd) return null;
     const at = anchored.at + secondsToLastChance(segment, anchored) * 1000;
     return { at, station: segment.stops.at(-1)!.name, estimated: true };
   }

@@ -83,18 +83,27 @@ test('the estimate counts runs and dwells, lapses into its last word, and is anc
   ]);
 });
 
-test('a late train has not passed the station that the clock names', () => {
+test('between stations the position names the next one: to a late train, and to one that goes back', () => {
   const { stations, edges } = offlineMetroNetwork.patterns.find(({ id }) => id.startsWith('TRTC:BL'))!;
-  const leg = { mode: 'rail', system: 'TRTC', stations: stations.slice(0, 4) };
-  const stationAt = (index: number) => offlineMetroNetwork.stations[stations[index]!]!;
-  const [here, next] = [stationAt(0), stationAt(1)];
+  const leg = { mode: 'rail', system: 'TRTC', stations: stations.slice(0, 5) };
+  const stops = stations.map((id) => offlineMetroNetwork.stations[id]!);
   const late = T + 2 * (edges[0]![0] + edges[0]![1]) * 1000;
-  const between = { latitude: (here.latitude + next.latitude) / 2, longitude: (here.longitude + next.longitude) / 2 };
   const estimator = createNextStationEstimator();
   estimator.anchor(leg, { now: T });
   expect(estimator.view(leg, late)?.nextId).not.toBe(stations[1]);
-  estimator.followPosition(leg, fixAt(between, {}, late), late);
-  expect(estimator.view(leg, late)?.nextId).toBe(stations[1]);
+
+  /** Half-way between two stations, and so on. */
+  function nextAt(place: number, at: number): string | undefined {
+    const [here, next, share] = [stops[Math.floor(place)]!, stops[Math.floor(place) + 1]!, place % 1];
+    const latitude = here.latitude + (next.latitude - here.latitude) * share;
+    const longitude = here.longitude + (next.longitude - here.longitude) * share;
+    estimator.followPosition(leg, fixAt({ latitude, longitude }, {}, at), at);
+    return estimator.view(leg, at)?.nextId;
+  }
+  const named = [0.5, 1.5, 2.5, 2.4, 2.2, 1.8, 0.8, 0.6, 0.9, 1.2].map((place, index) =>
+    stations.indexOf(nextAt(place, late + 1000 * index)!),
+  );
+  expect(named).toEqual([1, 2, 3, 3, 2, 1, 0, 0, 1, 2]);
 });
 
 test('the reminder follows its time until it is due, also through a sink that fails', () => {
