@@ -197,6 +197,22 @@ test('a ride into a tunnel is not taken for a missed one', async () => {
   expect(page.summary()!.phase).toBe('riding');
 });
 
+test('who falls silent at an underground station has missed nothing, and is found on the next ride', async () => {
+  const page = await journey();
+  const { 'TRTC:BL18': home, 'TYMC:A1': change, 'TYMC:A2': next } = offlineMetroNetwork.stations;
+  page.device.send(fixAt(shifted(30, 0, home)));
+  await settle(1_800_000);
+  expect([page.asked('journeys/preview'), page.summary()!.phase]).toEqual([1, 'approach']);
+  for (let second = 0; second <= 30; second += 1) {
+    const [latitude, longitude] = (['latitude', 'longitude'] as const).map(
+      (axis) => change![axis] + (next![axis] - change![axis]) * (second / 150),
+    );
+    page.device.send(fixAt({ latitude: latitude!, longitude: longitude! }));
+    await settle(1000);
+  }
+  expect([page.summary()!.phase, page.summary()!.transportSystem?.code]).toEqual(['riding', 'TYMC']);
+});
+
 test('without location the buttons get there, go back, and correct the station', async () => {
   const page = await chooseOrigin();
   page.device.location.requestGuidanceTracking = async () => false;

@@ -1,4 +1,6 @@
+import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { fields, isFiniteNumber } from '../../../core/shape';
+import { haversineMeters } from '../../../flights/geo-helpers';
 import type { GuidanceNotices } from '../../../journeys/guidance/notices';
 import { isGuidanceFix } from '../../../journeys/guidance/progress-detector';
 import type { JourneyAlternative, JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
@@ -10,6 +12,7 @@ import type { MixedGuidanceOptions } from '../../page/parts';
 import { type Course, firstRideFrom, legOf, noticeKeyOf, phaseOf } from './course';
 
 const MISSED_AFTER_MS = 120_000;
+const ENTRANCES_M = 250; // of a big station, from its platforms
 const REST_MS = 120_000;
 const MOST_TRIES = 3;
 
@@ -25,8 +28,15 @@ const departureOf = (ride: JourneyLeg | undefined): number => instantOf(ride?.sc
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
   departureOf(legs.find(isRideLeg)) > now + summary.walk_seconds * 1000;
 
-const hasMissedRide = (course: Course, now: number): boolean =>
-  phaseOf(course) !== 'riding' && now - departureOf(firstRideFrom(course, course.leg)) > MISSED_AFTER_MS;
+/** Who was last heard around the stop, and is silent since, may well sit in an underground train. */
+const mayHaveBoarded = ({ lastReliableFix: fix }: Course, ride: JourneyLeg, now: number): boolean =>
+  fix !== null && now - fix.timestamp > FIX_AGE_MS.most && haversineMeters(fix.coords, ride.from) < ENTRANCES_M;
+
+function hasMissedRide(course: Course, now: number): boolean {
+  const ride = firstRideFrom(course, course.leg);
+  const isLate = phaseOf(course) !== 'riding' && now - departureOf(ride) > MISSED_AFTER_MS;
+  return isLate && !mayHaveBoarded(course, ride!, now);
+}
 
 function originOf(course: Course, now: number): JourneyWish['origin'] {
   const fix = course.lastReliableFix;
