@@ -9,6 +9,8 @@ export type PlannedRide = {
   ride: number;
   line: readonly GeoPoint[];
   detour: number;
+  /** Of the stops only the ends are known, so a vehicle may first drive anywhere. */
+  isVague?: boolean;
   seconds: number;
 };
 
@@ -25,7 +27,7 @@ export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): nu
   Math.hypot(otherEast - east, otherNorth - north);
 
 /** All ways of a plan share one centre. */
-export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, centre: GeoPoint) {
+export function createPlannedWay({ ride, line, detour, isVague = false, seconds }: PlannedRide, centre: GeoPoint) {
   const points = line.map((point) => flatOffset(point, centre));
   const hopsM = points.slice(1).map((point, index) => apartM(points[index]!, point));
   const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
@@ -52,5 +54,5 @@ export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, c
     return place;
   }
 
-  return { ride, start: points[0]!, end: points.at(-1)!, lengthM, mps: lengthM / seconds, placeOf };
+  return { ride, start: points[0]!, end: points.at(-1)!, isVague, lengthM, mps: lengthM / seconds, placeOf };
 }
