@@ -137,7 +137,7 @@ export function createNextStationEstimator() {
     return true;
   }
 
-  /** Between two stations the position tells how far the train is, and which way it goes: by the clock, a late one would be far ahead. */
+  /** Between two stations the position tells how far the train is, and where it goes: by the clock, a late one is far ahead. */
   function followPosition(leg: Leg, fix: PositionFix, now = Date.now()): void {
     const segment = anchoredSegment(leg, now);
     if (!segment || !anchored || !isGuidanceFix(fix, now)) return;

@@ -58,7 +58,8 @@ type Request = { control: AbortController; isDropped: boolean; ended: Promise<vo
 
 /**
  * Asks for an address at once, then regularly, whenever somebody looks again and when the network is back: one request
- * at a time, unless answers are late. An answer from before a look away is dropped and asked for again, since it may have waited in the phone.
+ * at a time, unless answers are late. An answer from before a look away is dropped and asked for again, since it may have
+ * waited in the phone.
  */
 export function startFeed<Answer>({
   url,

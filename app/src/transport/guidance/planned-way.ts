@@ -9,8 +9,6 @@ export type PlannedRide = {
   ride: number;
   line: readonly GeoPoint[];
   detour: number;
-  /** Of the stops only the ends are known, so a vehicle may first drive anywhere. */
-  isVague?: boolean;
   seconds: number;
 };
 
@@ -22,12 +20,13 @@ export type PlaceOnWay = { offM: number; doneM: number; vagueM: number };
 export type PlannedWay = ReturnType<typeof createPlannedWay>;
 
 const BESIDE_M = 25; // tracks and streets are broad, and so are their maps
+const VAGUE_M = 700; // of detours between two stops
 
 export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): number =>
   Math.hypot(otherEast - east, otherNorth - north);
 
 /** All ways of a plan share one centre. */
-export function createPlannedWay({ ride, line, detour, isVague = false, seconds }: PlannedRide, centre: GeoPoint) {
+export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, centre: GeoPoint) {
   const points = line.map((point) => flatOffset(point, centre));
   const hopsM = points.slice(1).map((point, index) => apartM(points[index]!, point));
   const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
@@ -54,5 +53,7 @@ export function createPlannedWay({ ride, line, detour, isVague = false, seconds 
     return place;
   }
 
+  /** Of the stops only the ends are known, so a vehicle may first drive anywhere. */
+  const isVague = points.length === 2 && (detour - 1) * lengthM > VAGUE_M;
   return { ride, start: points[0]!, end: points.at(-1)!, isVague, lengthM, mps: lengthM / seconds, placeOf };
 }

@@ -27,9 +27,9 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** Sends a position each second, and follows the estimate as the page does. A poor phone strays and tells no speed. */
-function travel(start: Place, { isPoor = false, seconds = 600, isVague = false } = {}) {
+function travel(start: Place, { isPoor = false, seconds = 600, detour = 1.05 } = {}) {
   const estimate = createEstimate();
-  const rides = RIDES.map((ride) => ({ ...ride, seconds, isVague, detour: isVague ? 1.5 : 1.05 }));
+  const rides = RIDES.map((ride) => ({ ...ride, seconds, detour }));
   const plan = {};
   let here = start;
   let isAwake = true;
@@ -179,7 +179,7 @@ test('a receiver that leaps puts nobody on board, nor off', () => {
 });
 
 test('a bus of which only the ends are known may first drive away', () => {
-  expect(travel(STOP, { isVague: true }).wait(30).go([-300, 200], 9).shown()).toBe('rides 1');
+  expect(travel(STOP, { detour: 1.5 }).wait(30).go([-300, 200], 9).shown()).toBe('rides 1');
 });
 
 test('with a new plan, who is on a later ride is found there', () => {

@@ -92,7 +92,7 @@ export const plannedRides = (course: Course): PlannedRide[] =>
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
     const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
-    return { ride, line, detour: DETOUR, isVague: !segment, seconds: leg.duration_seconds };
+    return { ride, line, detour: DETOUR, seconds: leg.duration_seconds };
   });
 
 export type NextRide = { index: number; leg: JourneyLeg };
