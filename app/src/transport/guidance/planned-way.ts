@@ -20,7 +20,7 @@ export type PlaceOnWay = { offM: number; doneM: number; vagueM: number };
 export type PlannedWay = ReturnType<typeof createPlannedWay>;
 
 const BESIDE_M = 25; // tracks and streets are broad, and so are their maps
-const VAGUE_M = 700; // of detours between two stops
+const VAGUE_M = 400; // of detours between two stops
 
 export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): number =>
   Math.hypot(otherEast - east, otherNorth - north);
