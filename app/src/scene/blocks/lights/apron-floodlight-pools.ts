@@ -21,7 +21,7 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
+import { addPlacePatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
@@ -60,11 +60,11 @@ export function applyApronIllumination(
   if (pools.length === 0) places.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
   material.userData.apronLightPools = pools;
 
-  const key = ['mapped-apron-illumination-v2', pools.length, length, width, ...tint].join('-');
-  addShaderPatch(material, key, (shader) => {
+  // Meshes whose materials have the same key may be drawn together: it also tells one list of pools from another.
+  const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
+  addPlacePatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
     shader.uniforms.apronPools = places;
-    passScenePlace(shader);
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
