@@ -239,6 +239,7 @@ test('a ground report off the paving moves nothing, and nothing flies low beside
     { ...low, horizontal_position: [400, 0] },
     { ...low, horizontal_position: [400, 150] },
   ]);
+  await play(31); // nobody knows from where the low one came to its first report
   expect(preview.snapshot().map(({ position }) => position)).toEqual([
     [600, 0, 350],
     [400, expect.closeTo(1), 0],

@@ -2,7 +2,7 @@ import { planDistance, type ScenePoint } from '../aircraft-pose';
 import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repaired } from './report-repairs';
-import { courseOf, isConnected, speedOf } from './reports';
+import { courseOf, isConnected, speedOf, tellsVelocity } from './reports';
 import { strayReports } from './stray-reports';
 
 type Rejection = 'repeated-horizontal-position' | 'airborne-backwards-position' | 'position-innovation';
@@ -74,7 +74,6 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
   let axes: AxisState[] = [];
   let previous: ObservationSample | undefined;
   let outlier: ObservationSample | undefined;
-  const tellsVelocity = (sample: ObservationSample) => isNumber(sample.speed_kmh) && courseOf(sample) !== null;
   let told = history[0]?.on_ground ? undefined : history.find(tellsVelocity);
   const strays = strayReports(history, bearing);
   const plausible = history.filter((sample) => !strays.has(sample));

@@ -221,6 +221,14 @@ test('an aircraft that is first heard just after its take-off is drawn from ther
   expect(observedMotionPose(aircraft, 8, BEARING)!.position[0]).toBeCloseTo(720);
 });
 
+test('an aircraft that is first heard over the runway, or without a speed, is not drawn where it may never have flown', () => {
+  const silent = { speed_kmh: undefined };
+  const at = (...reports: PositionReport[]) => observedMotionPose(observed(reports), 0, BEARING)?.position[0];
+  expect(at(report(10, { position: [900, 8, 0], vertical_rate: 0 }))).toBeUndefined();
+  expect(at(report(10, silent))).toBeUndefined();
+  expect(at(report(10, silent), report(20))).toBeCloseTo(0);
+});
+
 test('an aircraft whose reports have it far away for half a minute flies on meanwhile', () => {
   const astray = [10, 20, 30].map((at) => report(at, { position: [at * 90, 500, at % 20 ? 4000 : -4000] }));
   const aircraft = observed([report(-10), report(-5), report(0), ...astray]);

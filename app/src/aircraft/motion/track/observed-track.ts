@@ -6,7 +6,7 @@ import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter'
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
-import { isConnected, MAX_GAP_S } from './reports';
+import { isConnected, MAX_GAP_S, tellsVelocity } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /** Beyond its last report an aircraft coasts on, then eases out. */
@@ -15,6 +15,7 @@ const MAX_ROLL = MathUtils.degToRad(25);
 /** No wind turns the nose of a fast aircraft further from its course. */
 const MAX_CRAB = MathUtils.degToRad(30);
 const FAST_KMH = 100;
+const LOWEST_FLIGHT_M = 10;
 /** Below this height the estimated pitch fades out. */
 const PITCH_FADE_M = 3;
 
@@ -358,7 +359,7 @@ export function observedMotionPose(
   if (!pose) return null;
   const filtered = filteredTrack(track, bearing);
   const { accepted, entries } = filtered;
-  if (!track.motionOutput && tookOffSince(accepted[0], time)) return null;
+  if (!track.motionOutput && cameFromAnywhere(accepted[0], time)) return null;
   const newest = accepted[accepted.length - 1];
   const heard = entries[entries.length - 1].sample.observed_at;
   const groundY = pose.position[1];
@@ -418,11 +419,15 @@ export function observedMotionPose(
   return pose;
 }
 
-/** Its first report has it climbing, and too low to have flown yet: nobody knows where it was on the ground. */
-const tookOffSince = ({ sample, velocity }: AcceptedEntry, time: number): boolean =>
+/**
+ * Nobody knows where it was before its first report: that tells no speed, or it would have flown lower than anybody does
+ * who has not just taken off or is about to touch down.
+ */
+const cameFromAnywhere = ({ sample, velocity }: AcceptedEntry, time: number): boolean =>
   !sample.on_ground &&
   time < sample.observed_at &&
-  sample.position[1] + velocity[1] * (time - sample.observed_at) < POSE_GROUND_Y;
+  (!tellsVelocity(sample) ||
+    sample.position[1] + velocity[1] * (time - sample.observed_at) < POSE_GROUND_Y + LOWEST_FLIGHT_M);
 
 /**
  * The time of the last re-acquisition that has come into view and was not seen before. Reports that were known and

@@ -15,3 +15,6 @@ export const courseOf = ({ track, heading }: ObservationSample): number | null =
 
 /** m/s; 0 when it was not reported. */
 export const speedOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh / KMH_PER_MS : 0);
+
+export const tellsVelocity = (sample: ObservationSample): boolean =>
+  isNumber(sample.speed_kmh) && courseOf(sample) !== null;
