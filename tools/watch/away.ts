@@ -166,6 +166,8 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     // Both have the same news then: who comes back asks by itself.
     for (const one of spoil ? [page, other] : [other])
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
+    // Without earlier fixes nobody can tell who comes back where aircraft were until then, which is shown half a minute later.
+    if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(OBSERVATION_DISPLAY_DELAY * 1000);
     await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.things.values()];
