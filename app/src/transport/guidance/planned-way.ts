@@ -14,8 +14,8 @@ export type PlannedRide = {
 
 export type Point = [eastM: number, northM: number];
 
-/** `offM`: so far from any place where the vehicle can be. `vagueM`: so little is known of the way there. */
-export type PlaceOnWay = { offM: number; doneM: number; vagueM: number };
+/** `offM`: so far from any place where the vehicle can be. */
+export type PlaceOnWay = { offM: number; doneM: number };
 
 export type PlannedWay = ReturnType<typeof createPlannedWay>;
 
@@ -32,7 +32,7 @@ export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, c
   const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
 
   function placeOf([east, north]: Point): PlaceOnWay {
-    const place = { offM: 0, doneM: 0, vagueM: 0 };
+    const place = { offM: 0, doneM: 0 };
     let nearestM = Number.POSITIVE_INFINITY;
     let passedM = 0;
     let start: Point = [points[0]![0] - east, points[0]![1] - north];
@@ -46,14 +46,13 @@ export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, c
         const aheadM = Math.hypot(...end);
         place.offM = Math.max(0, (Math.hypot(...start) + aheadM - detour * hopM) / 2 - BESIDE_M);
         place.doneM = passedM - aheadM;
-        place.vagueM = (detour - 1) * hopM;
       }
       start = end;
     }
     return place;
   }
 
-  /** Of the stops only the ends are known, so a vehicle may first drive anywhere. */
-  const isVague = points.length === 2 && (detour - 1) * lengthM > VAGUE_M;
-  return { ride, start: points[0]!, end: points.at(-1)!, isVague, lengthM, mps: lengthM / seconds, placeOf };
+  /** Where only the ends are known, a vehicle may first drive anywhere: so far from its first stop. */
+  const detourM = points.length === 2 && (detour - 1) * lengthM > VAGUE_M ? ((detour - 1) * lengthM) / 2 : 0;
+  return { ride, start: points[0]!, end: points.at(-1)!, detourM, lengthM, mps: lengthM / seconds, placeOf };
 }

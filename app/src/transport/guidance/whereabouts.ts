@@ -118,9 +118,9 @@ export function createEstimate() {
 
   /** Whether the way since then leads along the ride. */
   function isAlong(index: number, from: Sight, now: Sight): boolean {
-    const [{ start, isVague }, place, before] = [ways[index]!, now.places[index]!, from.places[index]!];
+    const [{ start, detourM }, place, before] = [ways[index]!, now.places[index]!, from.places[index]!];
     const awayM = apartM(start, now.point);
-    const isSettingOut = isVague && index === shown / 2 && awayM < place.vagueM / 2; // in whatever direction
+    const isSettingOut = index === shown / 2 && awayM < detourM; // in whatever direction
     const goneM = isSettingOut
       ? awayM - apartM(start, from.point)
       : Math.max(0, place.doneM) - Math.max(0, before.doneM);
@@ -146,10 +146,10 @@ export function createEstimate() {
   }
 
   function isLeftBehind(index: number, now: Sight): boolean {
-    const { start, isVague } = ways[index]!;
+    const { start, detourM } = ways[index]!;
     if (apartM(start, now.point) < STOP_M) return hasStayed(now, ({ point }) => apartM(start, point));
     const onLine = trail.findLast((sight) => isOnLine(index, sight)) ?? trail[0]!;
-    const isOffLine = !isVague && !endedAt && now.at - onLine.at > SURE_MS.usual;
+    const isOffLine = !detourM && !endedAt && now.at - onLine.at > SURE_MS.usual;
     return isOffLine && (now.places[index]!.doneM < 0 || hasStayed(now, () => 0)); // a bus may take another street
   }
 
