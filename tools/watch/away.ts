@@ -131,14 +131,14 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     await page.unroute('**/api/**', answer); // not before the last late answer has come
   }
 
-  /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
-  async function comparable(): Promise<(thing: FollowTarget) => boolean> {
-    const heard = await page.evaluate(async (icao) => {
-      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
-      return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
-    }, icao);
-    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || heard.includes(id);
-  }
+  /** The aircraft that the receivers hear just now. */
+  const heard = async (): Promise<ReadonlySet<string>> =>
+    new Set(
+      await page.evaluate(async (icao) => {
+        const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+        return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
+      }, icao),
+    );
 
   let known: PlacedThing[] = [];
   for (let turn = 0; turn < turns; turn++) {
@@ -166,6 +166,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     // Both have the same news then: who comes back asks by itself.
     for (const one of spoil ? [page, other] : [other])
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
+    const heardThen = await heard();
     // Without earlier fixes nobody can tell who comes back where aircraft were until then, which is shown half a minute later.
     if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(OBSERVATION_DISPLAY_DELAY * 1000);
     await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
@@ -173,7 +174,11 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     known = [...after.things.values()];
     const now = clock.now() / 1000;
     compareKept(before, after, steady, note);
-    const isComparable = await comparable();
+    const heardStill = await heard();
+    // Of aircraft out of reach only the last place is known, and who was away knows an earlier one. Whoever has come into
+    // reach since is known to the page that happened to ask last.
+    const isComparable = ({ kind, id }: FollowTarget) =>
+      (kind !== 'flight' && kind !== 'observation') || (heardThen.has(id) && heardStill.has(id));
     await time.run(UNSURE_S * 1000);
     const later = await see(other, [...steady.things.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
