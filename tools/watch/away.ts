@@ -24,6 +24,8 @@ const SETTLED_MS = 3000;
 const UNSURE_S = 1;
 /** A new page has its second answers by then. */
 const FRESH_MS = 8000;
+/** Without earlier fixes nobody can tell where aircraft were until a page asked, which is shown half a minute later. */
+const UNTOLD_MS = OBSERVATION_DISPLAY_DELAY * 1000 + FRESH_MS;
 /** By then it has also planned every aircraft at a stand, one after the other. */
 const ALL_PLANNED_MS = 30_000;
 const SPOILT_S = 20; // the feeds of what moves ask at least so often
@@ -83,7 +85,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
       }),
     );
     if (!opened.ready) {
-      await time.run(FRESH_MS);
+      await time.run(hasSamples ? FRESH_MS : UNTOLD_MS);
       return opened;
     }
     await opened.close();
@@ -167,7 +169,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     for (const one of spoil ? [page, other] : [other])
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
     const heardThen = await heard();
-    // Without earlier fixes nobody can tell who comes back where aircraft were until then, which is shown half a minute later.
+    // Whoever comes back knows as little of the time until then as a new page.
     if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(OBSERVATION_DISPLAY_DELAY * 1000);
     await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
     const [after, steady] = await seeBoth(page, other);

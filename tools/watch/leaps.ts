@@ -3,6 +3,8 @@ import { metresApart, type Things } from './misplaced';
 
 /** What moves by so much more than its speed explains has leapt. */
 const LEAP_M = 20;
+/** Aircraft on their take-off run gain 2 m/s in a second. */
+const FASTEST_GAIN_MS2 = 3;
 
 export type LeapWatch = ReturnType<typeof createLeapWatch>;
 
@@ -18,7 +20,7 @@ export function createLeapWatch() {
       const before = last.get(key) ?? { thing, time: Number.NaN, speedMs: Number.NaN };
       const seconds = time - before.time;
       const movedM = metresApart(thing, before.thing);
-      const leapM = movedM - before.speedMs * seconds;
+      const leapM = movedM - before.speedMs * seconds - (FASTEST_GAIN_MS2 / 2) * seconds ** 2;
       const hasLeapt = leapM > LEAP_M;
       if (hasLeapt) leaps.push(`${key} ${thing.name} leaps by ${Math.round(leapM)} m`);
       seen.set(key, { thing, time, speedMs: hasLeapt ? before.speedMs : movedM / seconds });

@@ -46,3 +46,10 @@ test('what drives on from where it was does not leap, however long nobody looked
     'bus:1961 1961 leaps by 145 m',
   ]);
 });
+
+test('who gains speed on the runway while nobody looks does not leap', () => {
+  const findLeaps = createLeapWatch();
+  expect(
+    [findLeaps(thingsOf(at(0)), 0), findLeaps(thingsOf(at(28)), 0.5), findLeaps(thingsOf(at(299)), 5)].flat(),
+  ).toEqual([]);
+});
