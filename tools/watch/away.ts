@@ -170,7 +170,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
       await one.evaluate(() => window.dispatchEvent(new Event('online')));
     const heardThen = await heard();
     // Whoever comes back knows as little of the time until then as a new page.
-    if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(OBSERVATION_DISPLAY_DELAY * 1000);
+    if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(UNTOLD_MS);
     await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.things.values()];
@@ -178,9 +178,12 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     compareKept(before, after, steady, note);
     const heardStill = await heard();
     // Of aircraft out of reach only the last place is known, and who was away knows an earlier one. Whoever has come into
-    // reach since is known to the page that happened to ask last.
-    const isComparable = ({ kind, id }: FollowTarget) =>
-      (kind !== 'flight' && kind !== 'observation') || (heardThen.has(id) && heardStill.has(id));
+    // reach since is known to the page that happened to ask last. A simulated flight has a clock of its own on each page:
+    // it stands still while a real one is in its way there.
+    const isComparable = ({ kind, id }: FollowTarget) => {
+      if (kind === 'flight' || kind === 'observation') return heardThen.has(id) && heardStill.has(id);
+      return kind !== 'taichung-simulation';
+    };
     await time.run(UNSURE_S * 1000);
     const later = await see(other, [...steady.things.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);

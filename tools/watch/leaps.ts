@@ -5,6 +5,8 @@ import { metresApart, type Things } from './misplaced';
 const LEAP_M = 20;
 /** Aircraft on their take-off run gain 2 m/s in a second. */
 const FASTEST_GAIN_MS2 = 3;
+/** Said of an aircraft at the stand where the schedule lets one expect it, until it is heard. */
+const GUESSED = '推估模型';
 
 export type LeapWatch = ReturnType<typeof createLeapWatch>;
 
@@ -21,8 +23,9 @@ export function createLeapWatch() {
       const seconds = time - before.time;
       const movedM = metresApart(thing, before.thing);
       const leapM = movedM - before.speedMs * seconds - (FASTEST_GAIN_MS2 / 2) * seconds ** 2;
+      const isHeard = before.thing.name.includes(GUESSED) && !thing.name.includes(GUESSED);
       const hasLeapt = leapM > LEAP_M;
-      if (hasLeapt) leaps.push(`${key} ${thing.name} leaps by ${Math.round(leapM)} m`);
+      if (hasLeapt && !isHeard) leaps.push(`${key} ${thing.name} leaps by ${Math.round(leapM)} m`);
       seen.set(key, { thing, time, speedMs: hasLeapt ? before.speedMs : movedM / seconds });
     }
     last = seen;

@@ -47,9 +47,14 @@ test('what drives on from where it was does not leap, however long nobody looked
   ]);
 });
 
-test('who gains speed on the runway while nobody looks does not leap', () => {
+test.each<[string, PlacedThing[]]>([
+  ['gains speed on the runway while nobody looks', [at(0), at(28), at(299)]],
+  [
+    'was expected at another stand until it is heard',
+    [at(0, parked), at(0, parked), at(299, { ...parked, name: 'CI1' })],
+  ],
+])('an aircraft that %s does not leap', (_what, [first, second, third]) => {
   const findLeaps = createLeapWatch();
-  expect(
-    [findLeaps(thingsOf(at(0)), 0), findLeaps(thingsOf(at(28)), 0.5), findLeaps(thingsOf(at(299)), 5)].flat(),
-  ).toEqual([]);
+  const look = (thing: PlacedThing | undefined, time: number) => findLeaps(thingsOf(thing!), time);
+  expect([look(first, 0), look(second, 0.5), look(third, 5)].flat()).toEqual([]);
 });
