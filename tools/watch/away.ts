@@ -20,6 +20,7 @@ const LOOK_MS = 500;
 /** The page works on for so long; then the phone sleeps. */
 const AWAKE_S = 60;
 const SETTLED_MS = 3000;
+const ANSWERED_MS = 1000;
 /** Each aircraft that receivers hear at Taichung has a clock of its own, which takes minutes for its last second. */
 const UNSURE_S = 1;
 /** A new page has its second answers by then. */
@@ -133,14 +134,18 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     await page.unroute('**/api/**', answer); // not before the last late answer has come
   }
 
-  /** The aircraft that the receivers hear just now. */
-  const heard = async (): Promise<ReadonlySet<string>> =>
-    new Set(
-      await page.evaluate(async (icao) => {
-        const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
-        return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
-      }, icao),
-    );
+  /** Of aircraft out of reach only the last place is known, and who was away knows an earlier one. */
+  async function inReach(): Promise<(thing: FollowTarget) => boolean> {
+    const heard = await page.evaluate(async (icao) => {
+      const { aircraft = [], rows = [] } = await (await fetch(`/api/flights?airport=${icao}`)).json();
+      return [...aircraft, ...rows].map(({ id }: { id: string }) => id);
+    }, icao);
+    return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || heard.includes(id);
+  }
+
+  async function askAnew(...pages: Page[]): Promise<void> {
+    for (const one of pages) await one.evaluate(() => window.dispatchEvent(new Event('online')));
+  }
 
   let known: PlacedThing[] = [];
   for (let turn = 0; turn < turns; turn++) {
@@ -165,25 +170,20 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     await (spoil ? disturb(spoil, before, lookOn, note) : leave(awayS));
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
-    // Both have the same news then: who comes back asks by itself.
-    for (const one of spoil ? [page, other] : [other])
-      await one.evaluate(() => window.dispatchEvent(new Event('online')));
-    const heardThen = await heard();
+    await askAnew(...(spoil ? [page, other] : [other])); // who comes back asks by itself
     // Whoever comes back knows as little of the time until then as a new page.
     if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(UNTOLD_MS);
-    await (spoil || awayS < MOMENT_S ? lookOn : time.run)(SETTLED_MS);
+    const goOn = spoil || awayS < MOMENT_S ? lookOn : time.run;
+    await goOn(SETTLED_MS);
+    await askAnew(page, other); // else one of them may have asked since, and know who was heard for the first time
+    await goOn(ANSWERED_MS);
     const [after, steady] = await seeBoth(page, other);
     known = [...after.things.values()];
     const now = clock.now() / 1000;
     compareKept(before, after, steady, note);
-    const heardStill = await heard();
-    // Of aircraft out of reach only the last place is known, and who was away knows an earlier one. Whoever has come into
-    // reach since is known to the page that happened to ask last. A simulated flight has a clock of its own on each page:
-    // it stands still while a real one is in its way there.
-    const isComparable = ({ kind, id }: FollowTarget) => {
-      if (kind === 'flight' || kind === 'observation') return heardThen.has(id) && heardStill.has(id);
-      return kind !== 'taichung-simulation';
-    };
+    const isInReach = await inReach();
+    // A simulated flight has a clock of its own on each page: it stands still while a real one is in its way there.
+    const isComparable = (thing: FollowTarget) => thing.kind !== 'taichung-simulation' && isInReach(thing);
     await time.run(UNSURE_S * 1000);
     const later = await see(other, [...steady.things.values()]);
     const isNew = ({ kind, id }: FollowTarget) => kind === 'parked' && !before.things.has(`${kind}:${id}`);
