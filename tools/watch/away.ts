@@ -284,7 +284,9 @@ async function seeBoth(page: Page, other: Page): Promise<[Sight, Sight]> {
 }
 
 function compareKept(before: Sight, after: Sight, steady: Sight, note: (fault: string) => void): void {
-  if (before.card && !after.card && steady.things.has(before.card)) note(`the card of ${before.card} has closed`);
+  // Whoever is gone takes the card with him, and is missed for himself.
+  const isThere = (card: string) => after.things.has(card) && steady.things.has(card);
+  if (before.card && !after.card && isThere(before.card)) note(`the card of ${before.card} has closed`);
   for (const [id, rows] of Object.entries(steady.lists))
     if (rows && before.lists[id] && !after.lists[id]) note(`#${id} is empty`);
 }
