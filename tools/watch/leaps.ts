@@ -8,8 +8,6 @@ const FASTEST_GAIN_MS2 = 3;
 /** Said of an aircraft at the stand where the schedule lets one expect it, until it is heard. */
 const GUESSED = '推估模型';
 
-export type LeapWatch = ReturnType<typeof createLeapWatch>;
-
 /** Tells what leaps from one look at a page to the next. */
 export function createLeapWatch() {
   let last = new Map<string, { thing: PlacedThing; time: number; speedMs: number }>();

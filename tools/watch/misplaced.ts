@@ -26,7 +26,7 @@ const SAME_PLACE_M = 30;
 export type Things = ReadonlyMap<string, PlacedThing>;
 /** Somewhere on this line a thing really is; scene metres. */
 export type TrueWay = readonly [from: PlanPoint, to: PlanPoint];
-export type Misplaced = { thing: PlacedThing; fault: string };
+type Misplaced = { thing: PlacedThing; fault: string };
 
 export const metresApart = ({ place }: PlacedThing, other: PlacedThing): number =>
   Math.hypot(...place.map((value, axis) => value - other.place[axis]));

@@ -64,6 +64,24 @@ const FLYING = {
   unplaced_reason: null,
 } satisfies Partial<ObservationRow>;
 
+/** Taxies west from noon on, in m/s. `heard` tells up to which second it has been heard in each. */
+function taxiing(speed: number, heard = (seconds: number) => seconds) {
+  const start = at('12:00:00');
+  const last = () => heard(Date.now() / 1000 - start);
+  return {
+    ...PARKED,
+    speed_kmh: 3.6 * speed,
+    heading: 0,
+    track: 0,
+    get observed_at() {
+      return start + last();
+    },
+    get horizontal_position(): PlanPoint {
+      return [1300 - speed * last(), 300];
+    },
+  };
+}
+
 const listed = () => part('#taichung-received-list').textContent;
 let close = () => {};
 afterEach(() => {
@@ -148,25 +166,13 @@ test('after a lying answer made-up aircraft keep their marks, fade at their last
 test('a server whose seconds are whole moves nobody forward at an answer', async () => {
   const start = at('12:00:00');
   const seconds = () => Date.now() / 1000 - start;
-  const heard = () => Math.floor(seconds() / 30) * 30; // so every second answer has nothing new
-  const taxiing = {
-    ...PARKED,
-    speed_kmh: 14.4,
-    heading: 0,
-    track: 0,
-    get observed_at(): number {
-      return start + heard();
-    },
-    get horizontal_position(): PlanPoint {
-      return [1300 - 4 * heard(), 300];
-    },
-  };
+  const slow = taxiing(4, (heard) => Math.floor(heard / 30) * 30); // so every second answer has nothing new
   const changes = {
     get server_time(): number {
       return Date.now() / 1000 + (Math.round(seconds() / 15) % 2 ? 1.4 : 0);
     },
   };
-  const { preview, play } = await open([taxiing], { changes });
+  const { preview, play } = await open([slow], { changes });
   await play(150); // until it is shown half a minute late
   let longest = 0;
   let last = preview.snapshot()[0].position![0];
@@ -254,7 +260,7 @@ test('an aircraft whose newest place is off the paving in each answer goes on by
   const start = at('12:00:00');
   const seconds = () => Date.now() / 1000 - start;
   const moving = { on_ground: true, speed_kmh: 14.4, heading: 0 };
-  const taxiing = {
+  const strayed = {
     ...moving,
     get horizontal_position(): PlanPoint {
       return [1300 - 4 * seconds(), 2000];
@@ -267,7 +273,7 @@ test('an aircraft whose newest place is off the paving in each answer goes on by
       }));
     },
   };
-  const { preview, play } = await open([taxiing]);
+  const { preview, play } = await open([strayed]);
   await play(200); // until it is shown half a minute late
   expect(preview.snapshot()[0].position![0]).toBeCloseTo(1300 - 4 * (seconds() - 30), -1);
 });
@@ -286,16 +292,7 @@ test('the propellers of an aircraft stop on the apron, also in a silence, and tu
 });
 
 test('an aircraft that is first heard as it taxies is not drawn before its first report, and then goes on from there', async () => {
-  const start = at('12:00:00');
-  const taxiing = {
-    ...PARKED,
-    speed_kmh: 28.8,
-    heading: 0,
-    get horizontal_position(): PlanPoint {
-      return [1300 - 8 * (Date.now() / 1000 - start), 300];
-    },
-  };
-  const { preview, play } = await open([taxiing, PARKED]);
+  const { preview, play } = await open([taxiing(8), PARKED]);
   expect(preview.snapshot().map(({ position }) => position)).toEqual([null, [600, 0, 350]]);
   await play(29);
   const speeds: number[] = [];
@@ -308,23 +305,7 @@ test('an aircraft that is first heard as it taxies is not drawn before its first
 });
 
 test('an aircraft that is heard again on the ground after a long silence stays where it was last until then', async () => {
-  const start = at('12:00:00');
-  const heard = () => {
-    const seconds = Date.now() / 1000 - start;
-    return seconds > 100 && seconds < 190 ? 100 : seconds;
-  };
-  const taxiing = {
-    ...PARKED,
-    speed_kmh: 18,
-    heading: 0,
-    get observed_at() {
-      return start + heard();
-    },
-    get horizontal_position(): PlanPoint {
-      return [1300 - 5 * heard(), 300];
-    },
-  };
-  const { preview, play } = await open([taxiing]);
+  const { preview, play } = await open([taxiing(5, (seconds) => (seconds > 100 && seconds < 190 ? 100 : seconds))]);
   const placeX = () => preview.snapshot()[0].position![0];
   await play(204);
   expect(listed()).toContain('最後位置');
@@ -335,7 +316,7 @@ test('an aircraft that is heard again on the ground after a long silence stays w
 
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
   const start = at('12:00:00');
-  const taxiing = {
+  const lost = {
     ...PARKED,
     speed_kmh: 28.8,
     heading: 180,
@@ -344,7 +325,7 @@ test('an aircraft that lost its track over grass waits, and then goes on where i
       return seconds < 40 ? [0, 100] : [8 * (seconds - 40), 300];
     },
   };
-  const { preview, play } = await open([taxiing]);
+  const { preview, play } = await open([lost]);
   await play(45);
   expect(preview.snapshot()[0].position![2]).toBeLessThan(200);
   await play(60);
@@ -352,23 +333,7 @@ test('an aircraft that lost its track over grass waits, and then goes on where i
 });
 
 test('an aircraft that rolled to a stop in a silence gathers speed when its reports go on', async () => {
-  const start = at('12:00:00');
-  const heard = () => {
-    const seconds = Date.now() / 1000 - start;
-    return seconds > 180 && seconds < 215 ? 180 : seconds;
-  };
-  const taxiing = {
-    ...PARKED,
-    speed_kmh: 28.8,
-    heading: 0,
-    get observed_at() {
-      return start + heard();
-    },
-    get horizontal_position(): PlanPoint {
-      return [1300 - 8 * heard(), 300];
-    },
-  };
-  const { preview, play } = await open([taxiing]);
+  const { preview, play } = await open([taxiing(8, (seconds) => (seconds > 180 && seconds < 215 ? 180 : seconds))]);
   await play(200);
   const places: number[] = [];
   for (let frame = 0; frame < 400; frame++) {

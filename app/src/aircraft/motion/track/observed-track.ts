@@ -406,7 +406,7 @@ export function observedMotionPose(
   if (!previous || pose.reanchored || pose.ground) {
     // Not that of the leap: on the ground each report may bring one.
     track.motionVelocity = writeVelocity(pose, track.motionVelocity);
-  } else if (previous && continuous && elapsed > 0) {
+  } else if (continuous && elapsed > 0) {
     track.motionVelocity ??= [0, 0, 0];
     for (let axis = 0; axis < 3; axis += 1) {
       track.motionVelocity[axis] = (pose.position[axis] - previous.position[axis]) / elapsed;
