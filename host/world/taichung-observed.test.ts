@@ -10,7 +10,7 @@ import { pointInPolygon } from '../../app/src/core/plan';
 import { look } from '../../app/src/runtime/page/sight.fixture';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
-import { createTaichungAircraft } from '../../app/src/simulation/observations/layer';
+import { createObservationPreview } from '../../app/src/simulation/observations/layer';
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
@@ -56,7 +56,7 @@ function openObservations(
   const context = JSON.parse(gunzipSync(readFileSync('build/static/airports/RCMQ/surroundings.json.gz')).toString());
   const group = new Group();
   const data: AirportSceneData = JSON.parse(readFileSync('build/packages/RCMQ/airport.json', 'utf8'));
-  const preview = createTaichungAircraft({
+  const preview = createObservationPreview({
     data,
     context,
     group,

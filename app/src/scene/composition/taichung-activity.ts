@@ -27,8 +27,8 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
   const simulated = capabilities.timetable_simulation;
   let refreshSchedule = () => {};
 
-  const { createTaichungAircraft } = await import('../../simulation/observations/layer');
-  layers.observations = createTaichungAircraft({
+  const { createObservationPreview } = await import('../../simulation/observations/layer');
+  layers.observations = createObservationPreview({
     data,
     context: surroundings,
     group,

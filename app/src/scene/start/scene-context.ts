@@ -6,7 +6,7 @@ import type { ATCPreparationSession } from '../../audio/tower/preparation';
 import type { ScenarioName } from '../../core/capabilities';
 import type { KaohsiungApronContext } from '../../ground/kaohsiung/context/apron-context';
 import type { KaohsiungParkingPreview } from '../../ground/kaohsiung/parking-preview';
-import type { TaichungAircraft } from '../../simulation/observations/layer';
+import type { ObservationPreview } from '../../simulation/observations/layer';
 import type { TaichungSimulation } from '../../simulation/timetable/taichung-simulation';
 import type { FlightBoard } from '../../traffic/panels/official-board';
 import type { ScheduleApronEstimates } from '../../traffic/stands/schedule-apron-estimates';
@@ -61,7 +61,7 @@ export type SceneLayers = {
   apronContext?: KaohsiungApronContext;
   apronEstimates?: ScheduleApronEstimates;
   parkingPreview?: KaohsiungParkingPreview;
-  observations?: TaichungAircraft;
+  observations?: ObservationPreview;
   simulation?: TaichungSimulation;
   boardingBridges?: { update(dt: number): void; dispose?(): void };
   metro?: MetroLayer;

@@ -11,7 +11,7 @@ import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { at, boardRow, openTaichungPage, part } from '../taichung-page.fixture';
 import { buildRunwayPaths } from '../timetable/runway-paths';
 import { createTaichungLandingRouting } from './landing-routing';
-import { createTaichungAircraft } from './layer';
+import { createObservationPreview } from './layer';
 import { createSurfaceIndex } from './surfaces';
 import { createObservationTracker } from './tracker';
 
@@ -111,7 +111,7 @@ async function open(
     return { ...usual, server_time: now, sample_kind: 'shared-observation', rows: reports, ...server.changes };
   }
   const camera = new PerspectiveCamera(38, 412 / 915, 5, 30_000);
-  const preview = createTaichungAircraft({
+  const preview = createObservationPreview({
     ...(surroundings && { data, context }),
     group: new Group(),
     camera,

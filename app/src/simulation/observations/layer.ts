@@ -27,9 +27,9 @@ import { createObservationTracker } from './tracker';
 /** Copies of an observed aircraft's row and place, for those who keep out of its way. */
 export type ObservationPosition = { row: ObservationRow; position: ScenePoint | null };
 
-export type TaichungAircraft = ReturnType<typeof createTaichungAircraft>;
+export type ObservationPreview = ReturnType<typeof createObservationPreview>;
 
-type TaichungAircraftOptions = {
+type ObservationPreviewOptions = {
   /** Without both of these, only aircraft high in the air have a place. */
   data?: AirportSceneData;
   context?: Pick<TaichungSurroundingsData, 'taxiways'>;
@@ -58,7 +58,7 @@ const LOOK_AGAIN_S = 1;
 const VIEW = { viewM: 350, locateM: 500 };
 
 /** The aircraft that receivers hear around Taichung: points, models, labels, a list and a card. */
-export function createTaichungAircraft(options: TaichungAircraftOptions) {
+export function createObservationPreview(options: ObservationPreviewOptions) {
   const { data, context, group, roofCeiling, terrainHeight = () => 0, choose, activity } = options;
   const { fetcher, doc = document, events = window, panel = null, showTool = true } = options;
   const tracker = data && context ? createObservationTracker({ data, context, terrainHeight }) : null;
