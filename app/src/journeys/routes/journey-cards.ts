@@ -1,5 +1,6 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
+import { pageNow } from '../../runtime/requests/page-clock';
 import type { WalkPurpose } from '../guidance/summary';
 import { clockOf, instantOf, minutesUp, transitClockText } from '../transit/clock';
 import { isRideLeg, transitIdentityMarkup } from '../transit/identity';
@@ -118,7 +119,7 @@ export function guidanceTripCardMarkup(
   preview: JourneyPreview,
   alternativeIndex: number,
   legIndex: number,
-  now = Date.now(),
+  now = pageNow(),
   { boarding = false, progress = null }: TripCardOptions = {},
 ): string {
   const { legs = [], summary } = preview.alternatives[alternativeIndex] ?? {};

@@ -1,6 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { fields, isFiniteNumber, isListOf } from '../../core/shape';
 import { isValidCoordinate } from '../../flights/geo-helpers';
+import { pageNow } from '../../runtime/requests/page-clock';
 import type { TransitItinerary } from '../transit/answers';
 
 const MOST = { parts: 100, positions: 50_000 };
@@ -40,7 +41,7 @@ function readPosition(position: unknown): GeoPoint {
 /** The rides whose tracks the server vouches for, and still does at `now` (seconds). */
 export function verifiedRailSections(
   itinerary: TransitItinerary | null | undefined,
-  now = Date.now() / 1000,
+  now = pageNow() / 1000,
 ): RouteSection[] {
   return (itinerary?.legs ?? []).flatMap(({ mode, id, system, route_id, pattern_id, stops, geometry }) => {
     const isDrawable =

@@ -8,6 +8,7 @@ import {
 import type { TransitClient } from '../../journeys/transit/client';
 import { nextTrainCountdown, type TrainCountdown, trainRowMarkup } from '../../journeys/transit/next-train';
 import { type BoardedPattern, patternsFromStation } from '../../journeys/transit/stations';
+import { pageNow } from '../../runtime/requests/page-clock';
 
 const REFRESH_MS = 90_000;
 
@@ -111,7 +112,7 @@ type Direction = { longest: TransitPattern; rows: Map<string, Row> };
 export function departureBoardMarkup(
   entries: readonly DepartureBoardEntry[],
   boarding: string,
-  now = Date.now(),
+  now = pageNow(),
 ): string {
   if (!boarding) return '<p class="app-setting-note">選擇上車站，即可查看各方向下一班車。</p>';
   if (!entries.length) return '<p class="app-setting-note">目前車站尚無可提供的下一班車資訊。</p>';
