@@ -22,7 +22,7 @@ export const facts: AirportFacts = {
   reviewName: 'RCMQ',
   roads: { bridge: 5, pavement: 0.1, own: 'replaced' },
   boardingBridges: { cabin: 'rectangular' },
-  nightSky: 0.23,
+  nightSky: 0.45,
   traffic: {},
   hasBusGuide: true,
   runwayFacts: [
