@@ -2,6 +2,9 @@ import type { KaohsiungStandLayout } from '../../ground/kaohsiung/layout/stand-l
 import type { Airport, AirportFiles } from '../../scene/contracts/airport';
 import { countBuildings } from '../../scene/panels/count-in-text';
 
+/** Beyond the runway, by eye: a phone’s tool bar covers this end of the view, and would hide the international terminal. */
+const TOOL_BAR_ROOM = [-2802, 0, -318] as const;
+
 const LABELLED_KINDS = ['terminal', 'concourse', 'tower'];
 
 export type KaohsiungInputs = {
@@ -39,6 +42,7 @@ export const airport: Airport<KaohsiungInputs> = {
   addLamps(model, { data, kaohsiung }) {
     kaohsiung.addKaohsiungAirportLighting(model, data);
   },
+  framingPoints: () => [[...TOOL_BAR_ROOM]],
   labels: {
     buildings: (features) => features.filter(({ kind }) => LABELLED_KINDS.includes(kind)).map(({ id }) => id),
     railStationClass: 'metro-train metro-station',
