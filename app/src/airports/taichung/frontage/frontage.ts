@@ -1,9 +1,10 @@
-import { Group, type Mesh, type MeshStandardMaterial } from 'three';
+import { Group, type Material, type Mesh, type MeshStandardMaterial } from 'three';
 import { distanceToSegment, mean, type Polyline, stepsOf } from '../../../core/plan';
 import type { Built } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING, FORECOURT_Y } from '../forecourt/layout';
@@ -16,7 +17,7 @@ import { markCarParkSteps } from './car-parks';
 import { contactRibbon, planContacts } from './contacts';
 import { registerCarriagewaySteps } from './driven-roads';
 import { taichungFrontageGeometry } from './frontage-geometry';
-import { addFixtures, placeLampSteps } from './lighting';
+import { addFixtures, LIT_FROM_STREET, lightGround, placeLampSteps } from './lighting';
 import { addKerbFaces, dressSeparator, paintLaneSteps } from './roadside';
 import { STREET_NAME, STREET_Y, type Street } from './street';
 
@@ -30,6 +31,7 @@ export function* buildTaichungFrontageSteps(
   site: TaichungSite,
   { landside, roads }: Pick<TaichungSurroundingsData, 'landside' | 'roads'>,
   { height: heightAt }: { height: GroundHeight },
+  carParkPaving: Material,
 ) {
   const { terminalAppearance: terminals, groups, groundLook } = site;
   if (landside?.version !== 2 || !terminals) return null;
@@ -71,7 +73,7 @@ export function* buildTaichungFrontageSteps(
     drapePolygons(geometry.median, heightAt, STREET_Y.median),
     materials.planting,
   );
-  matchForecourt(street, asphalt, groundLook);
+  const forecourt = matchForecourt(street, asphalt, groundLook);
   yield;
 
   for (const road of main) yield* paintLaneSteps(street, road);
@@ -82,9 +84,12 @@ export function* buildTaichungFrontageSteps(
   yield;
   const lampPositions = yield* placeLampSteps(street, main);
   yield;
-  const fixtures = addFixtures(street, lampPositions);
+  const { night, shelterLightCount } = addFixtures(street, lampPositions);
   const lines = groundLook.dress(matte(0xe8e4d3), 'paint');
   addMesh(root, 'Estimated lane, parking and sheltered waiting markings', mergeAndRelease(street.paint), lines);
+  const carParks = landside.parking_areas.map(({ rectangle }) => rectangle);
+  const ground = [...new Set([asphalt, materials.stone, lines, carParkPaving, ...forecourt])];
+  const lightUp = lightGround(ground, lampPositions, carParks);
   return {
     root,
     features: [
@@ -98,7 +103,11 @@ export function* buildTaichungFrontageSteps(
     lampCount: lampPositions.length,
     lampPositions,
     detailRoadIds,
-    ...fixtures,
+    shelterLightCount,
+    night(state: Pick<CityLightingState, 'street'>): void {
+      night(state);
+      lightUp(state.street > LIT_FROM_STREET);
+    },
   };
 }
 
@@ -116,7 +125,7 @@ function matchForecourt(
   { terminals: { roads }, geometry }: Street,
   asphalt: MeshStandardMaterial,
   { dress }: GroundLook,
-): void {
+): Material[] {
   const materialOf = (name: string) => (roads.getObjectByName(name) as Mesh).material as MeshStandardMaterial;
   asphalt.color.copy(dress(materialOf(FORECOURT_CARRIAGEWAY), 'paving').color);
   dress(materialOf(FORECOURT_MARKINGS), 'paint');
@@ -125,6 +134,7 @@ function matchForecourt(
   paving.geometry = buildPolygonGeometry(geometry.forecourt_paving, FORECOURT_Y.paving).applyMatrix4(
     roads.matrixWorld.clone().invert(),
   );
+  return [FORECOURT_CARRIAGEWAY, FORECOURT_MARKINGS, FORECOURT_PAVING].map(materialOf);
 }
 
 function describeStreet(points: Polyline, { main_way_ids, main_length_m }: TaichungLandsideRecord) {

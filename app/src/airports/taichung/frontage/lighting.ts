@@ -2,18 +2,21 @@ import {
   BoxGeometry,
   CircleGeometry,
   CylinderGeometry,
+  type Material,
   type Mesh,
   MeshBasicMaterial,
   MeshStandardMaterial,
   Raycaster,
   Vector3,
 } from 'three';
-import { distance, pointInPolygonSet, seriesBelow } from '../../../core/plan';
+import { distance, type Polyline, pointInPolygonSet, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { FORECOURT_Y, isOnCarriageway } from '../forecourt/layout';
+import { rectangleFrame } from '../rectangle-frame';
 import { addInstances, inPlan, placedAt } from '../sheets';
 import { matte } from '../site';
 import { alongStreet, type Carriageway, STREET_Y, type Street } from './street';
@@ -26,8 +29,10 @@ const ROOF = { lookFromM: 80, coversFromM: 0.2 };
 /** Under the annex, in the study frame. */
 const WAITING_EDGE = { lineX: 174, halfLength: 9, benchX: 171, benches: [-7, 0, 7], stripY: 7.8 };
 const POOL = { radius: 7, sides: 16, color: 0xffd598, opacity: 0.18, overSidewalkM: 0.015, overGroundM: 0.08 };
+/** What the lamps, the terminals' doors and the decks above spread over the ground beside the pools; by eye. */
+const SPREAD = { length: 62, width: 34, tint: [0.3, 0.26, 0.19] } as const;
 const GLAZING = { color: 0x66858b, strength: 0.4 };
-const LIT_FROM_STREET = 0.01;
+export const LIT_FROM_STREET = 0.01;
 
 /** Lamps stand on the pavement, apart from one another, and under no deck or roof. */
 export function* placeLampSteps(
@@ -107,6 +112,23 @@ export function addFixtures({ root, terminals, heightAt, paint }: Street, lamps:
     }
   }
   return { night, shelterLightCount: benches.length };
+}
+
+/** Lights the ground between the lamps and in the car parks; returns the switch. */
+export function lightGround(
+  materials: readonly Material[],
+  lamps: readonly FrontageLamp[],
+  carParks: readonly Polyline[],
+): (on: boolean) => void {
+  const inCarParks = carParks.map((rectangle) => {
+    const { at } = rectangleFrame(rectangle);
+    const [[x, z], ahead] = [at(0, 0), at(1, 0)];
+    return { x, z, dx: ahead[0] - x, dz: ahead[1] - z };
+  });
+  const switches = materials.map((material) => applyApronIllumination(material, [...lamps, ...inCarParks], SPREAD));
+  return (on) => {
+    for (const turn of switches) turn(on);
+  };
 }
 
 /** Brightest in the middle of its disc, and gone at the rim. */

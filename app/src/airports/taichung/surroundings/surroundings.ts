@@ -66,8 +66,8 @@ export function* buildTaichungSurroundingsSteps(
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
-  const paving = groundLook.dress(matte(0x5c6568, 0.95), 'paving');
-  const landside = yield* buildTaichungFrontageSteps(site, data, terrain);
+  const [paving, carParkPaving] = [0, 1].map(() => groundLook.dress(matte(0x5c6568, 0.95), 'paving'));
+  const landside = yield* buildTaichungFrontageSteps(site, data, terrain, carParkPaving);
   yield* drawRoadSteps(roads, {
     roads: patched,
     railings: taichungRoadPatch.railings,
@@ -77,7 +77,7 @@ export function* buildTaichungSurroundingsSteps(
     material: paving,
   });
   const parking = drapePolygons(taichungFrontageGeometry.parking, height, LIFT_M.parking);
-  addMergedMesh(roads, [parking], paving, 'Mapped open parking areas');
+  addMergedMesh(roads, [parking], carParkPaving, 'Mapped open parking areas');
   addAirfieldPaving(site, data, height);
   const houses = [...data.buildings, ...data.facilities].map(({ points }) => points);
   const treeCount = yield* plantWoodlandSteps(root, data.landcover, terrain, { roads: groups.roads, houses });
