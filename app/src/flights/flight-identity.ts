@@ -43,26 +43,6 @@ type RoutePlace = { primary: string; airport: string; iata: string };
 
 type BoardRow = ScheduleRow | OfficialDisplayRow;
 
-// ── Boarding ──
-
-const BOARDING_CLOSED =
-  /登機.*(?:結束|截止|完畢)|停止登機|取消|已飛|closed|cancel|flew|boarding.*(?:closed|complete|ended)/is;
-
-export const isBoardingClosed = (row: Pick<ScheduleRow, 'completed' | 'cancelled' | 'remark'>): boolean =>
-  Boolean(row.completed || row.cancelled) || BOARDING_CLOSED.test(row.remark ?? '');
-
-/** The first that matches decides, so "尚未登機" is no boarding. */
-const BOARDING_STAGES: readonly [RegExp, 'final' | 'boarding' | undefined][] = [
-  [/未.*登機|尚未|已登機|not.*boarding/is, undefined],
-  [/最後.*(?:登機|呼叫|召集)|final\s*(?:call|boarding)/is, 'final'],
-  [/登機中|開始登機|登機$|boarding/i, 'boarding'],
-];
-
-export function boardingStage(text: string | undefined): 'final' | 'boarding' | undefined {
-  const remark = text?.trim() ?? '';
-  return BOARDING_STAGES.find(([pattern]) => pattern.test(remark))?.[1];
-}
-
 // ── The schedule rows of an observed aircraft ──
 
 const CLEARLY_NEARER_S = 1200;

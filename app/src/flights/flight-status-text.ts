@@ -1,5 +1,5 @@
 import { flightKind } from './flight-codes';
-import { boardingStage } from './flight-identity';
+import { boardingStage, remarkSays, remarkSaysDone } from './remarks';
 import type { ScheduleKind, ScheduleRow } from './schedule-payload';
 
 export type FlightState =
@@ -44,21 +44,17 @@ const UNKNOWN_WORDS = /資料.*(?:更新|過期)|待確認|未確認|未知|尚�
 const NOTHING_BUT_UNKNOWN =
   /^(?:(?:航班)?(?:狀態|資料|資訊|時間)?(?:待確認|未確認|未知|尚未\p{Script=Han}{0,4}|未提供|待更新|依班表)|資料.*(?:更新|過期)中?)$/su;
 
-/** In this order; the first that fits names the state. */
+/** In this order; the first that fits names the state. Whoever has left cannot be late or board, whatever still stands there. */
 const STATES: readonly [FlightState, (text: string, row: StatusRow) => boolean][] = [
   ['cancelled', (_text, row) => row.cancelled === true],
-  ['unknown', (text) => UNKNOWN_WORDS.test(text)],
-  ['cancelled', (text) => /取消|停飛|cancel/i.test(text)],
-  ['diverted', (text) => /轉降|改降|divert/i.test(text)],
-  ['delayed', (text) => /延誤|延遲|delay/i.test(text)],
-  ['closed', (text) => /登機.*(?:結束|截止|完畢)|停止登機|boarding.*(?:closed|complete|ended)/is.test(text)],
+  ['unknown', (text, row) => !row.completed && UNKNOWN_WORDS.test(text)],
+  ['cancelled', (text) => remarkSays(text, 'cancelled')],
+  ['diverted', (text) => remarkSays(text, 'diverted')],
+  ['completed', (text, row) => row.completed === true || remarkSaysDone(text, flightKind(row) ?? 'departure')],
+  ['delayed', (text) => remarkSays(text, 'delayed')],
+  ['closed', (text) => remarkSays(text, 'boardingClosed')],
   ['boarding', (text) => boardingStage(text) !== undefined],
-  [
-    'completed',
-    (text, row) =>
-      row.completed === true || /已飛|已起飛|已抵達|已到達|已降落|到站|落地|arrived|landed|departed|flew/i.test(text),
-  ],
-  ['on-time', (text) => /準時|準點|on\s*time|^正常$/i.test(text)],
+  ['on-time', (text) => remarkSays(text, 'onTime')],
 ];
 
 /** What the remark says, with the row's own marks for a cancelled or completed flight. */
@@ -93,6 +89,7 @@ const KEYWORDS: readonly [RegExp, string | ((row: StatusRow) => string)][] = [
   [/baggage.*deliver(?:ed|y\s*completed)/is, '行李已送達'],
   [/baggage.*deliver/is, '行李提領中'],
   [/early/i, '提早'],
+  [/depart|flew|airborne/i, '已起飛'], // of an arrival: it has left where it comes from
   [/estimat|expect/i, (row) => (flightKind(row) === 'arrival' ? '預計抵達' : '預計出發')],
   [/schedul/i, '依班表'],
 ];
@@ -104,8 +101,8 @@ function keywordLabel(text: string, row: StatusRow): string {
 }
 
 function completedLabel(text: string, row: StatusRow): string {
-  if (/arrived|landed|to\s*gate/i.test(text)) return '已抵達';
-  return /departed|flew/i.test(text) ? '已起飛' : completedText(row);
+  if (remarkSays(text, 'landed') || /to\s*gate/i.test(text)) return '已抵達';
+  return remarkSays(text, 'airborne') ? '已起飛' : completedText(row);
 }
 
 const STATE_LABELS: Record<FlightState, string | ((text: string, row: StatusRow) => string)> = {
@@ -114,7 +111,7 @@ const STATE_LABELS: Record<FlightState, string | ((text: string, row: StatusRow)
   diverted: '轉降',
   cancelled: '取消',
   closed: '登機結束',
-  boarding: (text) => (/final\s*(?:call|boarding)/i.test(text) ? '最後登機' : '登機中'),
+  boarding: (text) => (boardingStage(text) === 'final' ? '最後登機' : '登機中'),
   completed: completedLabel,
   unknown: keywordLabel,
 };
@@ -147,25 +144,13 @@ export function flightStatusLabel(row: StatusRow, remark?: string): string {
 
 // ── Whether it has happened ──
 
-const NO_FLIGHT = /取消|停飛|轉降|改降|cancel|divert/i;
-const EVENTS = {
-  arrival: {
-    open: /尚未|未抵|未到|未降|未落|預計|預定|待確認|等待|not.*(?:arriv|land)|estimat|expect|await|pending/is,
-    done: /已抵達|已到達|已降落|已到|到站|落地|\b(?:arrived|landed)\b/i,
-  },
-  departure: {
-    open: /尚未|未起飛|未出發|預計|預定|待確認|等待|not.*(?:depart|take)|estimat|expect|await|pending/is,
-    done: /已起飛|已離場|已出發|\b(?:departed|flew|airborne)\b/i,
-  },
-};
-
 /** Cancelled, grounded or on its way to another airport. */
-export const isCalledOff = (row: StatusRow): boolean => row.cancelled === true || NO_FLIGHT.test(row.remark ?? '');
+export const isCalledOff = (row: StatusRow): boolean =>
+  row.cancelled === true || remarkSays(row.remark, 'cancelled') || remarkSays(row.remark, 'diverted');
 
 function hasHappened(row: StatusRow, kind: ScheduleKind): boolean {
   if (flightKind(row) !== kind || isCalledOff(row)) return false;
-  const remark = row.remark ?? '';
-  return row.completed === true || (!EVENTS[kind].open.test(remark) && EVENTS[kind].done.test(remark));
+  return row.completed === true || remarkSaysDone(row.remark, kind);
 }
 
 export const hasArrived = (row: StatusRow): boolean => hasHappened(row, 'arrival');

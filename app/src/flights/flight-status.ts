@@ -22,6 +22,7 @@ import {
 import './flight-status.css';
 import { escapeHtml } from '../core/text';
 import { pageNow } from '../runtime/requests/page-clock';
+import { boardingStage } from './remarks';
 import type { ScheduleRow } from './schedule-payload';
 
 type FlightStatusOptions = FreshnessOptions & {
@@ -65,7 +66,7 @@ const displayedText = (text: string): string =>
     .replace(/^資料時間未提供(?= · )/, STILL_UPDATING);
 
 function phaseOf(state: FlightState, text: string, row: StatusRow, hasEstimatePassed: boolean): string | undefined {
-  if (state === 'boarding') return /最後.*(?:登機|呼叫|召集)/s.test(text) ? 'final-call' : 'boarding';
+  if (state === 'boarding') return boardingStage(text) === 'final' ? 'final-call' : 'boarding';
   if (state !== 'completed') return undefined;
   if (flightKind(row) === 'arrival') return 'arrived';
   return hasEstimatePassed ? 'estimated-arrival' : 'departed';

@@ -1,9 +1,13 @@
 import { either, type FieldReaders, flag, listOf, number, type Reader, recordOf, text } from '../core/shape';
-import { withCodes } from './flight-codes';
+import { parseTaipeiTime } from '../core/taipei-time';
+import { pageNow } from '../runtime/requests/page-clock';
+import { CLOCK_TOLERANCE_MS } from './arrival-estimate';
+import { flightKind, withCodes } from './flight-codes';
+import { remarkSaysAwaited } from './remarks';
 import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from './schedule-payload';
 
 // A board is read here once, when it arrives. What is no record is skipped, and a field of the wrong type is absent.
-// Each row leaves with its codes, direction, gate and day where everybody looks for them.
+// Each row leaves with its codes, direction, gate and day where everybody looks for them, and with facts as facts.
 
 const relatedFlights = listOf(
   either(text, recordOf({ code: text, airline: text, airline_zh: text, airline_en: text, airline_code: text })),
@@ -106,9 +110,18 @@ const ROW: FieldReaders<ScheduleRow> = {
 
 const scheduleRow = recordOf(ROW);
 
+/** Songshan's board names an "actual" time hours before it comes. Until the flight has left or landed it is the expected one. */
+function withoutPromises<Row extends ScheduleRow>(row: Row): Row {
+  const { actual, ...rest } = row;
+  if (!actual || row.completed) return row;
+  const isAhead = parseTaipeiTime(actual) * 1000 > pageNow() + CLOCK_TOLERANCE_MS;
+  if (!isAhead && !remarkSaysAwaited(row.remark, flightKind(row) ?? 'departure')) return row;
+  return { ...rest, estimated: row.estimated || actual } as Row;
+}
+
 export const readScheduleRow: Reader<ScheduleRow> = (value) => {
   const row = scheduleRow(value);
-  return row && withCodes(row);
+  return row && withoutPromises(withCodes(row));
 };
 
 const displayRow = recordOf<Partial<OfficialDisplayRow>>({
@@ -126,7 +139,7 @@ const displayRow = recordOf<Partial<OfficialDisplayRow>>({
 /** Such a row is nothing without its codes and its direction. */
 export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   const row = displayRow(value);
-  return row?.flight_display && row.direction ? withCodes(row as OfficialDisplayRow) : undefined;
+  return row?.flight_display && row.direction ? withoutPromises(withCodes(row as OfficialDisplayRow)) : undefined;
 };
 
 /** Whose board it is, the caller checks. */

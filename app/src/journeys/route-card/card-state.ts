@@ -1,14 +1,14 @@
 import { parseTaipeiTime, taipeiClockFormat, taipeiDate } from '../../core/taipei-time';
 import { dataFreshness } from '../../flights/arrival-estimate';
-import { boardingStage } from '../../flights/flight-identity';
+import { hasArrived } from '../../flights/flight-status-text';
+import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
-import { hasArrived, type SeenAircraft } from './observation';
+import type { SeenAircraft } from './observation';
 
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'demo' | 'waiting';
 /** `verified`: the service date is confirmed. `fetchedAt`: when the schedule was fetched, an ISO time. */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
-const UNDER_WAY = /已起飛|已飛|飛行中|航行中|departed|flew|en.?route/i;
 const LOOKED_FOR_MS = { arrival: 10_800_000, departure: 600_000 }; // before the scheduled time
 
 export function routeCardState(
@@ -19,7 +19,7 @@ export function routeCardState(
   if (flight.cancelled) return 'cancelled';
   if (hasArrived(flight)) return 'arrived';
   if (isSeen) return 'observed';
-  if (UNDER_WAY.test(flight.remark ?? '')) return 'waiting';
+  if (remarkSaysDone(flight.remark, 'departure')) return 'waiting';
   const isKnown = verified && dataFreshness({ fetchedAt }, now).fresh;
   const isStillHere = flight.kind === 'departure' && !flight.completed && !flight.actual;
   const isAhead = parseTaipeiTime(flight.scheduled) * 1000 > now || boardingStage(flight.remark);

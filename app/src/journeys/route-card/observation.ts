@@ -1,5 +1,6 @@
 import { fields, number, text } from '../../core/shape';
 import { airlineBrandFor } from '../../flights/airline-brands';
+import { hasArrived } from '../../flights/flight-status-text';
 import type { JourneyFlight } from '../journey-state';
 import type { Place } from './route';
 
@@ -53,8 +54,6 @@ export function readSeenAircraft(answer: unknown): SeenAircraft[] {
     };
   });
 }
-
-export const hasArrived = (flight: JourneyFlight): boolean => flight.kind === 'arrival' && Boolean(flight.completed);
 
 /** Every aircraft that may be this flight. */
 export function matchObservedAircraft(

@@ -3,6 +3,7 @@ import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../.
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
+import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
 
 export type Board = OfficialDisplaySchedule | null | undefined;
@@ -42,18 +43,14 @@ const LONGEST_DISPLAY = 200;
 const CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
 const ZONED = /(Z|[+-]\d{2}:\d{2})$/;
-const STATUS = {
-  cancelled: /取消|cancel/i,
-  gone: /離站|抵達|已飛|已到|到站|起飛/,
-  completed: /^(已飛|已到|已抵達|已起飛|已離站|已到站|抵達|到站|離站|起飛|出發|arrived|departed)$/i,
-  delayed: /延誤|延後|delay/i,
-  newTime: /(?:預計|預估|延至)\s*((?:[01]\d|2[0-3]):[0-5]\d)/,
-};
+const NEW_TIME = /(?:預計|預估|延至)\s*((?:[01]\d|2[0-3]):[0-5]\d)/;
 
 export const flightCodesOf = (display = ''): string[] => (display.toUpperCase().match(CODES) ?? []).map(compactCode);
 
-export const isCancelled = ({ status_display = '' }: OfficialDisplayRow): boolean =>
-  STATUS.cancelled.test(status_display);
+export const isCancelled = ({ status_display }: OfficialDisplayRow): boolean => remarkSays(status_display, 'cancelled');
+
+const isOver = ({ completed, direction, status_display }: OfficialDisplayRow): boolean =>
+  completed === true || remarkSaysDone(status_display, direction);
 
 function isUsable(board: Board, now: number, replay: boolean): board is OfficialDisplaySchedule {
   if (!board || !Number.isFinite(now)) return false;
@@ -78,10 +75,10 @@ function isRowOf(date: string, row: OfficialDisplayRow): row is OfficialDisplayR
 
 const minuteOf = (clock: string): number => Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3));
 
-function isComing({ scheduled_clock, status_display = '', source_status }: TimetableFlight, now: number): boolean {
-  const minutes = minuteOf(scheduled_clock) - minuteOf(taipeiTimeFormat.format(now * 1000));
+function isComing(flight: TimetableFlight, now: number): boolean {
+  const minutes = minuteOf(flight.scheduled_clock) - minuteOf(taipeiTimeFormat.format(now * 1000));
   const isSoon = minutes >= -SOON_MINUTES.past && minutes <= SOON_MINUTES.ahead;
-  return isSoon && source_status !== 'stale' && !STATUS.gone.test(status_display);
+  return isSoon && flight.source_status !== 'stale' && !isOver(flight);
 }
 
 const inTextOrder = (a: string, b: string): number => Number(a > b) - Number(a < b);
@@ -138,11 +135,11 @@ function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
 /** Null for a flight that has left, and for one of which nobody knows when it comes. */
 function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const { status_display: status = '', expected_or_actual_clock: displayed, direction } = flight;
-  const completed = flight.completed === true || STATUS.completed.test(status.trim());
+  const completed = isOver(flight);
   const expected = isClockText(displayed) ? displayed : undefined;
-  const newTime = reportedClock(flight, flight.estimated) ?? expected ?? STATUS.newTime.exec(status)?.[1];
+  const newTime = reportedClock(flight, flight.estimated) ?? expected ?? NEW_TIME.exec(status)?.[1];
   const clock = completed ? (reportedClock(flight, flight.actual) ?? expected) : (newTime ?? flight.scheduled_clock);
-  if (!clock || (completed && direction === 'departure') || (STATUS.delayed.test(status) && !newTime)) return null;
+  if (!clock || (completed && direction === 'departure') || (remarkSays(status, 'delayed') && !newTime)) return null;
   return {
     ...flight,
     scene_clock: clock,

@@ -1,5 +1,6 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { type FlightCodes, isFresh, representedBy } from '../../flights/boards';
+import { remarkSays } from '../../flights/remarks';
 import {
   isOfToday,
   type OfficialDisplayRow,
@@ -17,10 +18,9 @@ export type RepresentedFlight = FlightCodes & { row?: ScheduleRow | undefined };
 const DEPARTS_S = { since: 300, within: 3000 };
 const ARRIVED_S = 900;
 const MOST_ROWS = 12;
-const CANCELLED = /取消|cancel/i;
 
 function isAtItsStand(row: BoardRow, now: number): boolean {
-  if (row.cancelled || CANCELLED.test(row.remark || row.status_display || '')) return false;
+  if (row.cancelled || remarkSays(row.remark || row.status_display, 'cancelled')) return false;
   const { kind } = row;
   if (kind === 'departure') {
     const due = plannedTimeOf(row) - now;

@@ -1,0 +1,65 @@
+import type { ScheduleKind, ScheduleRow } from './schedule-payload';
+
+// What an airport's remark says of a flight. Every rule about a remark asks here, so that no two read it differently.
+
+/** Taoyuan writes "已到ARRIVED", the others bare Chinese words; other sources write English. */
+const WORDS = {
+  cancelled: /取消|停飛|cancel/i,
+  diverted: /轉降|改降|divert/i,
+  delayed: /延誤|延遲|延後|delay/i,
+  /** Taoyuan never says "延誤", but this of a flight half an hour or more beside its time; Songshan says "提早". */
+  moved: /時間(?:更改|變更)|提早|提前|schedule\s*change|time\s*chang|reschedul|early/i,
+  boardingClosed:
+    /登機.*(?:結束|截止|完畢)|停止登機|boarding.*(?:closed|complete|ended)|^(?!.*check[\s_-]?in).*\bclosed/is,
+  checkIn: /報到|值機|檢查|check[\s_-]?in/i,
+  notBoarding: /未.*登機|尚未|已登機|not.*boarding/is,
+  finalCall: /最後.*(?:登機|呼叫|召集)|final\s*(?:call|boarding)/is,
+  boarding: /登機中|開始登機|登機$|boarding/i,
+  onTime: /準時|準點|on\s*time|^正常$/i,
+
+  /** It has yet to come: "預計抵達 14:00" is no landing. */
+  ahead:
+    /尚未|未(?:抵|到|降|落|起飛|出發)|預計|預估|預定|待確認|等待|not.*(?:arriv|land|depart|take)|estimat|expect|await|pending/is,
+  /** The last word of Songshan and Kaohsiung for an international flight: it is on its way to the runway. */
+  leftGate: /已出發|^出發(?!\p{Script=Han})/u,
+  airborne:
+    /已(?:起飛|飛|離站|離場)|飛行中|航行中|^(?:起飛|離站|離場)(?!\p{Script=Han})|\b(?:departed|flew|airborne|en.?route)\b/iu,
+  landed: /已(?:抵達|到達|降落|到)|到站|落地|^(?:抵達|到達|降落)(?!\p{Script=Han})|\b(?:arrived|landed)\b/iu,
+} satisfies Record<string, RegExp>;
+
+type RemarkSays = keyof typeof WORDS;
+
+export const remarkSays = (remark: string | undefined, what: RemarkSays): boolean =>
+  WORDS[what].test(remark?.trim() ?? '');
+
+/** Who has landed elsewhere has left here. */
+const HAPPENED = { departure: ['leftGate', 'airborne', 'landed'], arrival: ['landed'] } as const;
+
+/** Whether a flight has left its gate, or landed. */
+export const remarkSaysDone = (remark: string | undefined, kind: ScheduleKind): boolean =>
+  !remarkSays(remark, 'ahead') && HAPPENED[kind].some((what) => remarkSays(remark, what));
+
+const HERE = ['checkIn', 'delayed', 'moved', 'boardingClosed', 'finalCall', 'boarding', 'onTime'] as const;
+
+/** Whether the airport still waits for the flight to leave or to land. */
+export const remarkSaysAwaited = (remark: string | undefined, kind: ScheduleKind): boolean =>
+  !remarkSaysDone(remark, kind) && HERE.some((what) => remarkSays(remark, what));
+
+// ── Boarding ──
+
+export function boardingStage(remark: string | undefined): 'final' | 'boarding' | undefined {
+  if (remarkSays(remark, 'notBoarding') || remarkSays(remark, 'boardingClosed')) return undefined;
+  if (remarkSays(remark, 'finalCall')) return 'final';
+  return remarkSays(remark, 'boarding') ? 'boarding' : undefined;
+}
+
+/** Nobody can board any more, or nobody ever will. */
+export const isBoardingClosed = ({
+  completed,
+  cancelled,
+  remark,
+}: Pick<ScheduleRow, 'completed' | 'cancelled' | 'remark'>): boolean =>
+  Boolean(completed || cancelled) ||
+  remarkSays(remark, 'cancelled') ||
+  remarkSays(remark, 'boardingClosed') ||
+  remarkSaysDone(remark, 'departure');
