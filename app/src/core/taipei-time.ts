@@ -16,6 +16,18 @@ export const taipeiClockFormat = { format: (instant: Date | number): string => t
 /** The calendar date in Taipei at an instant in epoch milliseconds. */
 export const taipeiDate = (ms: number): string => taipeiDateFormat.format(ms);
 
+/** Month and day in Taipei, 12/27; empty when that is today. */
+export function taipeiOtherDay(ms: number, now: number): string {
+  const date = taipeiDate(ms);
+  if (date === taipeiDate(now)) return '';
+  const [, month, day] = date.split('-').map(Number);
+  return `${month}/${day}`;
+}
+
+/** The Taipei clock, with month and day before it when that is not today: 12/27 05:58. */
+export const taipeiDayTime = (ms: number, now: number): string =>
+  `${taipeiOtherDay(ms, now)} ${taipeiTimeFormat.format(ms)}`.trimStart();
+
 /** Seconds since the epoch; a text without a zone is Taipei time. NaN when it is empty or unreadable. */
 export function parseTaipeiTime(text: string | null | undefined): number {
   if (!text) return Number.NaN;

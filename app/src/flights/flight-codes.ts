@@ -35,12 +35,13 @@ type PublishedRow = ScheduleRow & Partial<Omit<OfficialDisplayRow, keyof Schedul
 
 /**
  * A row as every reader expects it. An official display board prints all codes of a flight as one text, and names its
- * direction, gate and day in fields of its own.
+ * direction, gate, day, expected time and status in fields of its own.
  */
 export function withCodes<Row extends PublishedRow>(row: Row): Row {
   if (row.operating_code || row.code || !row.flight_display) return row;
   const { code, codes } = displayedCodes(row.flight_display);
   const [kind, gate, date] = [flightKind(row), row.gate || row.boarding_gate_display, row.date || row.service_date];
+  const [expected, remark] = [row.estimated_clock || row.expected_or_actual_clock, row.remark || row.status_display];
   return {
     ...row,
     code: code ?? row.flight_display,
@@ -48,5 +49,7 @@ export function withCodes<Row extends PublishedRow>(row: Row): Row {
     ...(kind && { kind }),
     ...(gate && { gate }),
     ...(date && { date }),
+    ...(expected && { estimated_clock: expected }),
+    ...(remark && { remark }),
   };
 }

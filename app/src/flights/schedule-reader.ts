@@ -142,8 +142,7 @@ export const readOfficialDisplayRow: Reader<OfficialDisplayRow> = (value) => {
   return row?.flight_display && row.direction ? withoutPromises(withCodes(row as OfficialDisplayRow)) : undefined;
 };
 
-/** Whose board it is, the caller checks. */
-export const readSchedulePayload = recordOf<SchedulePayload>({
+const schedulePayload = recordOf<SchedulePayload>({
   airport: text,
   status: text,
   fetched_at: text,
@@ -170,3 +169,10 @@ export const readSchedulePayload = recordOf<SchedulePayload>({
   lookup_only: flag,
   schedule_scope: text,
 });
+
+/** Whose board it is, the caller checks. A display board names its day for all rows that name none. */
+export const readSchedulePayload: Reader<SchedulePayload> = (value) => {
+  const board = schedulePayload(value);
+  const { rows, service_date: date } = board ?? {};
+  return board && rows && date ? { ...board, rows: rows.map((row) => (row.date ? row : { ...row, date })) } : board;
+};

@@ -2,12 +2,12 @@ import { OUTSIDE_PAGES } from '../../core/sources';
 import { parseTaipeiTime, taipeiDate } from '../../core/taipei-time';
 import { formatUpdateTime } from '../../flights/arrival-estimate';
 import { createBoards } from '../../flights/boards';
+import { serviceDate } from '../../flights/flight-day';
 import {
   boardRows,
   type ScheduleKind,
   type SchedulePayload,
   type ScheduleRow,
-  serviceDate,
   todaysServices,
 } from '../../flights/schedule-payload';
 import { createLongList } from '../../runtime/page/long-list';

@@ -1,5 +1,6 @@
-import { parseTaipeiTime, taipeiClockFormat, taipeiDate } from '../../core/taipei-time';
+import { parseTaipeiTime, taipeiClockFormat } from '../../core/taipei-time';
 import { dataFreshness } from '../../flights/arrival-estimate';
+import { isOfToday } from '../../flights/flight-day';
 import { hasArrived } from '../../flights/flight-status-text';
 import { boardingStage, remarkSaysDone } from '../../flights/remarks';
 import type { JourneyFlight } from '../journey-state';
@@ -29,7 +30,7 @@ export function routeCardState(
 /** Only such a flight is looked for among the aircraft. */
 export function isTrackable({ flight, verified }: RouteFlight, now: number): boolean {
   if (!verified || flight.cancelled || hasArrived(flight)) return false;
-  if ((flight.date || flight.scheduled?.slice(0, 10)) !== taipeiDate(now)) return false;
+  if (!isOfToday(flight, now)) return false;
   return (
     parseTaipeiTime(flight.scheduled) * 1000 < now + LOOKED_FOR_MS[flight.kind === 'arrival' ? 'arrival' : 'departure']
   );

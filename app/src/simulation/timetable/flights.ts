@@ -2,6 +2,7 @@ import { isRecord } from '../../core/shape';
 import { isClockText, parseTaipeiTime, taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { type ObservedCodes, representedBy } from '../../flights/boards';
 import { compactCode } from '../../flights/flight-codes';
+import { eventMs, isOfToday, scheduledMs } from '../../flights/flight-day';
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_CONTRACT } from '../../flights/official-display';
 import { remarkSays, remarkSaysDone } from '../../flights/remarks';
 import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '../../flights/schedule-payload';
@@ -38,7 +39,7 @@ type TimetableOptions = {
 };
 
 const BOARD_AGE_S = { ahead: 30, live: 300, played: 1800, replay: 86_400 };
-const SOON_MINUTES = { past: 15, ahead: 90 };
+const SOON_S = { past: 900, ahead: 5400 };
 const LONGEST_DISPLAY = 200;
 const CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
@@ -65,19 +66,20 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
 
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
 
-function isRowOf(date: string, row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
+function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
   if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > LONGEST_DISPLAY)
     return false;
   if ((row.airport || 'RCMQ') !== 'RCMQ' || (row.direction !== 'arrival' && row.direction !== 'departure'))
     return false;
-  return isClockText(row.scheduled_clock) && (row.service_date || (hasVerifiedDate(row) && row.date)) === date;
+  return isClockText(row.scheduled_clock);
 }
 
-const minuteOf = (clock: string): number => Number(clock.slice(0, 2)) * 60 + Number(clock.slice(3));
+/** Before and after midnight a board also has flights of the other day. */
+const dayOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
 
 function isComing(flight: TimetableFlight, now: number): boolean {
-  const minutes = minuteOf(flight.scheduled_clock) - minuteOf(taipeiTimeFormat.format(now * 1000));
-  const isSoon = minutes >= -SOON_MINUTES.past && minutes <= SOON_MINUTES.ahead;
+  const left = scheduledMs(flight, flight.service_date) / 1000 - now;
+  const isSoon = left > -SOON_S.past - 60 && left <= SOON_S.ahead;
   return isSoon && flight.source_status !== 'stale' && !isOver(flight);
 }
 
@@ -90,11 +92,13 @@ export function timetableFlights(
   { replay = false, includeCancelled = false, observed = [] }: TimetableOptions = {},
 ): TimetableFlight[] {
   if (!isUsable(board, now, replay)) return [];
-  const { service_date = '', fetched_at = '' } = board;
+  const { fetched_at = '' } = board;
   const seenInObservations = representedBy(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
-    if (!isRowOf(service_date, row)) continue;
+    if (!isPlayable(row)) continue;
+    const service_date = dayOf(row);
+    if (!service_date || !isOfToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);
     const key = [service_date, row.direction, row.route_type, row.scheduled_clock, ...aliases].join('|');
     const cancelled = isCancelled(row);
@@ -140,19 +144,19 @@ function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const newTime = reportedClock(flight, flight.estimated) ?? expected ?? NEW_TIME.exec(status)?.[1];
   const clock = completed ? (reportedClock(flight, flight.actual) ?? expected) : (newTime ?? flight.scheduled_clock);
   if (!clock || (completed && direction === 'departure') || (remarkSays(status, 'delayed') && !newTime)) return null;
+  const clocks = { date: flight.service_date, scheduled_clock: flight.scheduled_clock };
   return {
     ...flight,
     scene_clock: clock,
     scene_time_basis: completed ? 'reported' : newTime ? 'estimated' : 'scheduled',
-    scene_epoch: parseTaipeiTime(`${flight.service_date}T${clock}:00+08:00`),
+    scene_epoch: eventMs({ ...clocks, estimated_clock: clock }) / 1000,
     reported_completed: completed,
   };
 }
 
-/** What today's board, if it is recent, leaves for the scene to play, in the order of the day. */
+/** What a recent board leaves for the scene to play, in the order of the day. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
-  if (!Number.isFinite(now) || board?.service_date !== taipeiDate(now * 1000)) return [];
-  if (now - parseTaipeiTime(board.fetched_at) > BOARD_AGE_S.played) return [];
+  if (!(now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played)) return [];
   return timetableFlights(board, now, { replay: true, observed })
     .flatMap((flight) => withSceneTime(flight) ?? [])
     .sort((a, b) => a.scene_epoch - b.scene_epoch || inTextOrder(a.key, b.key));

@@ -1,5 +1,6 @@
-import { isCalendarDate, parseTaipeiTime, taipeiClockFormat } from '../../core/taipei-time';
+import { isCalendarDate, parseTaipeiTime, taipeiClockFormat, taipeiOtherDay } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
+import { isOnTodaysList, scheduledMs } from '../../flights/flight-day';
 import {
   codeshareLine,
   flightTailBadge,
@@ -9,6 +10,7 @@ import {
 } from '../../flights/flight-identity';
 import { checkOfficialDisplay, directionName, routePrefix } from '../../flights/official-display';
 import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { detailCloseButton, detailGrid } from '../../scene/selection/detail-card';
 
 /** A board of one direction or route type may leave these out of its rows. */
@@ -22,23 +24,28 @@ const WITHOUT_ROWS: Partial<Record<string, string>> = {
 export function boardMarkup(board: Board): string {
   checkOfficialDisplay(board);
   const { rows, message, status = '' } = board;
-  if (rows.length === 0) {
+  const now = pageNow();
+  const today = rows.flatMap((row, index) => (isOnTodaysList(row, now) ? [rowMarkup(row, index, now)] : []));
+  const meta = metaLine(board, today.length);
+  if (today.length === 0) {
     const text = message || WITHOUT_ROWS[status] || '班表更新失敗，請按更新重試。';
-    return `${metaLine(board)}<p class="live-empty">${escapeHtml(text)}</p>`;
+    return `${meta}<p class="live-empty">${escapeHtml(text)}</p>`;
   }
   const notice = message ? `<p class="board-notice" role="status">${escapeHtml(message)}</p>` : '';
-  return metaLine(board) + notice + rows.map(rowMarkup).join('');
+  return meta + notice + today.join('');
 }
 
-function metaLine({ service_date: date, rows, status, complete, fetched_at }: Board): string {
-  const count = rows.length || status === 'empty' || complete ? ` · ${rows.length} 筆航班` : '';
+function metaLine({ service_date: date, status, complete, fetched_at }: Board, flights: number): string {
+  const count = flights || status === 'empty' || complete ? ` · ${flights} 筆航班` : '';
   const fetched = parseTaipeiTime(fetched_at);
   const updated = Number.isFinite(fetched) ? `<br>更新於 ${taipeiClockFormat.format(fetched * 1000)}` : '';
   return `<p class="board-meta">${isCalendarDate(date) ? date : '日期未提供'}${count}${updated}</p>`;
 }
 
-function rowMarkup(row: OfficialDisplayRow, index: number): string {
+function rowMarkup(row: OfficialDisplayRow, index: number, now: number): string {
   const { code, airline } = parseFlightDisplay(row.flight_display);
+  const scheduled = scheduledMs(row);
+  const day = Number.isNaN(scheduled) ? '' : taipeiOtherDay(scheduled, now);
   const gate = row.boarding_gate_display ? `<small>登機門 ${escapeHtml(row.boarding_gate_display)}</small>` : '';
   const status =
     (row.status_display || row.remark || '狀態未提供') + (row.source_status === 'stale' ? ' · 更新延遲' : '');
@@ -46,7 +53,7 @@ function rowMarkup(row: OfficialDisplayRow, index: number): string {
     <span class="flight-row-main"><strong>${escapeHtml(code)}</strong>${routePlaceMarkup(row, { prefix: routePrefix(row) })}
       <small>${escapeHtml(airline)}</small>${codeshareLine(row.flight_display, { compact: true })}${gate}
       <span class="board-status">${escapeHtml(status)}</span></span>
-    <span class="board-times"><small>表訂</small><b>${escapeHtml(row.scheduled_clock || '—')}</b>
+    <span class="board-times"><small>表訂</small><b>${escapeHtml([day, row.scheduled_clock || '—'].join(' ').trim())}</b>
       <small>預計／實際</small><b>${escapeHtml(row.expected_or_actual_clock || '—')}</b></span></button>`;
 }
 
@@ -59,7 +66,7 @@ export const boardFacts = (row: OfficialDisplayRow, date: string | undefined, mo
   ...more,
   ['表定時間', row.scheduled_clock || '—'],
   ['預計／實際', row.expected_or_actual_clock || '—'],
-  ['公告日期', date || '—'],
+  ['公告日期', row.date || date || '—'],
 ];
 
 const optionalFact = (label: string, value: string | undefined): Fact[] => (value ? [[label, value]] : []);

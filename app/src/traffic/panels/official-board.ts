@@ -8,6 +8,7 @@ import { setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { addStyleSheet } from '../../runtime/page/style-sheet';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { startTimedRequest, type TimedRequest } from '../../runtime/requests/timed-request';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { fillDetail } from '../../scene/selection/detail-card';
@@ -108,7 +109,7 @@ export function bindFlightBoard({
     if (request || signal.aborted || !isSeen(page)) return;
     request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS);
     abortedByHiding = false;
-    askedOn = taipeiDate(Date.now());
+    askedOn = taipeiDate(pageNow());
     syncRefreshButton();
     if (!shown) {
       content.innerHTML =
@@ -140,7 +141,7 @@ export function bindFlightBoard({
   }
 
   function tick(): void {
-    const today = taipeiDate(Date.now());
+    const today = taipeiDate(pageNow());
     const isDue = Date.now() >= dueMs || (good?.service_date !== today && askedOn !== today);
     if (isInView() && !request && isDue) void load();
     else schedule();

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import {
   feedStatusLine,
@@ -11,6 +11,9 @@ import {
 } from './schedule-texts';
 
 const NOW = Date.parse('2026-03-20T09:00:00+08:00') / 1000;
+beforeEach(() => void vi.useFakeTimers({ now: NOW * 1000 }));
+afterEach(() => void vi.useRealTimers());
+
 const board = (services: ScheduleRow[], change: Partial<SchedulePayload> = {}): SchedulePayload => ({
   airport: 'RCTP',
   status: 'live',
@@ -49,6 +52,7 @@ test.each<[string, ScheduleRow, Partial<SchedulePayload>, string]>([
   ['has left', { scheduled: '2026-03-20T08:00', actual: '2026-03-20T00:12Z' }, {}, '08:12<small>實際</small>'],
   ['is expected', { scheduled: '2026-03-20T08:00', estimated: '2026-03-20T08:30' }, {}, '08:30<small>預計</small>'],
   ['is planned', { scheduled: '2026-03-20T08:00' }, {}, '08:00<small>表訂</small>'],
+  ['leaves tomorrow', { scheduled: '2026-03-21T00:05' }, {}, '3/21 00:05<small>表訂</small>'],
   [
     'has clocks only',
     { scheduled_clock: '08:00', estimated_clock: '08:10' },

@@ -1,7 +1,8 @@
-import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { parseTaipeiTime, taipeiDayTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { codeshareMarkup, routePlaceMarkup, routePlaceOf } from '../../flights/flight-identity';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { detailGrid, followButton, locateButton } from '../../scene/selection/detail-card';
 import { cardHeader } from '../panels/flight-card';
 import { directionPrefix } from '../panels/row-markup';
@@ -9,7 +10,7 @@ import type { ApronEstimateRow } from './apron-estimate-rows';
 
 function clockOf(time: string | undefined): string {
   const seconds = parseTaipeiTime(time);
-  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : '';
+  return Number.isFinite(seconds) ? taipeiDayTime(seconds * 1000, pageNow()) : '';
 }
 
 /** The gate that was announced and the stand that the model has taken are told apart. */

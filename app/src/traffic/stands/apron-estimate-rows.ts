@@ -1,12 +1,8 @@
 import { parseTaipeiTime } from '../../core/taipei-time';
 import { type FlightCodes, isFresh, representedBy } from '../../flights/boards';
+import { isOfToday } from '../../flights/flight-day';
 import { remarkSays } from '../../flights/remarks';
-import {
-  isOfToday,
-  type OfficialDisplayRow,
-  type SchedulePayload,
-  type ScheduleRow,
-} from '../../flights/schedule-payload';
+import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
 import { plannedTimeOf } from '../../ground/services/turnaround';
 
 type BoardRow = ScheduleRow & Partial<OfficialDisplayRow> & { state?: string };

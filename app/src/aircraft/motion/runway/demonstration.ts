@@ -1,6 +1,7 @@
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
-import { parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
+import { parseTaipeiTime } from '../../../core/taipei-time';
 import { flightSeenInObservations, type ObservedCodes } from '../../../flights/boards';
+import { isOfToday } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { MovementKind, ScenePoint } from '../aircraft-pose';
 import { KMH_PER_MS } from '../motion-units';
@@ -27,11 +28,10 @@ export function pickLiveDemoService(
   const age = now - parseTaipeiTime(schedule.fetched_at);
   if (!(age <= FETCHED_S.oldest && age >= -FETCHED_S.ahead)) return null;
 
-  const today = taipeiDate(now * 1000);
   let nearest: ScheduleRow | null = null;
   let least = Infinity;
   for (const row of schedule.services ?? schedule.flights ?? []) {
-    if (row.airport !== 'RCKH' || row.date !== today || row.kind !== kind || !isStillToFly(row)) continue;
+    if (row.airport !== 'RCKH' || row.kind !== kind || !isStillToFly(row) || !isOfToday(row, now * 1000)) continue;
     const due = parseTaipeiTime(row.estimated || row.scheduled) - now;
     if (!(due >= -DUE_S.since && due <= DUE_S.within) || Math.abs(due) >= least) continue;
     if (flightSeenInObservations(row, observations)) continue;

@@ -6,6 +6,7 @@ import { aircraftFamilyOf, isDomesticFlight, resolveAircraftType } from '../../.
 import { distance } from '../../../core/plan';
 import { isClockText, parseTaipeiTime, taipeiDate } from '../../../core/taipei-time';
 import { type ObservedCodes, representedBy } from '../../../flights/boards';
+import { isOfToday } from '../../../flights/flight-day';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
 import type { BridgeLine } from '../../../scene/contracts/scene-data';
 import { plannedTimeOf } from '../../services/turnaround';
@@ -40,12 +41,12 @@ export function pickContextDepartures(
   observed: readonly ObservedCodes[] = [],
 ): ContextCandidate[] {
   if (schedule?.airport !== 'RCKH' || !Number.isFinite(now) || schedule.status === 'unavailable') return [];
-  const today = taipeiDate(now * 1000);
   const isObserved = representedBy(observed);
   return (schedule.services ?? schedule.flights ?? [])
     .flatMap((row) => {
       const { kind, airport = 'RCKH', date } = row;
-      if (kind !== 'departure' || airport !== 'RCKH' || (date && date !== today) || !isStillToFly(row)) return [];
+      if (kind !== 'departure' || airport !== 'RCKH' || (date && !isOfToday(row, now * 1000)) || !isStillToFly(row))
+        return [];
       const clock = row.estimated_clock || row.scheduled_clock;
       if (!isClockText(clock)) return [];
       const delta = minutesUntil(row, clock, now);
