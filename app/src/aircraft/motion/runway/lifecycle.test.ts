@@ -227,6 +227,14 @@ test('lined up, a departure waits as long as its reports do, and rolls when they
   expect(rolls.at(-1)!.position[0]).toBeGreaterThan(1500);
 });
 
+test('a departure that falls silent as it comes to a stop on the runway waits there', () => {
+  const { play } = open();
+  const slowsDown = [at(0, { x: 130, ms: 6.5 }), at(8, { x: 178, ms: 5.5 }), at(15, { x: 208, ms: 3 })];
+  const aircraft = observed(slowsDown, departure);
+  const { position, speed } = play(aircraft, 8, 45).at(-1)!;
+  expect([position[0] < 220, speed]).toEqual([true, 0]);
+});
+
 test('a departure that was silent from its stand on the runway until it climbs takes off late, from where it stands', () => {
   const { play } = open();
   const aircraft = observed([at(0, { x: 130, ms: 5 }), at(5, { x: 150, ms: 5 })], departure);

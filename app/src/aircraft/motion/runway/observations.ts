@@ -32,6 +32,8 @@ const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
 const CONSISTENT = 2;
 const STANDS_KMH = 10;
 const TAXIES_KMH = 70;
+/** Who is in line and would stand so soon, if he slowed down as before, doesn't roll on. */
+const STOPS_WITHIN_S = 12;
 
 /** Takes in the reports since the last call. */
 export function updateLifecycleEvidence(
@@ -75,7 +77,7 @@ function count(
   const course = sampleYaw(fix, bearing);
   const aligned = course !== null && Math.cos(course - state.runwayFrame.yaw) > IN_LINE;
 
-  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isHolding(previous, fix);
+  state.held = state.kind === 'departure' && MAY_HOLD.has(state.phase) && isHolding(previous, fix, aligned);
   if (state.held) {
     if (state.phase !== 'entry') enterPhase(state, 'align');
     state.brakes = 0;
@@ -94,9 +96,13 @@ function count(
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
 
-/** Lined up and waiting for its clearance: no take-off has begun, so none is broken off. */
-const isHolding = (previous: ObservationSample, { on_ground, speed_kmh }: ObservationSample): boolean =>
-  on_ground === true && (speed_kmh ?? Infinity) < STANDS_KMH && (previous.speed_kmh ?? Infinity) < TAXIES_KMH;
+/** Lined up and waiting for its clearance, or about to: no take-off has begun, so none is broken off. */
+function isHolding(previous: ObservationSample, fix: ObservationSample, aligned: boolean): boolean {
+  const [before, speed] = [previous.speed_kmh ?? Infinity, fix.speed_kmh ?? Infinity];
+  if (!fix.on_ground || !(before < TAXIES_KMH)) return false;
+  const lostPerS = (before - speed) / (fix.observed_at - previous.observed_at);
+  return speed < STANDS_KMH || (aligned && speed < lostPerS * STOPS_WITHIN_S);
+}
 
 /** The model climbs so that it meets the reports. */
 function setClimbGoals(
