@@ -1,12 +1,13 @@
 import type { AirportCode } from '../../../app/src/core/capabilities';
 import { AIRCRAFT_DATABASE, POSITION_SOURCES } from '../../../app/src/core/sources';
+import { isOfToday } from '../../../app/src/flights/flight-day';
 import type { Flight } from '../flight';
 import { airfieldOf } from '../movement/airfield';
 import { overflightsAround } from '../movement/overflights';
 import { type Fix, fixesBefore, idleTransponderOf, type Transponder, transponderOf } from '../movement/reports';
 import { AIRLINES } from '../places';
 import { apart, latitudeOf, longitudeOf } from '../region';
-import { dateAt, MINUTE } from '../taipei';
+import { MINUTE } from '../taipei';
 import { SEEN_PARKED_S } from '../timetable/reservations';
 import { flightsAround } from '../world';
 import { boardEntries, rowOf } from './board';
@@ -157,8 +158,7 @@ function observation(icao: AirportCode, { transponder, fixes }: Heard, now: numb
 function flightNow({ flight, isIdle }: Transponder, now: number): Flight | undefined {
   if (isIdle) return undefined;
   if (!flight || now < flight.end + SEEN_PARKED_S.afterArrival) return flight;
-  // after midnight its code means another flight
-  return now < flight.end + CREW_LEAVES_S && dateAt(now) === dateAt(flight.end) ? flight : undefined;
+  return now < flight.end + CREW_LEAVES_S ? flight : undefined;
 }
 
 function identityOf(transponder: Transponder, now: number) {
@@ -184,7 +184,7 @@ function candidatesOf(icao: AirportCode, transponder: Transponder, now: number) 
   if (!flight) return [];
   return boardEntries(icao, flight.service, flight)
     .map((entry) => rowOf(entry, now))
-    .filter(({ date }) => date === dateAt(now));
+    .filter((row) => isOfToday(row, now * 1000));
 }
 
 const TAICHUNG = { south: 24.05, north: 24.5, west: 120.35, east: 120.85, rows: 64 };
