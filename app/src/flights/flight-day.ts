@@ -19,6 +19,12 @@ export const serviceDate = (row: ScheduleRow): string | undefined => row.date ||
 
 export const serviceEventTime = (row: ScheduleRow): string | undefined => row.actual || row.estimated || row.scheduled;
 
+/** The service's day where the flight leaves or lands on another: a ticket names it, and tonight's of the same code may be near. */
+export function otherServiceDate(row: ScheduleRow): string {
+  const at = eventMs(row);
+  return row.date && !Number.isNaN(at) && row.date !== taipeiDate(at) ? row.date : '';
+}
+
 const clockMs = (day: string | undefined, clock: string | undefined): number =>
   day && isClockText(clock) ? parseTaipeiTime(`${day}T${clock}`) * 1000 : Number.NaN;
 

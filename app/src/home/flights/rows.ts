@@ -1,9 +1,17 @@
-import { parseTaipeiTime, taipeiDate, taipeiOtherDay, taipeiTimeFormat } from '../../core/taipei-time';
+import { parseTaipeiTime, taipeiOtherDay, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { type ScheduleFreshness, type ScheduleState, scheduleFreshness } from '../../flights/boards';
 import { flightKind } from '../../flights/flight-codes';
-import { eventMs, isOfToday, isOnDay, isOnTodaysList, scheduledMs, serviceEventTime } from '../../flights/flight-day';
+import {
+  eventMs,
+  isOfToday,
+  isOnDay,
+  isOnTodaysList,
+  otherServiceDate,
+  scheduledMs,
+  serviceEventTime,
+} from '../../flights/flight-day';
 import { routePlaceMarkup } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
 import {
@@ -131,11 +139,9 @@ function timeMarkup(row: ScheduleRow, clockOnly: boolean, now: number): string {
   return `<time datetime="${escapeHtml(time)}">${dayMarkup}${clockOf(time)}</time>`;
 }
 
-/** Of a flight that leaves or lands on another day than planned. A ticket names the service's day. */
 export function serviceDateMarkup(row: ScheduleRow): string {
-  const at = eventMs(row);
-  const isMoved = row.date && !Number.isNaN(at) && row.date !== taipeiDate(at);
-  return isMoved ? `<span class="home-flight-codeshares">服務日期 ${escapeHtml(row.date)}</span>` : '';
+  const date = otherServiceDate(row);
+  return date && `<span class="home-flight-codeshares">服務日期 ${escapeHtml(date)}</span>`;
 }
 
 const carrierMarkup = (row: ScheduleRow): string =>

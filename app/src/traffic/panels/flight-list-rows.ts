@@ -2,6 +2,7 @@ import { isNumber } from '../../aircraft/motion/motion-units';
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
+import { otherServiceDate } from '../../flights/flight-day';
 import { flightLabel, routePlaceMarkup } from '../../flights/flight-identity';
 import { type SchedulePayload, type ScheduleRow, UNKNOWN_AIRLINE } from '../../flights/schedule-payload';
 import { drawnSpeed, type TrafficAircraft } from '../fleet/traffic-aircraft';
@@ -199,6 +200,7 @@ function scheduleContent({ data, capabilities, getSchedule, now }: TrafficView):
 
 function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, hasGatesApart = false): string {
   const others = (row.aliases ?? []).filter((alias) => alias !== row.code);
+  const serviceDate = otherServiceDate(row);
   const places = [
     routeClassLabel(row),
     row.kind === 'departure' ? '出境' : '入境',
@@ -211,6 +213,7 @@ function scheduleRow(row: ScheduleRow, schedule: SchedulePayload | undefined, ha
     routePlaceMarkup(row, { prefix: directionPrefix(row) }),
     airlineLine(row),
     others.length ? small(`聯營航班 ${others.join(' · ')}`) : '',
+    serviceDate && small(`服務日期 ${serviceDate}`),
     small(places.filter(Boolean).join(' · ')),
   ];
   return `<button type="button" class="flight-row" data-schedule="${escapeHtml(serviceIdOf(row))}">${tailBadgeMarkup(row)}<span class="flight-row-main">${lines.join('')}${statusMarkup(row, schedule)}</span>${scheduleTimeCell(row, schedule)}</button>`;
