@@ -115,14 +115,17 @@ test('after a pause, or a long stall, layers are told how long it was before the
   expect(log).toEqual([0.01, 'away 600', 0, 'away 6', 0, 0.016]);
 });
 
-test('what moves goes on through a halt of some seconds while somebody watches', () => {
+test('what moves goes on through a halt of some seconds while somebody watches, and through a look away of two', () => {
   const log: unknown[] = [];
   const traffic = { resume: () => log.push('away'), update: (dt: number) => log.push(dt), updateLabels() {} };
   const { frame, loop } = openFrameLoop({ traffic });
   for (const at of [16, 2516]) frame(at);
   expect(log.splice(0)).toEqual([0.016, ...Array(25).fill(0.1)]);
+  loop.resume(2);
+  frame(4516);
+  expect(log.splice(0)).toEqual(Array(20).fill(0.1));
   loop.resume(2.5);
-  frame(2532);
+  frame(4532);
   expect(log[0]).toBe('away');
 });
 

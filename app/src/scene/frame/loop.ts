@@ -376,8 +376,9 @@ export function createFrameLoop({
       }
       invalidateLabels(); // those of objects that were never drawn stand in a wrong place
     },
-    /** Somebody looks again after so many seconds: time goes on from now. */
+    /** Somebody looks again after so many seconds: time goes on from now, or after a moment from where it was. */
     resume(seconds: number): void {
+      if (seconds <= PAUSE_S.unseen) return;
       awayS = seconds;
       restart(clock());
     },
