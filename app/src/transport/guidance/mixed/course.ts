@@ -16,6 +16,7 @@ import type { PlannedRide } from '../planned-way';
 /** One mixed journey under guidance, and what follows from it. */
 
 const AT_THE_STOP_M = 150;
+const ENTRANCES_M = 250; // of a big station, from its platforms
 
 type MixedPhase = Exclude<GuidancePhase, 'walking'>;
 
@@ -43,6 +44,8 @@ export type Course = {
   gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
   overshot: boolean;
   lastReliableFix: PositionFix | null;
+  /** The last of these around a stop where the next ride was awaited. */
+  lastFixAtStop: PositionFix | null;
   /** Tells of the last change that the guidance made by itself. */
   message: string;
   dueReminder: DueReminder | null;
@@ -62,6 +65,7 @@ export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey'
   gpsStatus: '',
   overshot: false,
   lastReliableFix: null,
+  lastFixAtStop: null,
   message: '',
   dueReminder: null,
   replanTries: 0,
@@ -85,14 +89,21 @@ export function phaseOf(course: Course): MixedPhase {
   return isRideLeg(leg) && course.boarded ? 'riding' : 'waiting';
 }
 
+/** `goneM`: they may have moved so far. */
+export const isAroundStop = (ride: JourneyLeg, { coords }: PositionFix, goneM = 0): boolean =>
+  haversineMeters(coords, ride.from) < ENTRANCES_M + goneM;
+
 const DETOUR = 1.5; // nearly all metros, between their stations
+const BUS_MPS = 6.5; // with its halts, where it is fast: a ride that takes longer goes round about
 
 export const plannedRides = (course: Course): PlannedRide[] =>
   legsOf(course).flatMap((leg, ride) => {
     if (!isRideLeg(leg)) return [];
     const segment = networkSegmentForLeg(leg);
     const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
-    return { ride, line, detour: DETOUR, seconds: leg.duration_seconds };
+    const seconds = leg.duration_seconds;
+    const detour = segment ? DETOUR : Math.max(DETOUR, (BUS_MPS * seconds) / haversineMeters(leg.from, leg.to));
+    return { ride, line, detour, seconds };
   });
 
 export type NextRide = { index: number; leg: JourneyLeg };

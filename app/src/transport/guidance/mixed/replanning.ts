@@ -1,6 +1,5 @@
 import { FIX_AGE_MS } from '../../../core/geo-frame';
 import { fields, isFiniteNumber } from '../../../core/shape';
-import { haversineMeters } from '../../../flights/geo-helpers';
 import type { GuidanceNotices } from '../../../journeys/guidance/notices';
 import { isGuidanceFix } from '../../../journeys/guidance/progress-detector';
 import type { JourneyAlternative, JourneyLeg, JourneyPreview } from '../../../journeys/routes/journey-answers';
@@ -9,10 +8,10 @@ import { instantOf } from '../../../journeys/transit/clock';
 import { isRideLeg } from '../../../journeys/transit/identity';
 import { isSeen } from '../../../runtime/page/sight';
 import type { MixedGuidanceOptions } from '../../page/parts';
-import { type Course, firstRideFrom, legOf, noticeKeyOf, phaseOf } from './course';
+import { WALK_MPS } from '../whereabouts';
+import { type Course, firstRideFrom, isAroundStop, legOf, noticeKeyOf, phaseOf } from './course';
 
 const MISSED_AFTER_MS = 120_000;
-const ENTRANCES_M = 250; // of a big station, from its platforms
 const REST_MS = 120_000;
 const MOST_TRIES = 3;
 
@@ -28,9 +27,18 @@ const departureOf = (ride: JourneyLeg | undefined): number => instantOf(ride?.sc
 const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolean =>
   departureOf(legs.find(isRideLeg)) > now + summary.walk_seconds * 1000;
 
-/** Who was last heard around the stop, and is silent since, may well sit in an underground train. */
-const mayHaveBoarded = ({ lastReliableFix: fix }: Course, ride: JourneyLeg, now: number): boolean =>
-  fix !== null && now - fix.timestamp > FIX_AGE_MS.most && haversineMeters(fix.coords, ride.from) < ENTRANCES_M;
+/**
+ * Who is silent may have got to the stop since, and sit in an underground train. Who was at the stop, and is no farther away
+ * than on foot, may sit in a bus that has hardly got ahead.
+ */
+function mayHaveBoarded({ lastReliableFix: fix, lastFixAtStop }: Course, ride: JourneyLeg, now: number): boolean {
+  if (!fix) return false;
+  const isSilent = now - fix.timestamp > FIX_AGE_MS.most;
+  const wasAtStop = lastFixAtStop !== null && lastFixAtStop !== fix && isAroundStop(ride, lastFixAtStop);
+  if (!isSilent && !wasAtStop) return false;
+  const goneMs = now - (isSilent ? fix : lastFixAtStop!).timestamp;
+  return isAroundStop(ride, fix, (WALK_MPS * goneMs) / 1000);
+}
 
 function hasMissedRide(course: Course, now: number): boolean {
   const ride = firstRideFrom(course, course.leg);
