@@ -1,3 +1,4 @@
+import { untilPictureTurn } from '../../runtime/page/picture-turn';
 import { onSight } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
@@ -48,6 +49,7 @@ export function bindAirportCards({
   const mapAirports = [...document.querySelectorAll<SVGElement>('[data-map-airport], [data-upcoming-airport]')];
 
   let current: HTMLElement | undefined;
+  let hasPhotos = false;
   let frame = 0;
   let drag: { pointer: number; x: number; scroll: number; moved: boolean } | undefined;
   let suppressClick = false;
@@ -71,7 +73,7 @@ export function bindAirportCards({
 
   function select(card: HTMLElement): void {
     current = card;
-    photos.select(card);
+    if (hasPhotos) photos.select(card);
     ticks.move(cards.indexOf(card));
     for (const one of cards) {
       one.classList.toggle('is-current', one === card);
@@ -213,6 +215,10 @@ export function bindAirportCards({
   if (picture) mapMotion.observe(picture, { attributes: true, attributeFilter: ['viewBox'] });
   void document.fonts?.ready.then(schedule);
   schedule();
+  void untilPictureTurn('map').then(() => {
+    hasPhotos = !disposed;
+    if (hasPhotos && current) photos.select(current);
+  });
 
   function dispose(): void {
     disposed = true;

@@ -1,4 +1,5 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { untilPictureTurn } from '../../runtime/page/picture-turn';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
@@ -18,6 +19,12 @@ const READY_CLASS = 'app-home-relief-ready';
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
   Math.min(MOST_PIXELS_PER_PX, deviceRatio, Math.sqrt(MOST_PIXELS / (width * height)));
 
+/** Their addresses wait in the markup, as the browser would load them before anything that one sees. */
+function showVectorPictures(): void {
+  for (const image of document.querySelectorAll<SVGImageElement>('image[data-href]'))
+    image.setAttribute('href', image.dataset['href']!);
+}
+
 /**
  * Draws what lies under the island map's lines and names into a canvas. The vector map's own layers show until then,
  * and again when the canvas fails.
@@ -27,14 +34,16 @@ export function bindHomeRelief(): void {
   const view = findIslandView(document);
   const outline = document.getElementById('regional-land')?.getAttribute('d');
   const coastline = document.querySelector<SVGGraphicsElement>('.coastline');
-  if (!view || !outline || !coastline || typeof Path2D === 'undefined') return;
-  const { island, picture: map, extent } = view;
-
   const canvas = document.createElement('canvas');
   canvas.id = 'app-home-relief';
   canvas.setAttribute('aria-hidden', 'true');
   const context = canvas.getContext('2d', { alpha: false });
-  if (!context) return;
+  if (!view || !outline || !coastline || !context || typeof Path2D === 'undefined') {
+    showVectorPictures();
+    return;
+  }
+  const { island, picture: map, extent } = view;
+
   island.prepend(canvas);
   let painter: ReturnType<typeof createMapPainter> | undefined;
   let landBox: ViewBox | undefined;
@@ -160,11 +169,24 @@ export function bindHomeRelief(): void {
     if (disposed) return;
     console.warn('The map keeps its vector layers', cause);
     dispose();
+    showVectorPictures();
     root.dataset['appHomeRelief'] = 'fallback';
   }
 
-  loadMapPictures().then((loaded) => {
-    pictures = loaded;
-    request();
-  }, giveUp);
+  async function load(): Promise<void> {
+    if (disposed || pictures) return;
+    try {
+      pictures = await loadMapPictures();
+      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // the first look finds them until all is painted
+      request();
+    } catch (cause) {
+      if (disposed) return;
+      console.warn('The map keeps its vector layers for now', cause);
+      showVectorPictures();
+      setReady(false);
+      window.addEventListener('online', load, { once: true, signal });
+      document.addEventListener('airport-home-page-change', load, { once: true, signal });
+    }
+  }
+  void untilPictureTurn('map').then(load);
 }

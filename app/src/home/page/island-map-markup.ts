@@ -97,10 +97,10 @@ export const renderIslandPicture = (): string => `<svg
           ${twilight('map-sunset-fill', [-250, 800], [0, 260])}
           ${twilight('map-sunrise-fill', [800, -250], [0, 260])}
         </defs>
-        <image class="map-ocean" href="/static/data/regional-ocean.webp" ${FULL} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
+        <image class="map-ocean" data-href="/static/data/regional-ocean.webp" ${FULL} preserveAspectRatio="none" mask="url(#map-sea-mask)" />
         <use class="coastline" href="#regional-land" />
-        <image class="map-terrain" href="/static/data/regional-relief.webp" ${FULL} preserveAspectRatio="none" clip-path="url(#map-land-clip)" />
-        <image class="map-night" href="/static/data/regional-night.webp" ${FULL} preserveAspectRatio="none" />
+        <image class="map-terrain" data-href="/static/data/regional-relief.webp" ${FULL} preserveAspectRatio="none" clip-path="url(#map-land-clip)" />
+        <image class="map-night" data-href="/static/data/regional-night.webp" ${FULL} preserveAspectRatio="none" />
         <rect class="map-twilight" ${FULL} />
         <rect class="map-weather-shade" ${FULL} fill="#152b3d" />
         <g class="map-names" aria-hidden="true">

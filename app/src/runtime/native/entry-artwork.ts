@@ -1,6 +1,8 @@
 import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
-import { PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
+import { LOADING_LOGO, PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
+import { untilPictureTurn } from '../page/picture-turn';
 
+const FIRST_LAYER = '[data-loading-layer]';
 const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
   AIRPORT_CODES.map((icao: AirportCode) => [icao, renderLoadingScreen(icao)]),
 );
@@ -19,15 +21,17 @@ export function createAirportEntryArtwork({
   isPortrait = () => matchMedia(PORTRAIT_SCREEN).matches,
 }: EntryArtworkOptions = {}) {
   const templates = new Map<string, DocumentFragment>();
-  const preloaded: HTMLImageElement[] = [];
+  /** Of each airport's screen. */
+  const pictures = new Map<string, string>();
+  const preloaded = new Map<string, HTMLImageElement>();
   let shown: { dialog: HTMLDialogElement; token: string } | null = null;
 
-  function preload(source: string | null | undefined): void {
-    if (!source || preloaded.some((image) => image.getAttribute('src') === source)) return;
+  function preload(source: string): void {
+    if (preloaded.has(source)) return;
     const image = document.createElement('img');
     image.src = source;
-    image.decode?.().catch(() => undefined); // the dialog then shows whatever has loaded
-    preloaded.push(image);
+    image.decode?.().catch(() => undefined); // the dialog then loads it itself
+    preloaded.set(source, image);
   }
 
   const portrait = isPortrait();
@@ -35,13 +39,22 @@ export function createAirportEntryArtwork({
     const template = document.createElement('template');
     template.innerHTML = markup;
     templates.set(icao, template.content);
-    const layer = template.content.querySelector('[data-loading-layer]');
-    preload(
-      portrait
-        ? layer?.querySelector('source')?.getAttribute('srcset')
-        : layer?.querySelector('img')?.getAttribute('src'),
+    const layer = template.content.querySelector(FIRST_LAYER)!;
+    const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
+    pictures.set(icao, source!);
+  }
+  void untilPictureTurn().then(() => {
+    if (templates.size) for (const source of [...pictures.values(), LOADING_LOGO]) preload(source);
+  });
+
+  /** A picture that is still on its way fades in once it is whole. */
+  function fadeIn(layer: Element): void {
+    layer.classList.remove('is-active');
+    const image = layer.querySelector('img')!;
+    image.decode?.().then(
+      () => layer.classList.add('is-active'),
+      () => undefined, // the colours behind it will do
     );
-    preload(template.content.querySelector('.loading-logo')?.getAttribute('src'));
   }
 
   /** Without a token whatever is shown goes; with one only the artwork of that entry. */
@@ -68,6 +81,7 @@ export function createAirportEntryArtwork({
       event.preventDefault();
       onBack(token);
     });
+    if (!preloaded.get(pictures.get(airport)!)?.naturalWidth) fadeIn(dialog.querySelector(FIRST_LAYER)!);
     document.body.append(dialog);
     dialog.showModal();
     shown = { dialog, token };
@@ -75,7 +89,7 @@ export function createAirportEntryArtwork({
 
   function dispose(): void {
     hide();
-    preloaded.length = 0;
+    preloaded.clear();
     templates.clear();
   }
 

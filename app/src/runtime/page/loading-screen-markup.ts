@@ -21,6 +21,8 @@ export const portraitPicture = (scene: string): string =>
     ? '/static/loading/gate-portrait.png?v=2'
     : `/static/loading/${scene}-portrait.webp?v=${version(scene)}`;
 
+export const LOADING_LOGO = '/static/brand/quillbay-stacked-white.svg?v=1';
+
 /** The loading screen of an airport page, which the home page shows too while it prepares the airport's package. */
 export function renderLoadingScreen(icao: AirportCode, steps = ''): string {
   const { scene, title } = LOADING_SCREENS[icao];
@@ -33,7 +35,7 @@ export function renderLoadingScreen(icao: AirportCode, steps = ''): string {
         <picture data-loading-layer><source media="${PORTRAIT_SCREEN}" /><img alt="" decoding="async" /></picture>
       </div>
       <div class="loading-content">
-        <img class="loading-logo" src="/static/brand/quillbay-stacked-white.svg?v=1" width="2159" height="778" alt="Quillbay" />
+        <img class="loading-logo" src="${LOADING_LOGO}" width="2159" height="778" alt="Quillbay" />
         <h1 class="loading-title">${title}</h1>
         <p id="loading-message" class="loading-message" role="status">載入地理輪廓與外觀模型…</p>
         <div class="loading-progress" aria-hidden="true"><i></i></div>${steps}
