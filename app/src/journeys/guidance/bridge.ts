@@ -88,14 +88,14 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     if (signature !== walkSignature) {
       walkSignature = signature;
       keepRoute(key, null);
-      if (active && walk)
-        void walks.get(walk, revision).then((route) => {
-          if (!route || signature !== walkSignature) return;
-          keepRoute(key, route);
-          document.dispatchEvent(new Event('airport-guidance-road-route'));
-          syncGuidanceMonitoring();
-        });
     }
+    if (active && walk && !walkingRoute)
+      void walks.get(walk, revision).then((route) => {
+        if (!route || walkingRoute || signature !== walkSignature) return;
+        keepRoute(key, route);
+        document.dispatchEvent(new Event('airport-guidance-road-route'));
+        syncGuidanceMonitoring();
+      });
     plugin.guidanceMonitoring({ ...request, walkingRoute }).catch(report);
   }
 
