@@ -1,5 +1,6 @@
 import { BoxGeometry, Mesh } from 'three';
 import { beforeAll, describe, expect, test } from 'vitest';
+import { createGroundPlanner } from '../../../app/src/aircraft/motion/ground/planner';
 import { createTaxiMotion } from '../../../app/src/aircraft/motion/ground/taxi-motion';
 import { aircraftFootprint, createMovingFootprint } from '../../../app/src/aircraft/placement/footprints';
 import { distance } from '../../../app/src/core/plan';
@@ -15,6 +16,7 @@ import {
 } from '../../../app/src/ground/kaohsiung/routes/stand-joins';
 import { kaohsiungTaxiwaysFor } from '../../../app/src/ground/kaohsiung/routes/type-planners';
 import { kaohsiungServiceFootprint } from '../../../app/src/ground/services/service-clearance';
+import { createDeparturePreparation } from '../../../app/src/traffic/stands/departure-preparation';
 import { buildKaohsiungApron, type KaohsiungApron } from './apron';
 import { planGroundCycle } from './ground-cycle';
 import { buildKaohsiungData } from './kaohsiung';
@@ -117,6 +119,23 @@ describe('the routes', () => {
     expect(reasons).toEqual(Array(14).fill(null));
     expect(departures.routeSteps('B738', '12')).toBeNull();
     expect(departures.candidate('A359', '12').reason).toBe('unreviewed-model');
+  });
+
+  test('an airliner and a turboprop can leave every gate, and so can the crew that has pushed them back', () => {
+    const { data, layout } = apron;
+    const routes = createGroundPlanner({ data, standLayout: layout, modelFor: () => '', staticPreparation: true });
+    const preparation = createDeparturePreparation({ data, standLayout: layout, routes, aircraft: () => [] });
+    const gates = data.features.filter(({ kind }) => kind === 'gate');
+    const shut = gates.flatMap(({ ref, candidate_stands: [stand] = [] }) =>
+      ['A320', 'AT76'].flatMap((model) => {
+        const fit = layout.place(model, standOf(stand))!;
+        let job = preparation.checkedStand(model, fit);
+        for (; job === null; job = preparation.checkedStand(model, fit)) preparation.advance();
+        return job ? [] : [`${model} at ${ref}`];
+      }),
+    );
+    expect(gates.map(({ ref }) => ref)).toEqual(expect.arrayContaining(['4', '12', '17', '21', '32']));
+    expect(shut).toEqual([]);
   });
 
   test('jets lack one link of the lane between the piers', () => {

@@ -1,5 +1,6 @@
 import type { KaohsiungFeature, KaohsiungSceneData } from '../../../app/src/airports/kaohsiung/scene-data';
 import { kaohsiungSurroundingsData } from '../../../app/src/airports/kaohsiung/surroundings/surroundings-table';
+import type { PlanPoint } from '../../../app/src/core/plan';
 import { leaveRoomForHouses } from '../../surroundings/street-room';
 import { type AirportPlan, type BuiltAirport, buildAirport } from '../build-airport';
 import { closedBuildings } from '../named-buildings';
@@ -11,11 +12,15 @@ import { MODEL_WINDOW } from './extent';
 import { detailFacility, furtherFacilities } from './facilities';
 import { INTERNATIONAL_TERMINAL, TERMINAL_REVISIONS } from './international-terminal';
 import { isLandside, readAirportRoads, toSceneRoad } from './roads';
-import { kaohsiungStands } from './stands';
+import { DOMESTIC_GATES, kaohsiungStands } from './stands';
 import { kaohsiungTaxiways, kaohsiungWays } from './taxiways';
 import { readAirportWater } from './water';
 
-const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: ['4', '5', '6', '7', '8', '12', '13'] };
+const CONTACT = { INTERNATIONAL: range(21, 32), DOMESTIC: DOMESTIC_GATES };
+
+// The map leaves grass between the apron and the end of the lane onto which whoever stands there is pushed back.
+// biome-ignore format: one outline
+const BEHIND_STAND_32: PlanPoint[] = [[-1279, 530], [-1240, 530], [-1242, 578], [-1280, 578]];
 
 const TERMINALS: Record<string, Partial<KaohsiungFeature>> = { INT: INTERNATIONAL_TERMINAL, DOM: DOMESTIC_TERMINAL };
 
@@ -25,6 +30,7 @@ const plan: AirportPlan = {
   shortName: '高雄機場',
   note: '機場平面依 2021 年 10 月 OpenStreetMap；停機位、空橋、登機門對應與多數建築高度為估計。',
   taxiways: kaohsiungTaxiways,
+  aprons: [BEHIND_STAND_32],
   ways: kaohsiungWays,
   runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
   buildings: [

@@ -10,6 +10,8 @@ const ANY: RouteType[] = ['international', 'domestic'];
 const NARROW = 'A321';
 const LONG_NARROW = 'B38M'; // as long as a 737-800, and a little wider
 
+export const DOMESTIC_GATES = ['4', '12', '13', '14', '15', '16', '17'];
+
 type Place = readonly [ref: string, x: number, z: number, largest?: string];
 
 const stands = (facing: PlanPoint, routes: readonly RouteType[], places: readonly Place[], bridgeFrom?: number) =>
@@ -54,8 +56,8 @@ export const kaohsiungStands: readonly StandRow[] = [
     ['international'],
     [
       ['27', -1096, 418],
-      ['28', -1097, 478],
-      ['29', -1098, 524],
+      ['28', -1097, 476],
+      ['29', -1098, 518],
     ],
     FROM_PIER_M,
   ),
@@ -80,11 +82,21 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['36', -1480, 406],
     ],
   ),
-  // The domestic terminal's fingers are walkways on the ground: it has no bridges.
+  // The domestic terminal has as many fingers as the airport's boards name gates. They are walkways on the ground: it has
+  // no bridges. Which of them is which gate is an estimate.
   {
-    refs: ['4', '5', '6', '7', '8', '12', '13'],
+    refs: DOMESTIC_GATES,
     from: [-694, 590],
     to: [-440, 598],
+    facing: SOUTH,
+    largest: NARROW,
+    routes: ['domestic'],
+  },
+  // In the middle of the domestic apron.
+  {
+    refs: ['5', '6', '7', '8', 'D1', 'D2'],
+    from: [-675, 425],
+    to: [-470, 432],
     facing: SOUTH,
     largest: NARROW,
     routes: ['domestic'],
@@ -94,19 +106,10 @@ export const kaohsiungStands: readonly StandRow[] = [
     EAST,
     ['domestic'],
     [
-      ['14', -346, 402],
-      ['15', -346, 361],
+      ['D3', -346, 402],
+      ['D4', -346, 361],
     ],
   ),
-  // In the middle of the domestic apron.
-  {
-    refs: ['D1', 'D2', 'D3', 'D4', 'D5', 'D6'],
-    from: [-675, 425],
-    to: [-470, 432],
-    facing: SOUTH,
-    largest: NARROW,
-    routes: ['domestic'],
-  },
   // The northern aprons.
   ...stands(SOUTH, ANY, [
     ['511', -510, 292, 'B77W'],
