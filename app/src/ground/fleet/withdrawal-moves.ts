@@ -9,8 +9,8 @@ import {
   referencePose,
 } from '../routing/aircraft-clearance';
 import { createEscapeSearch } from '../routing/escape-search';
+import { createExitSearch } from '../routing/exit-search';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
-import { createSteeringSearch } from '../routing/steering-search';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
@@ -205,8 +205,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.blockedTime = 0;
     record.searchVersion = version;
     const drawsAhead = bentTrainTest(record.object, canPoint && ((point) => canPoint(point, record)));
-    record.search = createSteeringSearch({
+    record.search = createExitSearch({
       ...pose,
+      canPoint: (point) => (canPoint ? canPoint(point, record) : canMove(point, pose.yaw, record, true)),
       direction: record.direction,
       reverseTurns: !isTrain,
       canMove: (point, yaw) =>

@@ -240,7 +240,7 @@ export function createFleetRouteSearch({
     const approach = [-gear, gear]
       .map((way) => offsetPose(to, way * lead))
       .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
-    const guide = createRouteGuide(from.point, (approach ?? to).point, canPoint);
+    const guide = createRouteGuide(from.point, [(approach ?? to).point], canPoint);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;

@@ -3,7 +3,7 @@ import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsMeet } from './plan-cells';
 import { latticeKey, NEIGHBOURS } from './search';
 
-/** How far it is to a goal round what is in the way, headings aside. It keeps a search out of dead ends. */
+/** How far it is to the nearest goal round what is in the way, headings aside. It keeps a search out of dead ends. */
 export type RouteGuide = {
   /** Works on; true when it knows enough for a search from the origin. */
   prepare(): boolean;
@@ -21,17 +21,18 @@ const TOLL = { blocked: 25, besideBlocked: 2 };
 
 export function createRouteGuide(
   origin: PlanPoint,
-  goal: PlanPoint,
+  goals: readonly PlanPoint[],
   canPoint: (point: PlanPoint) => boolean,
 ): RouteGuide {
-  const bounds = boundsOf([origin, goal], AROUND_M);
+  const [goal] = goals;
+  const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
   const costs = new Map<number, number>();
   const free = new Map<number, boolean>();
   const probe: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let known = 0;
-  queue(0, 0, 0);
+  for (const [x, z] of goals) queue(Math.round((x - goal[0]) / CELL_M), Math.round((z - goal[1]) / CELL_M), 0);
 
   function queue(column: number, row: number, cost: number): void {
     costs.set(latticeKey(column, row), cost);

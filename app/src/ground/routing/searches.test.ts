@@ -3,9 +3,11 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import { headingTo } from '../vehicles/motion';
+import { distanceToAircraft } from './aircraft-clearance';
 import { newBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { createDispatchRouting } from './dispatch-routing';
 import { createEscapeSearch } from './escape-search';
+import { createExitSearch } from './exit-search';
 import { createFleetRouteSearch } from './fleet-route-search';
 import type { MoveTest, PathSearch } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -71,6 +73,18 @@ test('a vehicle backs out of a dead end, in a straight line where it may not tur
   const { path } = finished(createSteeringSearch({ ...start, canMove, clearance, reverseTurns: false }));
   expectDrivable(path!, 15);
   expect(clearance(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
+});
+
+test('a tug between a pier and an aircraft comes past that to the one way off the apron', () => {
+  const canMove = ([x, z]: PlanPoint) => x < -2 && x > -110 && ((z > -75 && z < 100) || x < -95);
+  const aircraft: GroundPose = { point: [-45, 0], yaw: 0 };
+  const fromAircraft = (point: PlanPoint) => distanceToAircraft(point, aircraft, { length: 44, span: 36 });
+  const options = { ...start, point: [-8, 0] as const, canMove, canPoint: canMove, clearance: fromAircraft };
+  const { path, expanded } = finished(createExitSearch(options));
+  expectDrivable(path!, 15);
+  expect(path!.every(({ point }) => canMove(point))).toBe(true);
+  expect(fromAircraft(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
+  expect(expanded).toBeLessThan(1000);
 });
 
 test('a walker meets no wall on his way, however thin it is', () => {

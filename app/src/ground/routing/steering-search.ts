@@ -18,7 +18,7 @@ import {
 
 export type SteeringSearch = PathSearch;
 
-type SteeringSearchOptions = {
+export type SteeringSearchOptions = {
   point: PlanPoint;
   yaw: number;
   /** The gear at the start: 1 forward, −1 reverse. */
@@ -36,7 +36,7 @@ type SteeringSearchOptions = {
   guidance?: {
     distanceFrom(point: PlanPoint): number;
     /** A way from a pose right onto the target, where there is one. */
-    shortcutFrom(pose: GroundPose): GroundPose[] | null;
+    shortcutFrom?(pose: GroundPose): GroundPose[] | null;
     /** Metres in the other gear count for more. */
     gear: number;
   };
@@ -119,7 +119,7 @@ export function createSteeringSearch({
     search.expanded++;
     if (target ? reaches(node, target) : clearance(node.point) >= GOAL.clearM)
       return finishSearch(search, pathTo(node));
-    const shortcut = guidance?.shortcutFrom(node);
+    const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));
     for (const length of ARCS_M) if (expand(node, length)) return;
   }

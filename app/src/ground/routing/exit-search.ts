@@ -1,0 +1,61 @@
+import type { PlanPoint } from '../../core/plan';
+import { createRouteGuide } from './route-guide';
+import {
+  createPathSearch,
+  FRAME_ITERATIONS,
+  finishSearch,
+  type PathSearch,
+  pageClock,
+  SEARCH_RADIUS_M,
+} from './search';
+import { createSteeringSearch, type SteeringSearchOptions } from './steering-search';
+
+type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'minTurnRadius'> & {
+  clearance(point: PlanPoint): number;
+  /** A cheaper test, of a point alone. */
+  canPoint(point: PlanPoint): boolean;
+};
+
+/** Just beyond where a steering search ends: farther out, it would be led past ends that it can reach. */
+const OUTSIDE_M = 104;
+const RAYS = 120;
+const SHORTEST_STEP_M = 0.5;
+/** With a guide, a search that goes on longer finds nothing. */
+const MOST_EXPANSIONS = 4000;
+
+/**
+ * A way for a vehicle that leads far enough from an aircraft. The straight distance would mislead it where the way out
+ * begins with a detour: a tug between a pier and the stand before it has to come past the stand.
+ */
+export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
+  const { point, clearance, direction = 1, clock = pageClock } = options;
+  const places = Array.from({ length: RAYS }, (_, ray) => placeOutside((ray * 2 * Math.PI) / RAYS)).filter(canPoint);
+  const guide = createRouteGuide(point, places.length ? places : [point], canPoint);
+  const exact = createSteeringSearch({
+    limit: MOST_EXPANSIONS,
+    ...options,
+    guidance: { distanceFrom: guide.distanceFrom, gear: direction },
+  });
+  const search = createPathSearch(iterate, FRAME_ITERATIONS, clock);
+
+  /** Where a ray from the start leaves the surroundings of the aircraft. */
+  function placeOutside(angle: number): PlanPoint {
+    const [dx, dz] = [Math.cos(angle), Math.sin(angle)];
+    let place = point;
+    for (let away = 0, missing = 0; away < SEARCH_RADIUS_M; away += Math.max(SHORTEST_STEP_M, missing)) {
+      place = [point[0] + dx * away, point[1] + dz * away];
+      missing = OUTSIDE_M - clearance(place);
+      if (missing <= 0) break;
+    }
+    return place;
+  }
+
+  function iterate(): undefined {
+    if (!guide.prepare()) return;
+    exact.step(1);
+    search.expanded = exact.expanded;
+    if (exact.status !== 'pending') finishSearch(search, exact.path);
+  }
+
+  return search;
+}
