@@ -6,11 +6,13 @@ import {
 import type { DepartureRoute, GroundPlanner } from '../../aircraft/motion/ground/planner';
 import {
   type DispatchActorState,
+  type GroundPose,
   planGroundDispatch,
   sampleGroundDispatch,
   serviceActorFootprint,
 } from '../../aircraft/motion/ground/pushback-crew';
 import { createMovingFootprint, type Footprint } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
@@ -45,6 +47,8 @@ export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>
 
 const MOST_CHECKS = 128;
 const CREW_STEP_S = 0.5;
+/** The ground services send them to whichever side is free: beside a lane there may be grass. */
+const EXIT_SIDES = [-1, 1] as const;
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
 const NOBODY: readonly Footprint[] = [];
 
@@ -75,7 +79,12 @@ export function createDeparturePreparation({
     return standLayout.clear(footprintAt(x, z, Math.cos(yaw), -Math.sin(yaw)), occupied);
   }
 
-  function isActorClear({ kind, point, yaw }: DispatchActorState, occupied: readonly Footprint[]): boolean {
+  function isActorClear({ kind, point, yaw, checked }: DispatchActorState, occupied: readonly Footprint[]): boolean {
+    // Who drew up the way knows the walls better: a second opinion on them held aircraft for good.
+    if (checked) {
+      const footprint = serviceActorFootprint({ kind, point, yaw });
+      return !occupied.some((other) => footprintsTouch(footprint, other));
+    }
     if (serviceLayout) {
       const pose = { data, point, yaw, kind, occupied };
       return (
@@ -100,16 +109,21 @@ export function createDeparturePreparation({
     const segments = route && buildDepartureSegments(route).segments;
     if (!segments) return null;
     const { stations } = segments[0];
-    const crew = planGroundDispatch(stations[stations.length - 1], aircraftProfileFor(model));
+    for (const side of EXIT_SIDES) if (yield* canCrewLeave(stations[stations.length - 1], model, side)) return route;
+    return null;
+  }
+
+  function* canCrewLeave(pushed: GroundPose, model: string, exitSide: -1 | 1): Generator<{ phase: string }, boolean> {
+    const crew = planGroundDispatch(pushed, aircraftProfileFor(model), { exitSide });
     for (let time = 0; time <= crew.duration + CREW_STEP_S; time += CREW_STEP_S) {
       const { actors } = sampleGroundDispatch(crew, Math.min(time, crew.duration));
       for (const actor of Object.values(actors)) {
         const clear = isActorClear(actor, NOBODY);
         yield CREW_STEP;
-        if (!clear) return null;
+        if (!clear) return false;
       }
     }
-    return route;
+    return true;
   }
 
   function makeRoom(): boolean {

@@ -17,7 +17,9 @@ type CheckedActorRoute = { stations: readonly GroundPose[]; exitRoute?: unknown 
 
 /** Metres; pairs are [ahead, to the right] in the aircraft's own plan. */
 export type DispatchOptions = {
-  /** A wing walker for each: −1 on the left, 1 on the right. */
+  /** To which side everybody leaves: −1 is the left. */
+  exitSide?: -1 | 1;
+  /** A wing walker for each. */
   crewSides?: readonly (-1 | 1)[];
   /** Where the tug starts, ahead of the nose gear. */
   tugDistance?: number;
@@ -73,6 +75,8 @@ export type DispatchActorState = GroundPose & {
   walkingSpeed: number;
   /** At the end of its route. */
   clear: boolean;
+  /** Its way is proven: only who moves can be in it. */
+  checked: boolean;
   signal: 'hold' | 'salute';
   opacity: number;
   exitRoute?: unknown;
@@ -135,7 +139,8 @@ export function planGroundDispatch(
   origin: GroundPose,
   { length, span }: Pick<AircraftProfile, 'length' | 'span'>,
   {
-    crewSides = [-1],
+    exitSide = -1,
+    crewSides = [exitSide],
     tugDistance = 5.8,
     tugFacingOffset = 0,
     tugStart,
@@ -159,10 +164,10 @@ export function planGroundDispatch(
     ? startOf(origin, tugStart, tugStart.yaw - origin.yaw - tugFacingOffset)
     : [[NOSE_GEAR * length + tugDistance, 0] as PlanPoint];
   const actors: GroundDispatchPlan['actors'] = {
-    tug: walk('tug', [...tugWay, [nose + 13, 0], [nose + 19, -wing - 20]], tugFacingOffset),
+    tug: walk('tug', [...tugWay, [nose + 13, 0], [nose + 19, exitSide * (wing + 20)]], tugFacingOffset),
     marshal: walk('marshal', [
       [nose + marshalOffset[0], marshalOffset[1]],
-      [nose + marshalOffset[0], -wing - 12],
+      [nose + marshalOffset[0], exitSide * (wing + 12)],
     ]),
   };
   for (const side of crewSides) {
@@ -297,7 +302,7 @@ function sampleActor(plan: GroundDispatchPlan, actor: DispatchActor, t: number, 
 
 function createState(plan: GroundDispatchPlan): GroundDispatchState {
   const actors: GroundDispatchState['actors'] = {};
-  for (const [key, { kind, exitRoute }] of Object.entries(plan.actors)) {
+  for (const [key, { kind, exitRoute, checked }] of Object.entries(plan.actors)) {
     actors[key as DispatchActorKey] = {
       point: [0, 0],
       yaw: 0,
@@ -306,6 +311,7 @@ function createState(plan: GroundDispatchPlan): GroundDispatchState {
       speed: 0,
       walkingSpeed: 0,
       clear: false,
+      checked,
       signal: 'hold',
       opacity: 1,
       exitRoute,
