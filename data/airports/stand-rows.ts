@@ -25,7 +25,10 @@ export type StandRow = {
   alternate?: boolean;
 };
 
-/** A lounge or door with the stands whose aircraft board there; the first one is where it stands. */
+/**
+ * A lounge or door with the stands whose aircraft board there; the first one is where it stands. Two that begin with the
+ * same stand share its bridge, which belongs to the first of them.
+ */
 export type GateRow = { ref: string; terminal: string; stands: readonly string[] };
 
 export type PlacedStands = {
@@ -59,10 +62,13 @@ export function placeStands(
       placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
     });
   }
+  const withBridge = new Set<string>();
   for (const { ref, terminal, stands } of gates) {
-    const first = poses.get(stands[0]);
-    if (!first) throw new Error(`Gate ${ref} names the unknown stand ${stands[0]}`);
-    const { pose, row } = first;
+    const unknown = stands.find((stand) => !poses.has(stand));
+    if (unknown) throw new Error(`Gate ${ref} names the unknown stand ${unknown}`);
+    const { pose, row } = poses.get(stands[0])!;
+    const isSecond = withBridge.has(stands[0]);
+    withBridge.add(stands[0]);
     const id = `GATE-${ref}`;
     const toBuilding = row.bridgeFrom ?? 20;
     const gate: SceneFeature = {
@@ -71,13 +77,14 @@ export function placeStands(
       name: `${ref} 登機門`,
       ref,
       terminal,
-      center: besideStop(pose, toBuilding - 1, -BRIDGE_LEFT_M),
+      center: besideStop(pose, toBuilding - 1, (isSecond ? DOORS_APART_M : 0) - BRIDGE_LEFT_M),
       stand: besideStop(pose, -15, 0),
       boarding_type: row.bridgeFrom ? 'bridge' : 'bus',
       candidate_stands: [...stands],
       accuracy: ESTIMATE,
     };
     placed.features.push(gate);
+    if (isSecond) continue;
     placed.parked.push({ gate, ...pose, largest: row.largest });
     if (row.bridgeFrom) {
       placed.bridges.push({
@@ -97,6 +104,7 @@ export function placeStands(
 }
 
 const BRIDGE_LEFT_M = 14;
+const DOORS_APART_M = 20;
 const BRIDGE_RESTS_M = 9; // beside the propellers of a turboprop, and out of the way of those who pass
 const BRIDGE_FLOOR_M = 5.2; // under the roofs of the piers, over the wings of a turboprop
 
