@@ -60,7 +60,8 @@ export function checkGates(
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
   parked.forEach(({ gate, stop, heading, largest }, index) => {
     const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    const neighbours = standing.filter((_, other) => other !== index);
+    // A stand may lie where a gate is planned: never both are in use.
+    const neighbours = standing.filter((_, other) => distance(parked[other].stop, stop) > 0);
     const unpaved = standing[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
     if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
     const hit = firstHit(standing[index], obstacles);

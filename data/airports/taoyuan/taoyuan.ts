@@ -22,7 +22,7 @@ import { taoyuanApronRoads, taoyuanBusLounges, taoyuanBusYards } from './apron-r
 import { taoyuanBuildings } from './buildings';
 import { placeTaoyuanGates } from './gates';
 import { parkingFeatures, taoyuanParking } from './parking';
-import { taoyuanRemoteStands } from './remote-stands';
+import { standsBeforeTerminal3, taoyuanRemoteStands } from './remote-stands';
 import { taoyuanRoads } from './roads';
 import { inScene, rectangle, taoyuanStructures } from './structures';
 import { layTaoyuanSurfaces, taoyuanGaps } from './surface-layout';
@@ -43,7 +43,7 @@ export function buildTaoyuanData(): BuiltAirport {
   const mapped = readBuildings(ICAO).filter(({ center }) => pointInPolygon(grounds, ...center) && !isOnT3Site(center));
   const taxiways = taoyuanTaxiways();
   const gates = placeTaoyuanGates(taxiways);
-  const remote = placeStands(taoyuanRemoteStands, [], taxiways);
+  const remote = placeStands([...taoyuanRemoteStands, ...standsBeforeTerminal3(gates.parked)], [], taxiways);
   const aprons = readAprons(ICAO, (ring) => ring[0][1] < SOUTH_OF_AIRPORT_Z);
   const parking = taoyuanParking(mapped);
   const parked = [...gates.parked, ...remote.parked];
@@ -70,7 +70,7 @@ export function buildTaoyuanData(): BuiltAirport {
     leadIns: stands,
     parked,
     features,
-    yards: taoyuanBusYards(),
+    yards: taoyuanBusYards(parked),
   });
   const data: AirportSceneData = {
     meta: {

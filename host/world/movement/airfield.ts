@@ -140,7 +140,8 @@ function readStands(data: AirportSceneData, line: (points: Polyline) => RegionPo
     return [
       {
         ref: feature.ref!,
-        ...(gate && { gate: gate.ref, terminal: gate.terminal }),
+        ...(gate && { gate: gate.ref }),
+        terminal: gate?.terminal ?? (lounges.length === 1 ? lounges[0].terminal : undefined),
         ...(lounges.length > 0 && { lounges: Object.fromEntries(lounges.map(({ terminal, ref }) => [terminal, ref])) }),
         routes: feature.route_types ?? ['international'],
         byBus: feature.boarding_type !== 'bridge',

@@ -151,11 +151,15 @@ function rankOf(stand: Stand, service: Service, span: number): number {
     (admits(stand, service) ? 0 : WRONG_ROUTE) +
     (stand.gate ? 0 : 4) +
     (stand.byBus ? 2 : 0) +
-    (kind !== 'cargo' && terminal && stand.terminal !== terminal ? 3 : 0) +
+    (kind !== 'cargo' && terminal && !leadsTo(stand, terminal) ? 3 : 0) +
     (stand.span - span) / 100 +
     spread(stand.ref, airline)
   );
 }
+
+/** Whether passengers of a terminal get to the stand without changing to another one. */
+const leadsTo = (stand: Stand, terminal: string): boolean =>
+  stand.terminal === terminal || stand.lounges?.[terminal] !== undefined;
 
 /** Airlines have their favourite gates; without this the first gates of a pier would be the only busy ones. */
 function spread(ref: string, airline: string): number {

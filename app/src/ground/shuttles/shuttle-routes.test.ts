@@ -53,18 +53,19 @@ test('a bus keeps to bends that it can drive, also where service roads cross its
 });
 
 test.each([
-  { icao: 'RCTP', stands: /^6/ }, // taxiways cut off the others
+  { icao: 'RCTP' }, // taxiways and terminals cut off the others
   { icao: 'RCKH', stands: /^(\d|1\d|D\d|51\d)$/ }, // of the domestic flights, which have all its bus lounges
-])('from every bus lounge of $icao a bus can drive to every stand', ({ icao, stands }) => {
+])('from every bus lounge of $icao a bus can drive to every stand that it serves', ({ icao, stands }) => {
   const data: AirportSceneData = JSON.parse(readFileSync(`build/packages/${icao}/airport.json`, 'utf8'));
   const standLayout = icao === 'RCKH' ? buildKaohsiungApron(data).layout : createStandPlacer(data);
   const lounges = data.features.filter(({ kind, boarding_type }) => kind === 'gate' && boarding_type === 'bus');
   const parked = data.features.flatMap((stand) => {
-    const fit = stand.kind === 'stand' && stands.test(stand.ref!) && standLayout.place('A320', stand);
+    const fit = stand.kind === 'stand' && (stands?.test(stand.ref!) ?? true) && standLayout.place('A320', stand);
     return fit ? [{ ref: stand.ref, fit }] : [];
   });
   const ways = lounges.flatMap((lounge) =>
     parked
+      .filter(({ ref }) => stands || lounge.candidate_stands!.includes(ref!))
       .filter(({ fit }) => distance(fit.center, lounge.center) >= NEAR_M)
       .map(({ ref, fit }) => {
         const targets = busStopsAt({ point: fit.center, yaw: fit.yaw }, aircraftProfileFor('A320'));
