@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import type { AirportCode } from '../../app/src/core/capabilities';
 import { REPOSITORY } from './sources';
@@ -107,7 +108,7 @@ export async function runSteps(steps: readonly DataStep[], options: RunOptions =
     const tell = (text: string) => log(`${String(++count).padStart(2)} of ${wanted.length}  ${step.name}: ${text}`);
     try {
       const known = readRecord(root, step.name);
-      const inputs = digestInputs([...SHARED_INPUTS, ...step.inputs]);
+      const inputs = await digestInputs([...SHARED_INPUTS, ...step.inputs]);
       if (!force && known?.inputs === inputs && known.files.every((file) => isIntact(root, file)))
         return tell('up to date');
       const notes: string[] = [];
@@ -217,10 +218,10 @@ function writeWhole(path: string, content: string | Buffer): void {
   }
 }
 
-function digestInputs(inputs: readonly string[]): string {
+async function digestInputs(inputs: readonly string[]): Promise<string> {
   const hash = createHash('sha256');
   for (const path of inputs.flatMap((input) => listFiles(join(REPOSITORY, input))).sort()) {
-    hash.update(`${relative(REPOSITORY, path)}\0`).update(readFileSync(path));
+    hash.update(`${relative(REPOSITORY, path)}\0`).update(await readFile(path)); // a slow disk holds up nothing else
   }
   return hash.digest('hex');
 }

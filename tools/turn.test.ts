@@ -1,0 +1,46 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, existsSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { afterAll, expect, test } from 'vitest';
+
+const root = mkdtempSync(join(tmpdir(), 'quillbay-turn-'));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+const script = join(root, 'tools/turn.mjs');
+cpSync(join(import.meta.dirname, 'turn.mjs'), script);
+const turn = join(root, 'build/turn');
+
+/** A command that has the turn and is too busy to touch it. */
+async function startBusy() {
+  const code = `import { inTurn } from ${JSON.stringify(pathToFileURL(script).href)};
+    await inTurn(async () => { console.log('begun'); for (;;); });`;
+  const command = spawn(process.execPath, ['--input-type=module', '-e', code], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await once(command.stdout, 'data');
+  return command;
+}
+
+const touchAt = (s: number) => utimesSync(turn, s, s);
+
+test('a turn lasts while its command is busy, ends when that is killed, and is freed by its owner alone', async () => {
+  const { inTurn } = await import(pathToFileURL(script).href);
+  const busy = await startBusy();
+  const now = Date.now() / 1000;
+  touchAt(now - 10);
+  let isKilled = false;
+  setTimeout(() => {
+    isKilled = true;
+    busy.kill('SIGKILL');
+    touchAt(now + 25); // by its touches it would last for a minute
+  }, 1000);
+  await inTurn(async () => {
+    expect(isKilled).toBe(true);
+    rmSync(turn);
+    writeFileSync(turn, 'of another');
+  });
+  expect(Date.now() / 1000 - now).toBeLessThan(50);
+  expect(existsSync(turn)).toBe(true);
+});
