@@ -1,5 +1,6 @@
+import { subscribe } from 'node:diagnostics_channel';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { request } from 'node:http';
+import { type IncomingMessage, request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -78,12 +79,16 @@ test('only pages of this host reach it, and only with requests of a sensible siz
 test('a client that leaves in the middle of an upload is no fault of the host', async () => {
   const told = vi.spyOn(console, 'error').mockImplementation(() => {});
   const headers = { 'content-type': 'application/json', 'content-length': '1000' };
+  const received = new Promise<IncomingMessage>((done) =>
+    subscribe('http.server.request.start', (message) => done((message as { request: IncomingMessage }).request)),
+  );
   const sent = request({ port: host.port, host: '127.0.0.1', path: '/api/transit/plan', method: 'POST', headers });
   sent.on('error', () => {});
-  await new Promise((done) => sent.write('{"from":', done));
+  sent.write('{"from":');
+  const upload = await received;
   sent.destroy();
-  await ask('/app-version.json');
-  await new Promise((done) => setTimeout(done, 100));
+  await new Promise((done) => upload.once('close', done));
+  await new Promise(setImmediate); // by then its reader has failed
   expect(told).not.toHaveBeenCalled();
   told.mockRestore();
 });
