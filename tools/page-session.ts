@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import { SOUNDS, WEATHERS } from '../host/server/clock';
 import { CLOCK_OPTIONS, readClock } from '../host/server/clock-arguments';
 import { startHost } from '../host/server/host';
-import { accept, readArguments, readSize } from './arguments';
+import { accept, readArguments, readSize, refuse } from './arguments';
 import { chromiumPath, launchChromium } from './chromium';
 import { openPage, pagePath } from './open-page';
 
@@ -52,11 +52,12 @@ export function readSession<const Own extends NonNullable<ParseArgsConfig['optio
   const options = { ...SESSION_OPTIONS, ...own };
   const { values, positionals } = readArguments({ allowPositionals: true, options });
   const session = values as SessionValues;
-  const [name = usualPage] = positionals;
+  const [name = usualPage, ...more] = positionals;
   if (session.help || !name) {
     console.log(help);
     process.exit(session.help ? 0 : 1);
   }
+  if (more.length) refuse(`One page at a time: ${name} now, and ${more.join(', ')} in a command of its own`);
   accept(() => readPlace(name, session));
   accept(chromiumPath);
   return { name, values: values as Parsed<typeof SESSION_OPTIONS & Own> };

@@ -15,27 +15,31 @@ const { values, positionals } = readArguments({
     set: { type: 'string', multiple: true, default: [] },
   },
 });
-const [stage] = positionals;
+const [stage, ...more] = positionals;
 if (!stage || !existsSync(stage)) {
   const known = readdirSync(resolve(import.meta.dirname, '../stages')).map((file) => `tools/stages/${file}`);
   refuse(`${stage ? `There is no ${stage}; name` : 'Name'} a stage module: ${known.join(', ')}`);
 }
+if (more.length) refuse(`One stage at a time: ${stage} now, and ${more.join(', ')} in a command of its own`);
 const size = accept(() => readSize(values.size));
 accept(chromiumPath);
 
 const query = new URLSearchParams(values.set.map((pair) => pair.split('=', 2) as [string, string]));
 if (values.night) query.set('night', '1');
+const address = JSON.stringify(`/@fs${pathToFileURL(resolve(stage)).pathname}`);
 const { page, close } = await openStudio({
   script: `import { show } from '/tools/model-picture/page.ts';
-    import * as stage from ${JSON.stringify(`/@fs${pathToFileURL(resolve(stage)).pathname}`)};
-    show(stage, new URLSearchParams(location.search));`,
+    show(() => import(${address}), new URLSearchParams(location.search));`,
   size,
   query,
 });
 try {
   await page.waitForFunction(() => 'pictures' in window || 'failure' in window, undefined, { timeout: 240_000 });
   const failure = await page.evaluate(() => (window as unknown as { failure?: string }).failure);
-  if (failure) throw new Error(failure);
+  if (failure) {
+    await close();
+    refuse(`${stage} shows nothing: ${failure}`);
+  }
   const names = await page.evaluate(() => (window as unknown as { pictures: string[] }).pictures);
   mkdirSync(dirname(resolve(values.out)), { recursive: true });
   for (const name of names) {

@@ -29,9 +29,10 @@ export type StageScene = {
   shadowReach?: number;
 };
 
-export async function show(stage: Stage, query: URLSearchParams): Promise<void> {
+export async function show(load: () => Promise<Stage>, query: URLSearchParams): Promise<void> {
   const page = window as unknown as { pictures?: string[]; failure?: string; draw?(name: string): void };
   try {
+    const stage = await load();
     const night = query.has('night');
     const { object, views = [framingView(object)], background, shadowReach } = await stage.default({ night, query });
     const renderer = new WebGLRenderer({ antialias: true, logarithmicDepthBuffer: true, preserveDrawingBuffer: true });
