@@ -2,6 +2,9 @@ import type { Browser, Page } from 'playwright-core';
 import { AIRPORT_CODES } from '../app/src/core/capabilities';
 import { drawOnDemand } from './draw-on-demand';
 import { openAsPreview } from './preview-page';
+import { within } from './within';
+
+const CLOSE_MS = 60_000;
 
 /** "home", an airport's code, or a path with fragment, as the address below the host. */
 export function pagePath(name: string): string {
@@ -65,7 +68,8 @@ export async function openPage(options: PageOptions) {
 
   /** An answer that is still on its way to the page ends with it. A page that hangs lets go of its routes only then. */
   async function close(): Promise<void> {
-    await Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
+    const closed = Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
+    await within(CLOSE_MS, closed).catch(() => {}); // a browser that does not answer is killed when it is closed itself
   }
   return { page, faults, ready, close };
 }

@@ -1,4 +1,5 @@
 import type { Page, Request } from 'playwright-core';
+import { within } from '../within';
 
 export type SharedTime = ReturnType<typeof createSharedTime>;
 
@@ -7,6 +8,8 @@ const STEP_MS = 250;
 const LOOK_AGAIN_MS = 20;
 /** Enough for whatever moves, and a third of the work of a smooth page. */
 const FRAME_MS = 50;
+/** Whatever is done meanwhile has a shorter limit of its own. */
+const LONGEST_MS = 900_000;
 /** A clock runs from its installation until it is told to pause, which it can do only ahead. */
 const INSTALLED_WITHIN_MS = 120_000;
 
@@ -67,11 +70,14 @@ export function createSharedTime() {
       let isDone = false;
       const done = () => void (isDone = true);
       work.then(done, done);
-      while (!isDone) {
-        await pause();
-        if (asked.size) await step(STEP_MS); // without a page, time would race on while the browser opens one
+      async function goOn(): Promise<Result> {
+        while (!isDone) {
+          await pause();
+          if (asked.size) await step(STEP_MS); // without a page, time would race on while the browser opens one
+        }
+        return work;
       }
-      return work;
+      return within(LONGEST_MS, goOn()).finally(done); // a page that hangs lets no step end
     },
     /** Answers a request only so much later. */
     async hold(request: Request, ms: number): Promise<void> {
