@@ -104,6 +104,10 @@ test('between stations the position names the next one: to a late train, and to 
     stations.indexOf(nextAt(place, late + 1000 * index)!),
   );
   expect(named).toEqual([1, 2, 3, 3, 2, 1, 0, 0, 1, 2]);
+
+  const remindedAt = (place: number, at: number) => nextAt(place, at) && estimator.transferReminderAt(leg, at)?.at;
+  expect(remindedAt(0.8, late + 11_000)).toBeUndefined(); // it goes back
+  expect(remindedAt(1.5, late + 12_000)).toBeGreaterThan(late);
 });
 
 test('the reminder follows its time until it is due, also through a sink that fails', () => {

@@ -13,7 +13,9 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-function openFeed(answer: () => Promise<Response>, options: { everyMs?: number; patienceMs?: number } = {}) {
+type Options = { everyMs?: number; patienceMs?: number; isWanted?: () => boolean };
+
+function openFeed(answer: () => Promise<Response>, options: Options = {}) {
   const asked = vi.fn(answer);
   const seen: string[] = [];
   const feed = startFeed({
@@ -84,6 +86,15 @@ test('a request that hangs ends, and the next one goes out', async () => {
   await vi.advanceTimersByTimeAsync(33_000);
   expect(feed.failed).toBe(true);
   expect(asked).toHaveBeenCalledTimes(2);
+  feed.dispose();
+});
+
+test('a question that waits for long is not put once more when nobody wants its answer any longer', async () => {
+  let isWanted = true;
+  const { feed, asked } = openFeed(never, { patienceMs: 7500, isWanted: () => isWanted });
+  isWanted = false;
+  await vi.advanceTimersByTimeAsync(8000);
+  expect(asked).toHaveBeenCalledTimes(1);
   feed.dispose();
 });
 
