@@ -307,6 +307,17 @@ test('a coach that was last heard of a minute ago is on its way to where it is s
   expect(page.placeOf('one').x).toBeGreaterThan(0);
 });
 
+test('a coach that was silent for more than three minutes is at once where it is heard of', async () => {
+  const page = await open(payload({ services: [], vehicles: [{ ...coach, speed_kmh: 0 }] }));
+  page.passTo(200);
+  const vehicles = [{ ...coach, ...east(-300), speed_kmh: 0, observed_at: START + 200 }];
+  page.answer = payload({ services: [], vehicles });
+  await page.layer.refresh();
+  await settle();
+  page.passTo(201);
+  expect(page.placeOf('one').x).toBeCloseTo(-300, -1);
+});
+
 test('who looks away while a coach follows another finds it behind that one still', async () => {
   const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
   const page = await open(payload({ vehicles }));
