@@ -2,17 +2,18 @@ import { join } from 'node:path';
 import { RECORDS } from '../lib/records';
 import { REPOSITORY } from '../lib/sources';
 import { importSubjects } from './importer';
-import { subjects } from './subjects';
+import { subjects, subjectsOnRequest } from './subjects';
 
 // npm run import -- FOLDER [subject…]: takes the facts of the open data in FOLDER into data/records.
 const [from, ...names] = process.argv.slice(2);
-const known = subjects.map((subject) => subject.name);
+const all = [...subjects, ...subjectsOnRequest];
+const known = all.map((subject) => subject.name);
 const unknown = names.find((name) => !known.includes(name));
 
 try {
   if (!from) throw new Error(`Name the folder of the open data: npm run import -- FOLDER [${known.join(' ')}]`);
   if (unknown) throw new Error(`There is no subject "${unknown}"; there are ${known.join(', ')}.`);
-  const chosen = subjects.filter((subject) => !names.length || names.includes(subject.name));
+  const chosen = names.length ? all.filter(({ name }) => names.includes(name)) : subjects;
   await importSubjects(chosen, { from, to: join(REPOSITORY, RECORDS), log: console.log });
 } catch (error) {
   console.error(`The records stay as they were: ${error instanceof Error ? error.message : error}`);

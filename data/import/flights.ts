@@ -33,6 +33,31 @@ const OUR_AIRPORTS: RecordSource = {
 
 const WEEK = ['16', '17', '18', '19', '20', '21', '22'].map((day) => `2023-10-${day}`); // the first whole one, from Monday
 const DOMESTIC_AIRLINES = new Set(['MDA', 'UIA']);
+
+// The outside files were cut to who flew in 2023.
+const NEWER_DESTINATIONS = [
+  ['UKB', 'RJBE', '神戶', 'Kobe Airport', 'Kobe', 'JP', 34.6328, 135.224],
+  ['KOJ', 'RJFK', '鹿兒島', 'Kagoshima Airport', 'Kagoshima', 'JP', 31.8034, 130.719],
+  ['FKS', 'RJSF', '福島', 'Fukushima Airport', 'Fukushima', 'JP', 37.2274, 140.431],
+  ['YGJ', 'RJOH', '米子', 'Miho Yonago Airport', 'Yonago', 'JP', 35.4922, 133.236],
+  ['PHX', 'KPHX', '鳳凰城', 'Phoenix Sky Harbor International Airport', 'Phoenix', 'US', 33.4343, -112.012],
+  ['CMJ', 'RCCM', '七美', 'Qimei Airport', 'Qimei', 'TW', 23.2131, 119.4175],
+] as const;
+const NEWER_AIRLINES: readonly Airline[] = [
+  { iata: 'EY', icao: 'ETD', name: '阿提哈德航空', nameEn: 'Etihad Airways' },
+  { iata: 'GJ', icao: 'CDC', name: '長龍航空', nameEn: 'Loong Air' },
+  { iata: 'LO', icao: 'LOT', name: '波蘭航空', nameEn: 'LOT Polish Airlines' },
+  { iata: 'ZE', icao: 'ESR', name: '易斯達航空', nameEn: 'Eastar Jet' },
+];
+/** Its place and length are known, its direction and ends are estimates. */
+const QIMEI_RUNWAY: LongestRunway = {
+  airport: 'RCCM',
+  elevationM: 19,
+  ends: [
+    { name: '03', latitude: 23.21, longitude: 119.4156 },
+    { name: '21', latitude: 23.2162, longitude: 119.4194 },
+  ],
+};
 const FOOT_M = 0.3048;
 
 /** What the host's day is made of; `lib/flight-tables.ts` reads it. */
@@ -52,7 +77,7 @@ export const flightsSubject: Subject = {
 
 function readDestinations(from: SourceFolder): Destination[] {
   const columns = ['iata', 'icao', 'name_zh', 'name_en', 'city_en', 'country', 'lat', 'lon'] as const;
-  return from.table('aviation/destinations-zh.csv', columns).map((row) => ({
+  const known = from.table('aviation/destinations-zh.csv', columns).map((row) => ({
     iata: row.iata,
     icao: row.icao,
     name: row.name_zh,
@@ -62,12 +87,17 @@ function readDestinations(from: SourceFolder): Destination[] {
     latitude: Number(row.lat),
     longitude: Number(row.lon),
   }));
+  const newer = NEWER_DESTINATIONS.map(([iata, icao, name, nameEn, city, country, latitude, longitude]) => {
+    return { iata, icao, name, nameEn, city, country, latitude, longitude };
+  });
+  return [...known, ...newer];
 }
 
 function readAirlines(from: SourceFolder): Airline[] {
-  return from
+  const known = from
     .table('aviation/airlines-taiwan.csv', ['iata', 'icao', 'name_zh', 'name_en'])
     .map(({ iata, icao, name_zh: name, name_en: nameEn }) => ({ iata, icao, name, nameEn }));
+  return [...known, ...NEWER_AIRLINES];
 }
 
 function readAircraft(from: SourceFolder): KnownAircraft[] {
@@ -133,7 +163,7 @@ function readRunways(from: SourceFolder): LongestRunway[] {
     .table(path, ['airport_ident', 'length_ft', 'le_elevation_ft', ...ends])
     .filter((row) => row.le_latitude_deg && row.he_latitude_deg)
     .sort((left, right) => Number(left.length_ft) - Number(right.length_ft));
-  return [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row) => {
+  const known = [...new Map(rows.map((row) => [row.airport_ident, row])).values()].map((row): LongestRunway => {
     const end = (side: 'le' | 'he') => {
       const [longitude, latitude] = [row[`${side}_longitude_deg`], row[`${side}_latitude_deg`]].map((text) =>
         Number(Number(text).toFixed(7)),
@@ -144,4 +174,5 @@ function readRunways(from: SourceFolder): LongestRunway[] {
     const elevationM = Math.round(Number(row.le_elevation_ft) * FOOT_M * 100) / 100;
     return { airport: row.airport_ident, elevationM, ends: [end('le'), end('he')] };
   });
+  return [...known, QIMEI_RUNWAY];
 }

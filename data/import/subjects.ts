@@ -1,3 +1,4 @@
+import { boardsSubject } from './boards';
 import { busesSubject } from './buses';
 import { calendarSubject } from './calendar';
 import { citySubject } from './city';
@@ -21,3 +22,6 @@ export const subjects: readonly Subject[] = [
   busesSubject,
   worldSubject,
 ];
+
+/** Lie apart from the other open data, so they are only taken in when they are named. */
+export const subjectsOnRequest: readonly Subject[] = [boardsSubject];

@@ -29,13 +29,26 @@ export type WeeklyFlight = {
   partners?: string[];
 };
 
+/**
+ * One line of a board, by IATA code: a departure or an arrival at its own airport, in Taipei time. `type` is the ICAO
+ * designator; only Taoyuan's board says it.
+ */
+export type RecordedFlight = {
+  code: string;
+  from: string;
+  to: string;
+  type?: string;
+  terminal?: string;
+  partners?: string[];
+} & ({ departure: string; arrival?: undefined } | { arrival: string; departure?: undefined });
+
 export type RunwayEndPlace = { name: string; latitude: number; longitude: number };
 export type LongestRunway = { airport: string; elevationM: number; ends: [RunwayEndPlace, RunwayEndPlace] };
 
 const table =
-  <Row>(name: string) =>
+  <Row>(name: string, folder = 'flights') =>
   () =>
-    readRecord<Row[]>(`flights/${name}.json`).content;
+    readRecord<Row[]>(`${folder}/${name}.json`).content;
 
 export const readDestinations = table<Destination>('destinations');
 export const readAirlines = table<Airline>('airlines');
@@ -43,3 +56,7 @@ export const readKnownAircraft = table<KnownAircraft>('aircraft');
 export const readDomesticFlights = table<DomesticFlight>('domestic');
 export const readInternationalWeek = table<WeeklyFlight>('international-week');
 export const readLongestRunways = table<LongestRunway>('runways');
+
+/** The boards of one day, each with all that it told of its airport. */
+export const readBoards = (): RecordedFlight[][] =>
+  ['rctp', 'rcss', 'rckh', 'rcmq'].map((airport) => table<RecordedFlight>(airport, 'boards')());

@@ -50,6 +50,7 @@ const AIRPORT_ZONES: Record<string, string> = {
   MEL: 'Australia/Melbourne',
   ONT: 'America/Los_Angeles',
   ORD: 'America/Chicago',
+  PHX: 'America/Phoenix',
   SEA: 'America/Los_Angeles',
   SFO: 'America/Los_Angeles',
   SYD: 'Australia/Sydney',

@@ -114,18 +114,18 @@ export function blocksTheWay(icao: AirportCode, one: Place, other: Place, second
 }
 
 const PASSING_M = 4.5;
-const tails = new Map<Place, boolean>();
+const lanes = new Map<Place, boolean>();
 
-/** Whether an aircraft of the largest kind there can pass behind one on a stand, however long that stays. */
+/** Whether an aircraft of the largest kind there can pass behind and before one on a stand, however long that stays. */
 export function leavesLaneFree(icao: AirportCode, place: Place): boolean {
-  let isFree = tails.get(place);
+  let isFree = lanes.get(place);
   if (isFree === undefined) {
     const { stand, point, performance } = place;
-    const tail = moved(point, noseCourse(stand) + 180, performance.length / 2);
-    isFree = airfieldOf(icao).taxiways.pieces.every(
-      ([from, to]) => distanceToPiece(tail, from, to) > stand.span / 2 + PASSING_M,
+    const ends = [180, 0].map((turn) => moved(point, noseCourse(stand) + turn, performance.length / 2));
+    isFree = airfieldOf(icao).taxiways.pieces.every(([from, to]) =>
+      ends.every((end) => distanceToPiece(end, from, to) > stand.span / 2 + PASSING_M),
     );
-    tails.set(place, isFree);
+    lanes.set(place, isFree);
   }
   return isFree;
 }

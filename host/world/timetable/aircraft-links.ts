@@ -5,6 +5,7 @@ import { PLACES } from '../places';
 import { seedOf } from '../random';
 import { HOUR, MINUTE } from '../taipei';
 import { type Aircraft, createFleet, type Performance, performanceOf, typeFor } from './fleet';
+import { isTaiwan } from './round-trips';
 import type { Stay } from './stand-book';
 import type { Service } from './timetable';
 
@@ -128,8 +129,6 @@ export const staysAtStand = (before: Leg, next: Leg): boolean =>
 export function stayOf(leg: Leg): AirportCall | undefined {
   return leg.before && staysAtStand(leg.before, leg) ? leg.before.flight?.arrival : undefined;
 }
-
-const isTaiwan = (iata: string): boolean => PLACES.get(iata)?.zone === 'Asia/Taipei';
 
 const airportOf = (iata: string): AirportCode | undefined => {
   const icao = PLACES.get(iata)?.icao;

@@ -17,6 +17,7 @@ import { DAY_STARTS, servicesOf } from './timetable';
 
 const AT_STAND_BEFORE_S = { domestic: 45 * MINUTE, international: 75 * MINUTE, cargo: 90 * MINUTE };
 const QUIET_TIME_S = { from: 10 * HOUR, to: 17 * HOUR, before: 4 * HOUR };
+const FREE_TO_WAIT = 3; // with fewer free stands nobody waits at one for longer than usual
 const TAXI_IN_S = 7 * MINUTE;
 const QUICK_BOARDING_S = 12 * MINUTE; // of a late flight
 const LATE_OUT_S = 20 * MINUTE; // a stand is given away again this long after the next departure
@@ -83,7 +84,13 @@ export function* planDay(date: string): Generator<void, Flight[]> {
   /** Tows an aircraft to a free stand; when there is none it waits elsewhere and is tried again before it leaves. */
   function bringToStand(leg: Leg, time = leg.service.departs - standTimeBefore(leg)): void {
     const book = stands.get(leg.from!)!;
-    [leg.stand] = book.free(leg.performance, leg.service, time, leg.service.departs + LATE_OUT_S, 1);
+    const free = book.free(leg.performance, leg.service, time, leg.service.departs + LATE_OUT_S, FREE_TO_WAIT);
+    const usual = leg.service.departs - AT_STAND_BEFORE_S[leg.service.kind];
+    if (time < usual && free.length < FREE_TO_WAIT) {
+      agenda.add(usual, () => bringToStand(leg, usual));
+      return;
+    }
+    [leg.stand] = free;
     if (leg.stand) leg.wait = book.hold(leg.stand, leg.performance, time, Number.POSITIVE_INFINITY);
   }
 
@@ -148,7 +155,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
     return cancelledFlight(leg);
   }
 
-  /** Nothing when somebody else still stands where the aircraft is to spend the night. */
+  /** Nothing when all stands are taken, or when somebody else still has the one on which it is to spend the night. */
   function arrive(leg: Leg, earliest: number, ready: number): Flight | undefined {
     if (!leg.to) return flightOf(leg, { takeOff: Math.max(earliest, ready) });
     const airfield = airfieldOf(leg.to);
@@ -184,7 +191,7 @@ export function* planDay(date: string): Generator<void, Flight[]> {
         }
       }
     }
-    return cancelledFlight(leg);
+    return earliest < wantedTime(leg) + LATEST_SEARCH_S ? undefined : cancelledFlight(leg);
   }
 }
 

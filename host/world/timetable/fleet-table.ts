@@ -12,16 +12,10 @@ export const FLEETS: Readonly<Record<string, FleetRow>> = {
   '5J': [[FAR, 'A20N', 'A321']],
   '7C': NARROW_737,
   '9C': NARROW_320,
-  AE: [
-    [500, 'AT76'],
-    [FAR, 'B738'],
-  ],
+  AE: NARROW_737,
   AI: [[FAR, 'B788']],
   AK: NARROW_320,
-  B7: [
-    [500, 'AT76'],
-    [FAR, 'A321'],
-  ],
+  B7: NARROW_321,
   BI: [[FAR, 'A20N']],
   BR: [
     [1100, 'A321', 'A333'],
@@ -36,7 +30,7 @@ export const FLEETS: Readonly<Record<string, FleetRow>> = {
     [4800, 'A333', 'A21N', 'A359'],
     [FAR, 'A359', 'B77W'],
   ],
-  CX: [[FAR, 'A333', 'A359', 'B77W']],
+  CX: [[FAR, 'A21N', 'A333', 'A359', 'B77W']],
   CZ: [[FAR, 'A321', 'A333']],
   D7: [[FAR, 'A333']],
   DL: [[FAR, 'A339', 'A359']],
@@ -44,6 +38,7 @@ export const FLEETS: Readonly<Record<string, FleetRow>> = {
   FD: NARROW_320,
   FM: [[FAR, 'B738', 'B789']],
   GA: [[FAR, 'A333']],
+  GJ: NARROW_320,
   GK: NARROW_320,
   HB: NARROW_737,
   HO: [[FAR, 'A321', 'B789']],
@@ -83,10 +78,11 @@ export const FLEETS: Readonly<Record<string, FleetRow>> = {
   UA: [[FAR, 'B77W', 'B789']],
   UO: [[FAR, 'A320', 'A321', 'A20N']],
   VJ: [[FAR, 'A321', 'A320']],
-  VN: [[FAR, 'A321', 'A359']],
+  VN: [[FAR, 'A321', 'A321', 'A359']],
   VZ: [[FAR, 'A320', 'A321']],
   WE: NARROW_320,
   Z2: NARROW_320,
+  ZE: NARROW_737,
   ZH: [[FAR, 'B738', 'A320']],
 };
 
@@ -95,6 +91,9 @@ export const USUAL_FLEET: FleetRow = [
   [7000, 'A333'],
   [FAR, 'B77W'],
 ];
+
+/** Within Taiwan; everybody else flies the ATR 72 there. */
+export const ISLAND_FLEETS: Readonly<Record<string, string>> = { DA: 'DHC6' };
 
 /** As schedules write them; the designators do not tell a freighter from a passenger aircraft. */
 export const FREIGHTERS: Readonly<Record<string, readonly string[]>> = {

@@ -2,7 +2,7 @@ import { aircraftProfileFor } from '../../../app/src/aircraft/types/profiles';
 import { readKnownAircraft } from '../../../data/lib/flight-tables';
 import { AIRLINES, kilometresBetween, PLACES } from '../places';
 import { chance, pick, seedOf } from '../random';
-import { FLEETS, FREIGHTERS, REGISTERS, USUAL_FLEET } from './fleet-table';
+import { FLEETS, FREIGHTERS, ISLAND_FLEETS, REGISTERS, USUAL_FLEET } from './fleet-table';
 import type { Service } from './timetable';
 
 export type Aircraft = {
@@ -51,22 +51,23 @@ export function performanceOf(type: string): Performance {
 }
 
 /**
- * The type that an airline sends on a route on a day. It is the same for all its flights between the two places, so an
+ * The type that an airline sends on a route on a day, unless a board has told it. It is the same for all its flights between the two places, so an
  * aircraft that arrives can fly back.
  */
 export function typeFor(service: Service, date: string, fits: (type: string) => boolean): string {
   const places = [service.from, service.to].sort();
   const seed = seedOf(date, service.airline, ...places, service.kind);
   const distance = kilometresBetween(PLACES.get(places[0])!, PLACES.get(places[1])!);
-  const types =
-    service.kind === 'cargo'
-      ? (FREIGHTERS[service.airline] ?? ['B777F'])
-      : (FLEETS[service.airline] ?? USUAL_FLEET)
-          .find(([reach]) => distance <= reach)!
-          .slice(1)
-          .map(String);
-  const wanted = pick(types, seed);
+  const types = typesOf(service, distance);
+  const wanted = service.type ?? pick(types, seed);
   return [wanted, ...types, 'A333', 'A321', 'B738', 'AT76'].find(fits) ?? 'AT76';
+}
+
+function typesOf({ airline, kind }: Service, distance: number): readonly string[] {
+  if (kind === 'cargo') return FREIGHTERS[airline] ?? ['B777F'];
+  if (kind === 'domestic') return [ISLAND_FLEETS[airline] ?? 'AT76'];
+  const row = (FLEETS[airline] ?? USUAL_FLEET).find(([reach]) => distance <= reach)!;
+  return row.slice(1).map(String);
 }
 
 const KNOWN_AIRCRAFT = readKnownAircraft();

@@ -1,58 +1,52 @@
-import { AIRLINES, kilometresBetween, PLACES } from '../places';
-import { clockSeconds, DAY, HOUR, MINUTE, midnightOf } from '../taipei';
+import { AIRLINES } from '../places';
+import { clockSeconds, DAY, midnightOf } from '../taipei';
+import { blockSeconds, isHomeAirline, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
 type RoundTrip = readonly [out: string, back: string, place: string, departure: string];
 
-// The published timetable is of October 2023. What airlines have added at Taoyuan since then: the codes and routes are
-// real ones, when they leave (Taipei time) is an estimate, since no open source has today's timetable.
+// The published timetable is of October 2023. What airlines have added at Taoyuan since then, apart from the hours of the
+// recorded board: the codes and routes are real ones, when they leave (Taipei time) is an estimate.
 const ROUND_TRIPS: readonly RoundTrip[] = [
-  ['CI158', 'CI159', 'KIX', '07:10'],
-  ['CI186', 'CI187', 'PUS', '07:25'],
+  ['CI158', 'CI159', 'KIX', '08:30'],
+  ['CI186', 'CI187', 'PUS', '09:10'],
   ['CI601', 'CI602', 'HKG', '07:50'],
   ['CI108', 'CI109', 'NRT', '08:20'],
   ['CI775', 'CI776', 'DPS', '09:05'],
   ['CI394', 'CI395', 'KMJ', '09:40'],
-  ['CI607', 'CI608', 'HKG', '11:05'],
-  ['CI709', 'CI710', 'MNL', '12:25'],
-  ['CI154', 'CI155', 'NGO', '13:20'],
-  ['CI613', 'CI614', 'HKG', '14:15'],
+  ['CI607', 'CI608', 'HKG', '15:00'],
+  ['CI709', 'CI710', 'MNL', '15:10'],
+  ['CI154', 'CI155', 'NGO', '14:50'],
+  ['CI613', 'CI614', 'HKG', '16:00'],
   ['CI122', 'CI123', 'OKA', '15:10'],
   ['CI148', 'CI149', 'ICN', '15:35'],
   ['CI619', 'CI620', 'HKG', '18:10'],
-  ['BR180', 'BR179', 'KIX', '06:45'],
+  ['BR180', 'BR179', 'KIX', '08:20'],
   ['BR104', 'BR103', 'FUK', '08:15'],
   ['BR851', 'BR852', 'HKG', '08:50'],
   ['BR138', 'BR137', 'HKD', '09:25'],
-  ['BR166', 'BR165', 'CTS', '10:05'],
-  ['BR1118', 'BR1117', 'SDJ', '10:30'],
-  ['BR855', 'BR856', 'HKG', '12:15'],
-  ['BR807', 'BR808', 'MFM', '13:40'],
+  ['BR166', 'BR165', 'CTS', '09:20'],
+  ['BR1118', 'BR1117', 'SDJ', '09:15'],
+  ['BR855', 'BR856', 'HKG', '14:50'],
+  ['BR807', 'BR808', 'MFM', '14:45'],
   ['BR154', 'BR153', 'ICN', '15:15'],
   ['BR865', 'BR866', 'HKG', '16:20'],
-  ['JX203', 'JX204', 'MFM', '07:35'],
+  ['JX203', 'JX204', 'MFM', '14:30'],
   ['JX838', 'JX839', 'NGO', '08:35'],
-  ['JX231', 'JX232', 'HKG', '10:20'],
+  ['JX231', 'JX232', 'HKG', '15:05'],
   ['JX860', 'JX861', 'HKD', '10:50'],
-  ['JX705', 'JX706', 'PQC', '11:40'],
+  ['JX705', 'JX706', 'PQC', '15:20'],
   ['JX804', 'JX805', 'NRT', '14:40'],
   ['JX235', 'JX236', 'HKG', '17:20'],
-  ['IT212', 'IT213', 'KIX', '06:55'],
-  ['IT232', 'IT233', 'OKA', '10:10'],
-  ['IT714', 'IT715', 'OKJ', '11:15'],
-  ['IT303', 'IT304', 'MFM', '13:05'],
+  ['IT212', 'IT213', 'KIX', '08:10'],
+  ['IT714', 'IT715', 'OKJ', '14:40'],
+  ['IT303', 'IT304', 'MFM', '14:50'],
   ['IT720', 'IT721', 'FUK', '15:50'],
   ['IT505', 'IT506', 'DMK', '17:10'],
   ['CX401', 'CX400', 'HKG', '09:20'],
-  ['CX421', 'CX422', 'HKG', '13:25'],
   ['CX463', 'CX464', 'HKG', '19:15'],
-  ['MM022', 'MM021', 'KIX', '12:50'],
-  ['MM826', 'MM825', 'FUK', '14:20'],
   ['MM624', 'MM623', 'NRT', '20:30'],
-  ['JL814', 'JL815', 'KIX', '11:30'],
   ['LJ756', 'LJ755', 'TAE', '16:10'],
-  ['BX792', 'BX791', 'PUS', '12:05'],
-  ['VJ845', 'VJ846', 'PQC', '15:25'],
   ['VN577', 'VN576', 'HAN', '13:55'],
   ['Z2121', 'Z2120', 'MNL', '18:40'],
   ['PR874', 'PR873', 'MNL', '19:40'],
@@ -75,36 +69,28 @@ const FREIGHT_ROUND_TRIPS: readonly RoundTrip[] = [
   ['CI5138', 'CI5137', 'LAX', '21:15'],
 ];
 
-const HOME_AIRLINES = ['BR', 'CI', 'IT', 'JX'];
-const ABROAD_S = 70 * MINUTE; // at the other end, before it comes back
-const VISIT_S = 65 * MINUTE; // on the ground at Taoyuan
-
 /** Their departures and arrivals on a traffic day that starts this many seconds after midnight. */
-export const newerServices = (date: string, dayStarts: number): Service[] => [
-  ...ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'international', date, dayStarts)),
-  ...FREIGHT_ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'cargo', date, dayStarts)),
-];
+export const newerServices = (date: string, dayStarts: number): Service[] =>
+  ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'international', date, dayStarts));
+
+export const newerFreighters = (date: string, dayStarts: number): Service[] =>
+  FREIGHT_ROUND_TRIPS.flatMap((trip) => bothWays(trip, 'cargo', date, dayStarts));
 
 function bothWays([out, back, iata, clock]: RoundTrip, kind: Service['kind'], date: string, dayStarts: number) {
   const start = midnightOf(date) + dayStarts;
   const onDay = (seconds: number) => start + ((((seconds - start) % DAY) + DAY) % DAY);
-  const flying = blockSeconds(iata);
+  const hop = { from: 'TPE', to: iata };
+  const flying = blockSeconds(hop);
   const departs = onDay(midnightOf(date) + clockSeconds(clock));
-  const isHome = HOME_AIRLINES.includes(out.slice(0, 2));
-  const arrives = onDay(isHome ? departs + 2 * flying + ABROAD_S : departs - VISIT_S);
+  const isHome = isHomeAirline(out.slice(0, 2));
+  const arrives = onDay(isHome ? departs + roundTripSeconds(hop) : departs - VISIT_S);
   const service = (code: string, more: Pick<Service, 'from' | 'to' | 'departs' | 'arrives'>): Service => {
     const airline = AIRLINES.get(code.slice(0, 2))!;
     const callsign = `${airline.icao}${Number.parseInt(code.slice(2), 10)}`;
     return { code, airline: airline.iata, callsign, partners: [], kind, ...more };
   };
   return [
-    service(out, { from: 'TPE', to: iata, departs, arrives: departs + flying }),
+    service(out, { ...hop, departs, arrives: departs + flying }),
     service(back, { from: iata, to: 'TPE', departs: arrives - flying, arrives }),
   ];
 }
-
-/** From gate to gate, in steps of five minutes. */
-const blockSeconds = (iata: string): number =>
-  Math.round(((kilometresBetween(PLACES.get('TPE')!, PLACES.get(iata)!) / 830) * HOUR + 35 * MINUTE) / (5 * MINUTE)) *
-  5 *
-  MINUTE;

@@ -21,6 +21,8 @@ const EVENING_S = 12 * HOUR; // before the traffic day ends
 const MORNING_S = 9 * HOUR; // after it begins
 const SHARE = 0.46; // of the stands on which an aircraft fits; the others are for those who come and go
 const GATES_NEEDED_S = 5 * HOUR; // who leaves after the first wave of flights waits away from the gates
+const FEW_STANDS = 8; // where there are no more, all are needed until the evening's rush is over
+const AFTER_RUSH_S = 7 * HOUR;
 const KEPT_NIGHTS = 8;
 
 const nights = new Map<string, readonly NightStop[]>();
@@ -63,6 +65,7 @@ function plannedNight(date: string): NightStop[] {
       );
       const fitting = stands.filter((stand) => fitsOn(stand, performance, service));
       if (index < 0 || fitting.filter((stand) => taken.has(stand)).length + 1 > SHARE * fitting.length - 1) return [];
+      if (fitting.length < FEW_STANDS && service.arrives < start - AFTER_RUSH_S) return [];
       const { service: departure } = morning[index];
       const free = book.free(performance, departure, start, Number.POSITIVE_INFINITY, stands.length);
       const standsWell = free.filter((one) => leavesLaneFree(airport, placeOn(one, performance)));

@@ -3,7 +3,9 @@ import { AIRLINES, instantIn, PLACES } from '../places';
 import { clockSeconds, DAY, dateAt, HOUR, MINUTE, midnightOf, nextDate, weekdayOf } from '../taipei';
 import { CARGO_SERVICES } from './cargo-services';
 import { domesticServices } from './domestic-services';
-import { newerServices } from './newer-services';
+import { newerFreighters, newerServices } from './newer-services';
+import { withRecordedBoards } from './recorded-boards';
+import { isTaiwan } from './round-trips';
 
 export type Service = {
   /** The operating airline's flight code. */
@@ -18,6 +20,8 @@ export type Service = {
   departs: number;
   arrives: number;
   terminal?: string;
+  /** ICAO designator, where a board has told it. */
+  type?: string;
   kind: 'international' | 'domestic' | 'cargo';
 };
 
@@ -37,8 +41,8 @@ export function servicesOf(date: string): readonly Service[] {
   let services = timetables.get(date);
   if (!services) {
     services = [
-      ...internationalServices(date),
-      ...newerServices(date, DAY_STARTS),
+      ...withRecordedBoards([...internationalServices(date), ...newerServices(date, DAY_STARTS)], date, DAY_STARTS),
+      ...newerFreighters(date, DAY_STARTS),
       ...domesticServices(date),
       ...cargoServices(date),
     ].sort((left, right) => localTime(left) - localTime(right) || (left.code < right.code ? -1 : 1));
@@ -52,8 +56,7 @@ const KEPT_DAYS = 20;
 const timetables = new Map<string, readonly Service[]>();
 
 /** When a service is on the ground in Taiwan: its departure there, else its arrival. */
-const localTime = (service: Service): number => (isOwn(service.from) ? service.departs : service.arrives);
-const isOwn = (iata: string) => PLACES.get(iata)?.zone === 'Asia/Taipei';
+const localTime = (service: Service): number => (isTaiwan(service.from) ? service.departs : service.arrives);
 
 type Entry = {
   code: string;
@@ -86,7 +89,7 @@ function internationalServices(date: string): Service[] {
     for (const entry of withPartners(flying)) {
       let departs = instantIn(PLACES.get(entry.from)!.zone, day, entry.departure);
       let arrives = instantIn(PLACES.get(entry.to)!.zone, day, entry.arrival);
-      const outbound = isOwn(entry.from);
+      const outbound = isTaiwan(entry.from);
       const local = outbound ? departs : arrives;
       // a few entries lack the mark of the next day, or have it too much: the far end gives way
       const wrong = arrives < departs ? -DAY : arrives > departs + LONGEST_FLIGHT_S ? DAY : 0;

@@ -1,0 +1,70 @@
+import type { RecordedFlight } from '../lib/flight-tables';
+import type { RecordSource } from '../lib/records';
+import type { Subject } from './importer';
+import { OGDL } from './origins';
+import type { SourceFolder } from './source-folder';
+
+const BOARDS: RecordSource = {
+  source: 'The flight boards of the four airports, by way of TDX',
+  date: '2026-11-10',
+  licence: OGDL,
+  credit: 'Data: TDX 運輸資料流通服務 (Ministry of Transportation and Communications)',
+  url: 'https://tdx.transportdata.tw/',
+};
+
+const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
+
+/** What Taoyuan's board calls the types, by ICAO designator. The last digits of an Airbus's number say its engines. */
+const TYPES: readonly (readonly [RegExp, string])[] = [
+  [/^A320-2[57]/, 'A20N'],
+  [/^A320/, 'A320'],
+  [/^A321-2[57]/, 'A21N'],
+  [/^A321/, 'A321'],
+  [/^A330-2/, 'A332'],
+  [/^A330-3/, 'A333'],
+  [/^A330-9/, 'A339'],
+  [/^A350-9/, 'A359'],
+  [/^A350-10/, 'A35K'],
+  [/^B737-8/, 'B738'],
+  [/^B737-9/, 'B739'],
+  [/^B777-2/, 'B772'],
+  [/^B777-3/, 'B77W'],
+  [/^B787-8/, 'B788'],
+  [/^B787-9/, 'B789'],
+  [/^B787-10/, 'B78X'],
+];
+
+/** One day of boards, written down by hand: who flies where, when and with what. How each flight went that day is left out. */
+export const boardsSubject: Subject = {
+  name: 'boards',
+  run(from, write) {
+    const head = { about: 'passenger flights of a Tuesday, as the boards had them at 11:17', sources: [BOARDS] };
+    for (const [icao, iata] of Object.entries(AIRPORTS))
+      write.text(icao.toLowerCase(), head, readBoard(from, `boards/${icao}.txt`, iata));
+  },
+};
+
+function readBoard(from: SourceFolder, path: string, own: string): RecordedFlight[] {
+  const flights: RecordedFlight[] = [];
+  let isArrivals = false;
+  for (const line of from.bytes(path).toString('utf8').split('\n')) {
+    if (line.startsWith('#')) isArrivals = line.includes('A');
+    if (!line || line.startsWith('#')) continue;
+    const words = line.split(' ');
+    const [code, other, clock, ...rest] = words.filter((word) => !word.startsWith('+'));
+    if (!/^\d{4}$/.test(clock)) throw from.broken(path, `has no time in "${line}"`);
+    const [, , model, terminal] = rest.filter((word) => !/^[ae]\d{4}$/.test(word)); // after its state and gate
+    const type = model && TYPES.find(([pattern]) => pattern.test(model))?.[1];
+    if (model && !type) throw from.broken(path, `names an unknown type, ${model}`);
+    const partners = words.filter((word) => word.startsWith('+')).map((word) => word.slice(1));
+    const time = `${clock.slice(0, 2)}:${clock.slice(2)}`;
+    flights.push({
+      code,
+      ...(isArrivals ? { from: other, to: own, arrival: time } : { from: own, to: other, departure: time }),
+      ...(type && { type }),
+      ...(terminal && { terminal: `T${terminal}` }),
+      ...(partners.length && { partners }),
+    });
+  }
+  return flights;
+}
