@@ -114,16 +114,23 @@ export function blocksTheWay(icao: AirportCode, one: Place, other: Place, second
 }
 
 const PASSING_M = 4.5;
+const WIDEST_WING_M = 32.4; // half the span of a 777-300ER
 const lanes = new Map<Place, boolean>();
 
-/** Whether an aircraft of the largest kind there can pass behind and before one on a stand, however long that stays. */
+/**
+ * Whether others can pass an aircraft on a stand, however long that stays: behind it those of the largest kind there,
+ * before it, where a taxiway runs past a remote stand, anybody.
+ */
 export function leavesLaneFree(icao: AirportCode, place: Place): boolean {
   let isFree = lanes.get(place);
   if (isFree === undefined) {
     const { stand, point, performance } = place;
-    const ends = [180, 0].map((turn) => moved(point, noseCourse(stand) + turn, performance.length / 2));
-    isFree = airfieldOf(icao).taxiways.pieces.every(([from, to]) =>
-      ends.every((end) => distanceToPiece(end, from, to) > stand.span / 2 + PASSING_M),
+    const nose = moved(point, noseCourse(stand), performance.length / 2);
+    const tail = moved(point, noseCourse(stand) + 180, performance.length / 2);
+    isFree = airfieldOf(icao).taxiways.pieces.every(
+      ([from, to]) =>
+        distanceToPiece(tail, from, to) > stand.span / 2 + PASSING_M &&
+        distanceToPiece(nose, from, to) > WIDEST_WING_M + PASSING_M,
     );
     lanes.set(place, isFree);
   }

@@ -15,13 +15,15 @@ export type Stay = {
 };
 
 const ROOM_M = 1;
+const KEPT_STAYS = 3;
 const WRONG_ROUTE = 20; // the other terminal's apron, when all else is full
 const CLEARANCE_M = 4.6; // with less, it looks as if their wings touch
 
 /** Who has which stand of an airport, and which ones are kept for somebody. Asked in the order of the day. */
 export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stands'>) {
-  const stays = new Map<Stand, Stay>();
-  const kept = new Map<Stand, Stay>();
+  /** By stand, in the order of their times: a late aircraft may get a stand while another is still on it. */
+  const stays = new Map<Stand, Stay[]>();
+  const kept = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
   const wanted = new Map<Service, readonly Stand[]>();
 
@@ -39,26 +41,25 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
     return fitting;
   }
 
+  /** Who is at the same time on the stand of a stay or on a neighbour. */
+  const presentNear = (own: Stay, book: ReadonlyMap<Stand, readonly Stay[]>): Stay[] =>
+    around(own.place.stand).flatMap((stand) =>
+      (book.get(stand) ?? []).filter((stay) => stay.until > own.from && stay.from < own.until),
+    );
+
   /** Some neighbouring stands have room for one large aircraft or two small ones, never for both. */
-  function hasRoom(own: Stay): boolean {
-    for (const stand of around(own.place.stand)) {
-      for (const book of [stays, kept]) {
-        const stay = book.get(stand);
-        if (!stay || stay.until <= own.from || stay.from >= own.until) continue;
-        if (stand === own.place.stand || comesWithin(ROOM_M, own.place, stay.place)) return false;
-      }
-    }
-    return true;
-  }
+  const hasRoom = (own: Stay): boolean =>
+    [stays, kept].every((book) =>
+      presentNear(own, book).every(
+        ({ place }) => place.stand !== own.place.stand && !comesWithin(ROOM_M, own.place, place),
+      ),
+    );
 
   /** The neighbours past whom an aircraft would have to squeeze. */
   const squeezedBy = (own: Stay, book = stays): Stay[] =>
-    around(own.place.stand).flatMap((stand) => {
-      const stay = book.get(stand);
-      if (!stay || stay.until <= own.from || stay.from >= own.until) return [];
-      const { place } = stay;
-      return comesWithin(CLEARANCE_M, own.place, place) || blocksTheWay(icao, own.place, place, own.from) ? [stay] : [];
-    });
+    presentNear(own, book).filter(
+      ({ place }) => comesWithin(CLEARANCE_M, own.place, place) || blocksTheWay(icao, own.place, place, own.from),
+    );
 
   return {
     /**
@@ -76,7 +77,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
       const found: Stand[] = [];
       const tight: Stand[] = [];
       for (const stand of fittingStands(service, performance, next)) {
-        if ((stays.get(stand)?.until ?? 0) > from) continue;
+        if ((stays.get(stand)?.at(-1)?.until ?? 0) > from) continue;
         const stay = stayOn(stand, performance, from, until);
         if (!hasRoom(stay) || squeezedBy(stay, kept).length) continue;
         (squeezedBy(stay).length ? tight : found).push(stand);
@@ -87,20 +88,19 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
 
     hold(stand: Stand, performance: Performance, from: number, until: number): Stay {
       const stay = stayOn(stand, performance, from, until);
-      stays.delete(stand);
       for (const neighbour of squeezedBy(stay)) neighbour.isTight = stay.isTight = true;
-      stays.set(stand, stay);
+      stays.set(stand, [...(stays.get(stand) ?? []).slice(1 - KEPT_STAYS), stay]);
       return stay;
     },
 
     leave(stand: Stand, until: number): void {
-      const stay = stays.get(stand);
+      const stay = stays.get(stand)?.at(-1);
       if (stay) stay.until = until;
     },
 
     /** Keeps a stand for an aircraft that comes later and stays for the night. */
     keep: (stand: Stand, performance: Performance, from: number): void =>
-      void kept.set(stand, stayOn(stand, performance, from, Number.POSITIVE_INFINITY)),
+      void kept.set(stand, [stayOn(stand, performance, from, Number.POSITIVE_INFINITY)]),
 
     /** Whether the aircraft for which a stand was kept can have it now. Until it comes, nobody else can. */
     takeKept(stand: Stand, performance: Performance, from: number): boolean {
