@@ -30,7 +30,7 @@ export default defineConfig({
     testTimeout: LIMIT_MS,
     hookTimeout: LIMIT_MS,
     maxWorkers: '100%',
-    setupFiles: ['tools/patient-waits.ts'],
+    setupFiles: ['tools/patient-waits.ts', 'tools/new-page-clock.ts'],
     sequence: { sequencer: LongestFirst },
     projects: [
       {

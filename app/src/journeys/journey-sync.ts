@@ -1,5 +1,6 @@
 import type { MapUpdateRow } from '../home/packages/manager';
 import type { MemberClient, MemberState } from '../runtime/member/client';
+import { deviceClock } from '../runtime/page/device-clock';
 import { isSeen } from '../runtime/page/sight';
 import { isLiveAllowed } from '../runtime/requests/app-fetch';
 import { readStored } from '../runtime/settings/storage';
@@ -143,8 +144,8 @@ export function createJourneySync({ journeys, members, notify, redraw, onOwnerCh
   function refresh(force = false): Promise<void> {
     if (!ready || disposed || !isLiveAllowed()) return Promise.resolve();
     if (refreshing?.epoch === epoch) return refreshing.done;
-    if (!force && Date.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
-    lastRefresh = Date.now();
+    if (!force && deviceClock.now() - lastRefresh < REFRESH_MS) return Promise.resolve();
+    lastRefresh = deviceClock.now();
     const current = {
       epoch,
       done: runQuietly(async (applyAnswer) => applyAnswer(await journeys.refresh())).finally(() => {

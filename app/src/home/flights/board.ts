@@ -1,6 +1,7 @@
 import { taipeiDate, taipeiTimeFormat } from '../../core/taipei-time';
 import { createBoards, scheduleFreshness, scheduleStatus } from '../../flights/boards';
 import type { ScheduleKind } from '../../flights/schedule-payload';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -78,7 +79,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
       !state ||
       state.failed ||
       scheduleFreshness(state.payload) !== 'live' ||
-      Date.now() - lastLoad >= REFRESH_MS
+      deviceClock.now() - lastLoad >= REFRESH_MS
     );
   }
 
@@ -98,7 +99,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   async function load(icao: string, day: string): Promise<RefreshOutcome> {
     boards.cancel();
     const record = recordOf(icao);
-    record.lastLoad = Date.now();
+    record.lastLoad = deviceClock.now();
     clearTimeout(retryTimer);
     const loaded = boards.refresh(icao);
     render();
@@ -118,7 +119,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   function retryLater(icao: string, record: AirportRecord): void {
     const delay = RETRY.firstMs * 2 ** Math.min(record.failures, RETRY.doublings);
     record.failures += 1;
-    record.nextAllowed = Date.now() + delay;
+    record.nextAllowed = deviceClock.now() + delay;
     if (!isPollingAllowed() || icao !== airport) return;
     retryTimer = setTimeout(() => {
       if (icao === airport) void refresh();
@@ -185,7 +186,7 @@ export function bindHomeBoard(): { refreshHomeSchedule(): Promise<RefreshOutcome
   }
   const tickTimer = setInterval(tick, TICK_MS);
   const refreshTimer = setInterval(() => {
-    if (Date.now() >= recordOf(airport).nextAllowed) void refresh();
+    if (deviceClock.now() >= recordOf(airport).nextAllowed) void refresh();
   }, REFRESH_MS);
 
   function dispose(): void {

@@ -10,6 +10,7 @@ import {
   type ScheduleRow,
   todaysServices,
 } from '../../flights/schedule-payload';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { createLongList } from '../../runtime/page/long-list';
 import { setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
@@ -117,7 +118,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
     if (!isInView() || !airport) return;
     boards.cancel();
     startDay(pageNow());
-    lastLoad = Date.now();
+    lastLoad = deviceClock.now();
     const loaded = boards.refresh(airport);
     render();
     await loaded;
@@ -176,7 +177,7 @@ export function bindDailyFlights(navigation: Pick<HomeNavigation, 'isContextPage
   const timer = setInterval(() => {
     if (!isInView()) return;
     render();
-    if (Date.now() - lastLoad >= REFRESH_MS) void load();
+    if (deviceClock.now() - lastLoad >= REFRESH_MS) void load();
   }, TICK_MS);
   window.addEventListener(
     'pagehide',

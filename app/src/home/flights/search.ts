@@ -1,6 +1,7 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { createBoards, scheduleFreshness } from '../../flights/boards';
 import type { AirportInfo, AppConfig } from '../../runtime/app-config';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { onSight } from '../../runtime/page/sight';
 import { isLiveAllowed } from '../../runtime/requests/app-fetch';
 import { pageNow } from '../../runtime/requests/page-clock';
@@ -45,7 +46,7 @@ export function bindNationalFlightSearch(
   const isMainView = () => root.dataset['flightsView'] !== 'all';
   const isFetchingAllowed = () =>
     query !== '' && isLiveAllowed() && root.dataset['homePage'] === 'flights' && isMainView();
-  const isDue = () => next.day !== today() || Date.now() >= next.due;
+  const isDue = () => next.day !== today() || deviceClock.now() >= next.due;
 
   function render(): void {
     const active = query !== '' && isMainView();
@@ -87,7 +88,7 @@ export function bindNationalFlightSearch(
     const degraded = unavailable > 0 || states.includes('stale');
     const delay = degraded ? DEGRADED.firstMs * 2 ** Math.min(degradedPasses, DEGRADED.doublings) : PASS_EVERY_MS;
     degradedPasses = degraded ? degradedPasses + 1 : 0;
-    next = { day, due: Date.now() + delay };
+    next = { day, due: deviceClock.now() + delay };
     if (unavailable === states.length) return { status: 'unavailable' };
     if (unavailable) return { status: 'partial' };
     return { status: degraded ? 'stale' : 'updated' };

@@ -1,5 +1,6 @@
 import { isRecord, text } from '../../core/shape';
 import { taipeiTimeFormat } from '../../core/taipei-time';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { createForegroundInterval, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
@@ -42,6 +43,7 @@ export function bindHomeEnvironment({
     document.getElementById('home-weather-locations')?.textContent || '{}',
   );
   const time = document.getElementById('home-clock') as HTMLTimeElement | null;
+  let leaps = deviceClock.leaps;
   let airport = places[select.value] ? select.value : (Object.keys(places)[0] ?? select.value);
 
   function ageWeather(): void {
@@ -95,7 +97,12 @@ export function bindHomeEnvironment({
       tickEnvironment();
     },
   });
-  const ticks = createForegroundInterval(tickEnvironment, TICK_MS);
+  const ticks = createForegroundInterval(() => {
+    tickEnvironment();
+    if (deviceClock.leaps === leaps) return;
+    leaps = deviceClock.leaps;
+    void feed.refresh(); // the clock was set, or the device slept: the server knows which
+  }, TICK_MS);
   onSight((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {
     const next = select.value;

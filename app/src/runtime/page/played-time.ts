@@ -1,3 +1,5 @@
+import { deviceClock } from './device-clock';
+
 /** What moves is made for ten steps a second and more. */
 export const LONGEST_STEP_S = 0.1;
 
@@ -5,7 +7,7 @@ export const LONGEST_STEP_S = 0.1;
 let behindMs = 0;
 
 /** Unix seconds by the device's clock: at the moment that a frame plays. */
-export const playedNow = (): number => (Date.now() - behindMs) / 1000;
+export const playedNow = (): number => (deviceClock.now() - behindMs) / 1000;
 /** A steady clock, milliseconds, at the moment that a frame plays. */
 export const playedMs = (): number => performance.now() - behindMs;
 

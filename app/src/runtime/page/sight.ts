@@ -1,4 +1,5 @@
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
+import { deviceClock } from './device-clock';
 
 /** What the browser and the app say when somebody looks away or back. Each may come alone, first, or twice. */
 const CHANGES = ['visibilitychange', 'airport-app-visibility'] as const;
@@ -30,12 +31,12 @@ export function onSight(
   page: Document = document,
 ): void {
   let seen = isSeen(page);
-  let leftAt = Date.now();
+  let leftAt = deviceClock.now();
   function check(): void {
     if (isSeen(page) === seen) return;
     seen = !seen;
-    if (!seen) leftAt = Date.now();
-    listener(seen, seen ? Math.max(0, Date.now() - leftAt) / 1000 : 0);
+    if (!seen) leftAt = deviceClock.now();
+    listener(seen, seen ? Math.max(0, deviceClock.now() - leftAt) / 1000 : 0);
   }
   for (const type of CHANGES) page.addEventListener(type, check, signal && { signal });
 }

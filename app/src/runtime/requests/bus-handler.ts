@@ -1,6 +1,7 @@
 import type { AppConfig } from '../app-config';
 import { type NativeHttp, nativeHttp } from '../native/native-bridge';
 import type { PackagedBus } from '../packages/data';
+import { deviceClock } from '../page/device-clock';
 import { onSight } from '../page/sight';
 import { abortError, isLiveAllowed, jsonResponse, withNativeTimeout } from './app-fetch';
 import { BRIDGE_DEFAULTS } from './live-answers';
@@ -28,7 +29,7 @@ export function createBusHandler({
   config,
   fixed,
   http = nativeHttp,
-  now = Date.now,
+  now = deviceClock.now,
 }: BusHandlerOptions): typeof fetch {
   let kept: { payload: unknown; at: number } | undefined;
   let underWay: Promise<unknown> | undefined;

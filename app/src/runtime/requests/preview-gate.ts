@@ -1,4 +1,5 @@
 import type { NativeHttpResult } from '../native/native-bridge';
+import { deviceClock } from '../page/device-clock';
 import { parseRetryAfter, usualWaitSeconds } from './request-rules';
 
 const MAX_HEADER_LENGTH = 128;
@@ -14,7 +15,7 @@ export function readRetryAfterHeader(headers: unknown): string | undefined {
  * Lets one journeys preview at a time reach the server, and none while the server asked to wait.
  * A call counts until the native side has settled it, even when its caller has long given up.
  */
-export function createPreviewGate(now: () => number = Date.now) {
+export function createPreviewGate(now = deviceClock.now) {
   let inFlight = false;
   let waitUntil = 0;
   let waitReason = '';

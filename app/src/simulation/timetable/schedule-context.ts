@@ -1,5 +1,6 @@
 import { MOST_DISPLAY_ROWS, OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { pageTimers, startTimedRequest, type TimedRequest, type Timers } from '../../runtime/requests/timed-request';
@@ -40,7 +41,7 @@ export function createSimulationScheduleContext({
   fetcher = appFetch,
   doc = document,
   events = window,
-  now = Date.now,
+  now = deviceClock.now,
   setTimer = pageTimers.setTimer,
   clearTimer = pageTimers.clearTimer,
 }: ScheduleContextOptions = {}): SimulationScheduleContext {

@@ -3,6 +3,7 @@ import { taipeiDate } from '../../core/taipei-time';
 import { EXCHANGE_BOARD, isExchangeBoard } from '../../flights/boards';
 import { OFFICIAL_DISPLAY_URL, readOfficialDisplay } from '../../flights/official-display';
 import { type OfficialDisplaySchedule, scheduleSourceLink } from '../../flights/schedule-payload';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
@@ -119,10 +120,10 @@ export function bindFlightBoard({
       const board = readOfficialDisplay(await request.answer);
       render(board);
       good = board;
-      dueMs = Date.now() + refreshSecondsOf(board) * 1000;
+      dueMs = deviceClock.now() + refreshSecondsOf(board) * 1000;
     } catch (cause) {
       if (signal.aborted) return;
-      dueMs = abortedByHiding ? 0 : Date.now() + REFRESH_S.afterFailure * 1000;
+      dueMs = abortedByHiding ? 0 : deviceClock.now() + REFRESH_S.afterFailure * 1000;
       if (!abortedByHiding) {
         console.warn('No official board', cause);
         showFailure();
@@ -137,12 +138,12 @@ export function bindFlightBoard({
 
   function schedule(): void {
     clearTimeout(timer);
-    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - Date.now()));
+    if (isInView()) timer = setTimeout(tick, Math.max(REFRESH_S.least * 1000, dueMs - deviceClock.now()));
   }
 
   function tick(): void {
     const today = taipeiDate(pageNow());
-    const isDue = Date.now() >= dueMs || (good?.service_date !== today && askedOn !== today);
+    const isDue = deviceClock.now() >= dueMs || (good?.service_date !== today && askedOn !== today);
     if (isInView() && !request && isDue) void load();
     else schedule();
   }

@@ -1,4 +1,5 @@
 import type { Vector3 } from 'three';
+import { deviceClock } from '../../runtime/page/device-clock';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import type { appFetch } from '../../runtime/requests/app-fetch';
 import { pageClock } from '../../runtime/requests/page-clock';
@@ -77,14 +78,14 @@ export function bindNationalTrainLabels(
   function read(stationId: string): Promise<NationalRailDepartures> {
     if (!isActive()) return Promise.reject(outdated());
     const known = requests.get(stationId);
-    if (known && Date.now() - known.at < POLL_MS) return known.answer;
+    if (known && deviceClock.now() - known.at < POLL_MS) return known.answer;
     const { signal } = generation;
     const answer = fetchNationalRailDepartures(airport, stationId, signal, fetcher).then((payload) => {
       if (signal.aborted) throw outdated();
       if (tracker.ingest(stationId, payload, pageClock.now())) isToldMore = true;
       return payload;
     });
-    requests.set(stationId, { at: Date.now(), answer });
+    requests.set(stationId, { at: deviceClock.now(), answer });
     return answer;
   }
 
@@ -92,7 +93,7 @@ export function bindNationalTrainLabels(
     const { signal } = generation;
     const waiting = [...layer.stations.keys()];
     // A station late in the last round was asked less than a period ago, and would miss this one.
-    for (const [stationId, { at }] of requests) if (Date.now() - at > POLL_MS / 2) requests.delete(stationId);
+    for (const [stationId, { at }] of requests) if (deviceClock.now() - at > POLL_MS / 2) requests.delete(stationId);
     let isMissing = false;
     async function work(): Promise<void> {
       while (waiting.length && isActive() && !signal.aborted) {

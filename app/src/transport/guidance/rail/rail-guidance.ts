@@ -9,6 +9,7 @@ import {
   type NativeGuidanceProgress,
   type RoadRouteSummary,
 } from '../../../journeys/guidance/summary';
+import { deviceClock } from '../../../runtime/page/device-clock';
 import { isSeen, onSight } from '../../../runtime/page/sight';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import type { RailGuidance, RailGuidanceOptions } from '../../page/parts';
@@ -156,7 +157,7 @@ export function createRailGuidance(options: RailGuidanceOptions & NoticeSinks): 
     owner = currentOwner();
     const { estimated_arrival_at: at = null, estimated_arrival_window: window = null } = context.itinerary;
     trip = createRailTrip({ ...context, initialArrivalAt: at, initialArrivalWindow: window }, owner);
-    trip.departuresAskedAt = Date.now(); // the plan has just brought them
+    trip.departuresAskedAt = deviceClock.now(); // the plan has just brought them
     refresh();
     void recognition.ask(trip);
   }

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { createDeviceClock } from './device-clock';
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+
+test('a clock that is set back runs on, also when it is put right again; one that runs ahead is followed', () => {
+  let [calendar, steady] = [HOUR, 0];
+  const clock = createDeviceClock(
+    () => calendar,
+    () => steady,
+  );
+  /** Minutes after its start, and the leaps so far. */
+  function after(minutes: number, { set = 0, asleep = 0 }): [number, number] {
+    calendar += (minutes + set + asleep) * MINUTE;
+    steady += minutes * MINUTE;
+    return [(clock.now() - HOUR) / MINUTE, clock.leaps];
+  }
+  expect(after(0, {})).toEqual([0, 0]);
+  expect(after(1, {})).toEqual([1, 0]);
+  expect(after(1, { set: -60 })).toEqual([2, 1]);
+  expect(after(30, {})).toEqual([32, 1]);
+  expect(after(1, { set: 60 })).toEqual([33, 2]);
+  expect(after(1, { asleep: 480 })).toEqual([514, 3]);
+});
