@@ -4,10 +4,13 @@ import { Refusal } from '../world/answers/asked';
 import type { HostClock } from './clock';
 import type { HostAnswer, HostRequest } from './router';
 
-/** Answers below /api/ come from the simulated day, at the host's time and weather. */
+type ApiRequest = Omit<HostRequest, 'params'>;
+
+/** Answers below /api/ come from the simulated day, at the host's time and weather. Like any server's they are dated. */
 export function createApi(clock: HostClock) {
   const answerSound = createSoundAnswers(clock);
-  return async ({ method, path, query, headers, body }: Omit<HostRequest, 'params'>): Promise<HostAnswer> => {
+
+  async function answer({ method, path, query, headers, body }: ApiRequest): Promise<HostAnswer> {
     try {
       const sound = await answerSound({ method, path, query, body });
       if (sound) return sound;
@@ -18,5 +21,10 @@ export function createApi(clock: HostClock) {
       console.error(`${method} ${path}:`, error);
       return { status: 500, json: { status: 'unavailable', error: 'the host could not answer' } };
     }
+  }
+
+  return async (request: ApiRequest): Promise<HostAnswer> => {
+    const answered = await answer(request);
+    return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   };
 }

@@ -21,6 +21,9 @@ const REFRESH_MS = 1000;
 /** An aircraft that isn't shown is forgotten this long after its last report. */
 const FORGOTTEN_S = { fading: 300, vanishing: 120 };
 
+/** A server has put the page clock back, which may have been wrong by minutes. */
+const PUT_BACK_S = 30;
+
 /**
  * The time that the scene shows: half a minute behind the page clock, so that it moves between two reports. It follows
  * a steady clock, not the frames: on a slow page it would fall ever further behind.
@@ -32,6 +35,7 @@ export function createShownTime(now: () => number) {
     /** Seconds. */
     current: () => time ?? now() - OBSERVATION_DISPLAY_DELAY,
     advance(wallSeconds: number): number {
+      if (time !== null && time - now() > PUT_BACK_S) clock.reset(); // or the scene would stand still until then
       time = clock.advance(now(), wallSeconds);
       return time;
     },

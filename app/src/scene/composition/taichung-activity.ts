@@ -1,4 +1,5 @@
 import type { OfficialDisplaySchedule } from '../../flights/schedule-payload';
+import { pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { SceneContext } from '../start/scene-context';
 import { lighting } from './aircraft-layers';
@@ -71,6 +72,7 @@ export async function addTaichungActivity(context: SceneContext): Promise<void> 
     getBoard: () => latestBoard([layers.flightBoard?.snapshot(), schedule.snapshot()]),
     getObserved: () => layers.observations?.snapshot() ?? [],
     groundLook: model.groundLook,
+    now: pageClock.now,
     ...lighting(context),
     choose,
   });

@@ -3,7 +3,7 @@ import type { ScenePoint } from '../../aircraft/motion/aircraft-pose';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
 import { isSeen } from '../../runtime/page/sight';
 import { type Feed, startFeed } from '../../runtime/requests/feed';
-import { createPageClock } from '../../runtime/requests/page-clock';
+import { createPageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { Choose, SceneThing, ThingSource } from '../../scene/contracts/thing';
@@ -71,7 +71,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   let visibilityDeadline = Infinity;
   let listedAt = -Infinity;
 
-  const deviceClock = createPageClock(undefined, AGE_S.ahead);
+  const deviceClock = createPageClock(pageClock.now, AGE_S.ahead);
   const { now } = deviceClock;
   /** Whoever is on the screen stays where he is when the clock is set. */
   const clock = {

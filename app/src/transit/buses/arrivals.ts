@@ -1,6 +1,7 @@
 import { taipeiClockFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { morphHTML } from '../../runtime/page/morph-html';
+import { pageClock } from '../../runtime/requests/page-clock';
 import type { BusArrivalReport, BusNetwork, RouteTexts } from './network';
 import './buses.css';
 
@@ -33,7 +34,7 @@ function statusText(report: BusArrivalReport, calculatedAt: number, now: number)
 export function busArrivalsMarkup(
   { realtime }: Pick<BusNetwork, 'realtime'>,
   stopNames: readonly string[] = [],
-  now = Date.now() / 1000,
+  now = pageClock.now(),
 ): string {
   const { message = '', fetched_at = Number.NaN, calculated_at = Number.NaN, services = [] } = realtime ?? {};
   const reports = services.filter(({ stop_name }) => stopNames.length === 0 || stopNames.includes(stop_name));

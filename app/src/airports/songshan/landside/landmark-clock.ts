@@ -19,6 +19,7 @@ import {
   Vector2,
 } from 'three';
 import { taipeiTimeFormat } from '../../../core/taipei-time';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import { createMergedShapes, type FaceOutline, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { paintTexture } from '../../../scene/blocks/geometry/painted-texture';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
@@ -57,7 +58,7 @@ type ClockMaterials = Record<keyof typeof MATERIALS, Material>;
 export function buildAirportLandmarkClock(
   group: Object3D,
   { center, island_radius: islandM = 8.4 }: SceneFeature & { island_radius?: number },
-  now: () => number = () => Date.now(),
+  now = pageNow,
 ): { night(on: boolean): void; update(): void } {
   group.position.set(center[0], 0, center[1]);
   const materials = createMaterials(MATERIALS);
