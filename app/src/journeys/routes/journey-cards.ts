@@ -2,7 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { escapeHtml } from '../../core/text';
 import { pageNow } from '../../runtime/requests/page-clock';
 import type { WalkPurpose } from '../guidance/summary';
-import { clockOf, instantOf, minutesUp, transitClockText } from '../transit/clock';
+import { clockOf, instantOf, longWaitText, minutesUp, transitClockText } from '../transit/clock';
 import { isRideLeg, transitIdentityMarkup } from '../transit/identity';
 import { legHeadsign } from '../transit/offline-network';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../transit/route-cards';
@@ -14,6 +14,7 @@ import { journeyLegViews, modeOf, routeTimelineMarkup } from './timeline';
 
 function alternativeCard({ summary, legs }: JourneyAlternative, index: number, selected: number): string {
   const { duration_seconds: duration, arrival_at: arrival } = summary;
+  const leaves = longWaitText(summary.effective_departure_at);
   return routeOptionCardMarkup({
     title: typeof duration === 'number' ? `全程約 ${minutesUp(duration)} 分鐘` : '全程時間待確認',
     eta: arrival ? `${transitClockText(arrival)} 抵達` : '',
@@ -22,7 +23,7 @@ function alternativeCard({ summary, legs }: JourneyAlternative, index: number, s
       .filter(isRideLeg)
       .map((leg) => leg.route_label || modeOf(leg.mode).name)
       .join(' → '),
-    meta: `步行約 ${minutesUp(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
+    meta: `${leaves && `${leaves} 出發 · `}步行約 ${minutesUp(summary.walk_seconds)} 分鐘 · ${summary.transfer_count} 次轉乘 · 班表參考`,
     action: 'select-journey',
     index,
     selected: index === selected,

@@ -2,6 +2,7 @@ import { isFiniteNumber } from '../../core/shape';
 import { taipeiDayTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { pageNow } from '../../runtime/requests/page-clock';
 
+const LONG_WAIT_MS = 30 * 60_000;
 const LATEST_MS = 253_402_000_000_000; // the year 9999: what lies beyond cannot be formatted
 
 /** Epoch milliseconds of a time given in seconds since 1970 or as ISO text; NaN when it is neither. */
@@ -25,5 +26,9 @@ export function transitClockText(value: unknown, now = pageNow()): string {
   const ms = instantOf(value);
   return Number.isNaN(ms) ? '' : taipeiDayTime(ms, now);
 }
+
+/** As `transitClockText`, but empty for what begins soon: who plans at night waits for the first train of the morning. */
+export const longWaitText = (value: unknown, now = pageNow()): string =>
+  instantOf(value) - now > LONG_WAIT_MS ? transitClockText(value, now) : '';
 
 export const minutesUp = (seconds: number): number => Math.ceil(seconds / 60);

@@ -122,6 +122,9 @@ export function arrivalWindowText(
 ): string {
   if (stale || offline) return '抵達時間待更新';
   const times = isFiniteNumber(at) ? [at] : rowsOf(window ?? []);
-  const clocks = new Set(times.filter((time) => isFiniteNumber(time) && time > now).map(clockOf));
-  return clocks.size ? `約 ${[...clocks].join('–')} 抵達` : '抵達時間尚未提供';
+  const ahead = times.filter((time) => isFiniteNumber(time) && time > now);
+  const [first, ...more] = new Set(ahead.map((time) => transitClockText(time, now * 1000)));
+  if (!first) return '抵達時間尚未提供';
+  const day = first.slice(0, first.indexOf(' ') + 1); // once is enough
+  return `約 ${[first, ...more.map((clock) => clock.replace(day, ''))].join('–')} 抵達`;
 }

@@ -1,7 +1,12 @@
 import { isFiniteNumber } from '../../core/shape';
 import { metroLegViews, routeTimelineMarkup } from '../../journeys/routes/timeline';
-import { isTimingStale, type TransitItinerary, type TransitPlan } from '../../journeys/transit/answers';
-import { minutesUp } from '../../journeys/transit/clock';
+import {
+  isTimingStale,
+  type TransitItinerary,
+  type TransitLeg,
+  type TransitPlan,
+} from '../../journeys/transit/answers';
+import { longWaitText, minutesUp } from '../../journeys/transit/clock';
 import { railServiceLabel } from '../../journeys/transit/lines';
 import { arrivalWindowText } from '../../journeys/transit/next-train';
 import { routeListHeadingMarkup, routeOptionCardMarkup } from '../../journeys/transit/route-cards';
@@ -25,6 +30,10 @@ function totalRideSeconds({ legs }: TransitItinerary): number | null {
   return isKnown ? times.reduce<number>((sum, time) => sum + time!, 0) : null;
 }
 
+/** Seconds since 1970, where it is known. */
+const departureOf = ({ estimated_arrival_at: arrival, travel_seconds: ride }: Partial<TransitLeg> = {}): number =>
+  isFiniteNumber(arrival) && isFiniteNumber(ride) ? arrival - ride : Number.NaN;
+
 export type ItineraryOptions = {
   selected?: number;
   referenceOnly?: boolean | undefined;
@@ -46,12 +55,13 @@ export function itineraryOptionsMarkup(
   const cards = itineraries.map((itinerary, index) => {
     const rides = itinerary.legs.filter(({ mode }) => mode === 'rail');
     const seconds = totalRideSeconds(itinerary);
+    const wait = referenceOnly || stale ? '' : longWaitText(departureOf(rides[0]), now);
     return routeOptionCardMarkup({
       title: seconds === null ? '車程待確認' : `車程約 ${minutesUp(seconds)} 分鐘`,
       eta: referenceOnly ? '' : arrivalWindowText(itinerary, { stale, now: now / 1000 }),
       legs: itinerary.legs,
       route: rides.map(railServiceLabel).join(' → '),
-      meta: `${Math.max(0, itinerary.transfers ?? rides.length - 1)} 次轉乘 · ${referenceOnly ? '指定日期班次待確認' : '班表參考'}`,
+      meta: `${wait && `候車至 ${wait} · `}${Math.max(0, itinerary.transfers ?? rides.length - 1)} 次轉乘 · ${referenceOnly ? '指定日期班次待確認' : '班表參考'}`,
       action: 'select-route',
       index,
       selected: index === selected,
