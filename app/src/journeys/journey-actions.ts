@@ -1,4 +1,3 @@
-import { parseTaipeiTime } from '../core/taipei-time';
 import { isCargoFlight } from '../flights/flight-status-text';
 import type { HomeNavigation } from '../home/shell/navigation';
 import type { MemberClient } from '../runtime/member/client';
@@ -12,6 +11,7 @@ import type { JourneysPlugin } from './journey-plugin';
 import { type JourneySetting, MAP_UPDATE_PREFIX } from './journey-state';
 import type { JourneySync } from './journey-sync';
 import type { OpenFlight } from './open-flight';
+import { reminderTime } from './setting-out';
 
 export const TRACK_GONE = '此航班已停止追蹤。';
 
@@ -178,9 +178,8 @@ export function bindJourneyActions({
     try {
       await sync.update('edit', name === 'journey-role' ? { key, role: value } : { key, lead: Number(value) });
       if (flight.current()?.t?.key === key && sync.owner === owner) sheet.close();
-      const leadS = name === 'journey-lead' ? Number(value) * 60 : 0;
-      if (leadS && parseTaipeiTime(track.flight.scheduled) - leadS <= pageNow() / 1000)
-        notify('提醒時間已過，此設定不會再提醒。');
+      const lead = name === 'journey-lead' ? Number(value) : 0;
+      if (lead && reminderTime({ flight: track.flight, lead }) <= pageNow()) notify('提醒時間已過，此設定不會再提醒。');
     } finally {
       sheet.saving = false;
       if (sheet.isOpen) page.renderSettings();

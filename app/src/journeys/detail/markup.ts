@@ -20,6 +20,7 @@ import { journeyClock } from '../flight-keys';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
 import { journeyStatusLabel } from '../pages/track-card';
+import { calledOffNote } from '../setting-out';
 import { arrivalBaggageMarkup } from './arrival-baggage';
 import { leadTimeLabel, ROLE_LABELS } from './flight-settings';
 
@@ -205,6 +206,7 @@ function tracking(item: JourneyFlightItem, { notifications }: FlightDetailContex
     return note(isUnsupported ? '此機場尚未支援加入行程。' : '航班資訊持續更新中，請稍後再設定行程提醒。');
   }
   const isCargo = isCargoFlight(flight);
+  const warning = isCargo ? '' : calledOffNote(flight);
   const opensDialog = ' aria-haspopup="dialog"';
   const hasGuide = !isCargo && Object.hasOwn(transportAirports, flight.airport);
   return section(
@@ -212,6 +214,7 @@ function tracking(item: JourneyFlightItem, { notifications }: FlightDetailContex
       `<h2>${isCargo ? '追蹤與提醒' : '行程與提醒'}</h2>`,
       isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[t.role], opensDialog),
       settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(t.lead), opensDialog),
+      warning && `<p class="app-journey-card-warning">${warning}</p>`,
       hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(t.transport)) : '',
       notifications ? '' : journeyButton('enable', '啟用裝置通知', 'class="button"'),
       note('提醒依台灣機場的表定時間設定；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),

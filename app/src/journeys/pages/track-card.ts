@@ -5,11 +5,13 @@ import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-name
 import { flightKind } from '../../flights/flight-codes';
 import { routePlaceMarkup, routePlaceOf } from '../../flights/flight-identity';
 import { flightStatusMarkup } from '../../flights/flight-status';
+import { isCargoFlight } from '../../flights/flight-status-text';
 import { airlineNameMarkup, type ScheduleRow } from '../../flights/schedule-payload';
 import type { AppConfig } from '../../runtime/app-config';
 import { flightEventTime } from '../flight-keys';
 import { journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyTrack } from '../journey-state';
+import { calledOffNote } from '../setting-out';
 import './track-card.css';
 
 export function journeyStatusLabel(row: ScheduleRow): string {
@@ -48,6 +50,7 @@ export function trackCardMarkup(
 ): string {
   const status = flightStatusMarkup(flight, { label: journeyStatusLabel(flight), fetchedAt: fetched_at, fresh });
   const name = escapeHtml(key);
+  const warning = isCargoFlight(flight) ? '' : calledOffNote(flight);
   return journeyButton(
     'track',
     [
@@ -55,6 +58,7 @@ export function trackCardMarkup(
       carrierMarkup(flight),
       placeMarkup(flight),
       timeMarkup(flight, airports),
+      warning && `<span class="app-journey-card-warning">${warning}</span>`,
     ].join(''),
     `class="app-journey-card" data-key="${name}" data-schedule="${name}"`,
   );

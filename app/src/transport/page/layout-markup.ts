@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import type { JourneyFlight } from '../../journeys/journey-state';
+import { calledOffNote } from '../../journeys/setting-out';
 import { currentRuntime } from '../../runtime/runtime-object';
 import {
   guideTerminal,
@@ -64,10 +65,11 @@ export function selectedFlightMarkup(state: TransportState, flight: JourneyFligh
     terminalSummary || guideTerminal(airport, terminal)?.name,
     transportModeLabels[mode],
   ];
+  const warning = calledOffNote(flight);
   const reselect = homeEntry
     ? transportButton('reselect-flight', '更換航班', 'class="app-transport-location-link"')
     : '';
   return `<section class="app-transport-map-context" aria-label="已選航班"><div class="app-transport-map-context-heading">${flightIdentity(flight)}${reselect}</div>
 <div class="app-transport-flight-route"><span>${flight.kind === 'arrival' ? '來自' : '前往'} <strong>${escapeHtml(otherEnd(flight))}</strong></span><time>${escapeHtml((flight.date || flight.scheduled)?.slice(0, 10))}</time></div>
-<p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p></section>`;
+<p>${escapeHtml(plan.filter(Boolean).join(' · '))}</p>${warning && `<p role="alert">${warning}</p>`}</section>`;
 }

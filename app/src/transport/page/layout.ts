@@ -1,3 +1,4 @@
+import { calledOffNote } from '../../journeys/setting-out';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { guideAirport, guideItem, transportAirports } from '../guide/access-guide';
 import { createBottomSheet, PEEK_PX, type SheetSnap } from './bottom-sheet';
@@ -118,7 +119,8 @@ export function createTransportLayout(options: LayoutOptions) {
     // Without a metro no plan need ever come, and car and taxi would be out of reach.
     const offersMethods = routePreviewVisible || !guideItem(state.airport, 'rail');
     setHidden(methodTabs, !hasAirport || !offersMethods || guidanceVisible);
-    setHidden(summary, immersive || !hasAirport || !state.item);
+    const isCalledOff = Boolean(state.item && calledOffNote(state.item.flight)); // then it is seen on the way, too
+    setHidden(summary, (immersive && !isCalledOff) || !hasAirport || !state.item);
     morphHTML(airportTabs, airportTabsMarkup(allowedAirports, state.airport));
     morphHTML(methodTabs, methodTabsMarkup(state));
     time.sync(planning, Boolean(state.item));

@@ -1,0 +1,32 @@
+import { parseTaipeiTime } from '../core/taipei-time';
+import { flightKind } from '../flights/flight-codes';
+import { flightStatusOf } from '../flights/flight-status-text';
+import type { ScheduleRow } from '../flights/schedule-payload';
+import type { JourneyTrack } from './journey-state';
+
+/** What somebody goes by who sets out for a flight, or to meet one. */
+
+const MINUTE_MS = 60_000;
+
+/**
+ * The time of the flight that one has to be ready for, epoch ms; NaN without one. An arrival is met when it comes. A
+ * departure may leave early, and a delay may shrink again.
+ */
+export function readyTime(flight: ScheduleRow): number {
+  const scheduled = parseTaipeiTime(flight.scheduled) * 1000;
+  const expected = parseTaipeiTime(flight.estimated) * 1000;
+  if (Number.isNaN(expected)) return scheduled;
+  return flightKind(flight) === 'arrival' ? expected : Math.min(scheduled, expected);
+}
+
+/** When a reminder is due that comes `lead` minutes ahead, epoch ms. */
+export const reminderTime = ({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>): number =>
+  readyTime(flight) - lead * MINUTE_MS;
+
+export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';
+
+/** What keeps one from setting out; empty when nothing does. */
+export function calledOffNote(flight: ScheduleRow): string {
+  if (flightStatusOf(flight).state === 'cancelled') return '航班已取消，出發前請先向航空公司確認。';
+  return isDiverted(flight) && flightKind(flight) === 'arrival' ? '航班轉降其他機場，出發前請先確認抵達地點。' : '';
+}
