@@ -125,6 +125,8 @@ test('flights are asked for at most every two minutes, and never while nobody lo
     return page.journeys.refresh.mock.calls.length;
   };
   expect(await refreshes(10)).toBe(5);
+  vi.setSystemTime(Date.now() - 3_600_000); // the user, or the network, sets the clock
+  expect(await refreshes(10)).toBe(5);
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   expect(await refreshes(4)).toBe(0);
   hidden.mockRestore();

@@ -116,6 +116,16 @@ test('the server puts a wrong clock right, and weather grows old with it', async
   expect(environment.state.weather.status).toBe('unavailable');
 });
 
+test('after a clock was set ahead, the server is asked at the next tick', async () => {
+  let ahead = 0;
+  const { asked } = bind(async () => ({ server_time: new Date(Date.now() - ahead).toISOString() }));
+  await pass(60_000);
+  ahead = 3_600_000;
+  vi.setSystemTime((now += ahead));
+  await pass(30_000);
+  expect([asked.length, document.getElementById('home-clock')!.textContent]).toEqual([2, '12:01']);
+});
+
 test('another airport moves the sun at once, and what the last one answers late is dropped', async () => {
   const answers = new Map<string, (answer: Answer) => void>();
   const { environment, asked } = bind((url) => new Promise((done) => answers.set(url.slice(-4), done)));

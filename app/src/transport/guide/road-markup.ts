@@ -4,6 +4,7 @@ import { distanceText } from '../../journeys/routes/timeline';
 import { minutesUp } from '../../journeys/transit/clock';
 import { jsonAttribute } from '../../journeys/transit/identity';
 import { infoGlyph } from '../../journeys/transit/route-cards';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { guideTerminal, isPickUp, transportPlaces } from './access-guide';
 import { destinationField, transportButton, transportIcon } from './controls';
 import type { TransportGuideItem } from './guide-types';
@@ -77,7 +78,7 @@ const shortPlaceName = (name: string): string =>
 
 function parkingPills(state: RoadState, item: TransportGuideItem, parking: ParkingAvailability | undefined): string {
   const pills = transportPlaces(item, state.terminal).map(({ id, name }) => {
-    const free = parkingLabel(parking, id, Date.now(), state.airport);
+    const free = parkingLabel(parking, id, pageNow(), state.airport);
     return transportButton(
       'road-place',
       `${escapeHtml(shortPlaceName(name))}${free && `<span aria-hidden="true">｜</span><span class="app-road-parking-status">${free}</span>`}`,

@@ -87,6 +87,8 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
     tamper,
     /** Finds every flight at every airport: the host needs seconds for the boards of a day. */
     findsEveryFlight: false,
+    /** How far its clock is ahead of the device's. */
+    aheadMs: 0,
   };
   async function fetch(address: RequestInfo | URL, init?: RequestInit): Promise<Response> {
     const url = new URL(String(address), 'https://localhost');
@@ -99,7 +101,7 @@ export async function startTransportPage(options: TransportPageOptions = {}, tam
       query: url.searchParams,
       body: init?.body ? JSON.parse(String(init.body)) : undefined,
       headers: {},
-      now: Date.now(),
+      now: Date.now() + server.aheadMs,
       weather: 'clear',
     });
     const answer = structuredClone(json);

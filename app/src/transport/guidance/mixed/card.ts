@@ -28,13 +28,13 @@ function stateLine(course: Course, estimate: NextStationView | null): string {
   return leg && !estimate ? statusLine(trackingNote(course)) : '';
 }
 
-export function mixedCardMarkup(course: Course, estimate: NextStationView | null, now = Date.now()): string {
+export function mixedCardMarkup(course: Course, estimate: NextStationView | null): string {
   const { journey, alternative, leg, trackingApproved, consentPending } = course;
   const phase = phaseOf(course);
   const isUnderWay = phase !== 'complete';
   return joined(
     '<section class="app-transport-card app-guidance">',
-    guidanceTripCardMarkup(journey, alternative, leg, now, {
+    guidanceTripCardMarkup(journey, alternative, leg, undefined, {
       boarding: phase === 'waiting',
       progress: estimate,
     }),

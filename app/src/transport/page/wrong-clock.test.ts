@@ -1,0 +1,57 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest';
+import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
+import { shifted } from '../../journeys/transit/transit.fixture';
+import { pageClock } from '../../runtime/requests/page-clock';
+import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
+import { createJourneysMode } from '../planner/journeys-mode';
+import { enter, settle, startTransportPage, stopTransportPage, TEN_PAST, tap, texts } from './page-fixture.node';
+
+const places = vi.hoisted(() => ({ search: vi.fn(), confirmJourneyPlanning: vi.fn() }));
+vi.mock('../../runtime/native/native-bridge', async (original) => {
+  const bridge = await original<typeof import('../../runtime/native/native-bridge')>();
+  return { ...bridge, registerPlugin: (name: string) => (name === 'AppPlaces' ? places : bridge.registerPlugin(name)) };
+});
+
+afterEach(() => {
+  pageClock.follow(Date.now() / 1000);
+  stopTransportPage();
+  sessionStorage.clear();
+});
+
+const act = (action: string) => tap(`[data-rail-action="${action}"]`);
+
+/** What a phone shows of the next trains, of the ways to Taoyuan and of the guidance, at five past ten. */
+async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
+  const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
+  const aheadMs = -phoneIsFastMinutes * 60_000;
+  vi.setSystemTime(TEN_PAST - aheadMs);
+  page.server.aheadMs = aheadMs;
+  pageClock.follow(TEN_PAST / 1000); // as the home page's weather tells it
+  const home = { ...shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']!), id: 'home', name: '我家' };
+  places.search.mockResolvedValue({ places: [home] });
+  places.confirmJourneyPlanning.mockResolvedValue({ approved: true });
+  await page.openAt('RCTP', 'T2', 'to');
+  await act('use-rail');
+  await enter('select[data-rail-station]', 'TYMC:A1');
+  await settle(1000);
+  const trains = texts('.app-rail-train-row');
+  await act('use-public');
+  await enter('[data-rail-origin-query]', '我家');
+  await act('search-origin');
+  await act('choose-origin');
+  await act('plan');
+  const ways = texts('.app-route-compact-card');
+  await act('start-journey');
+  return [trains, ways, texts('.app-guidance')];
+}
+
+test('a phone that is ten minutes fast or slow shows the same trains, ways and guidance as any other', async () => {
+  const right = await shownOn(0);
+  expect(right.map((list) => list.length > 0)).toEqual([true, true, true]);
+  for (const minutes of [10, -10]) {
+    stopTransportPage();
+    sessionStorage.clear();
+    expect(await shownOn(minutes)).toEqual(right);
+  }
+});
