@@ -179,7 +179,8 @@ export function bindJourneyActions({
       await sync.update('edit', name === 'journey-role' ? { key, role: value } : { key, lead: Number(value) });
       if (flight.current()?.t?.key === key && sync.owner === owner) sheet.close();
       const lead = name === 'journey-lead' ? Number(value) : 0;
-      if (lead && reminderTime({ flight: track.flight, lead }) <= pageNow()) notify('提醒時間已過，此設定不會再提醒。');
+      const now = pageNow();
+      if (lead && reminderTime({ flight: track.flight, lead }, now) <= now) notify('提醒時間已過，此設定不會再提醒。');
     } finally {
       sheet.saving = false;
       if (sheet.isOpen) page.renderSettings();

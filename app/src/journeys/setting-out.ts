@@ -10,18 +10,23 @@ const MINUTE_MS = 60_000;
 
 /**
  * The time of the flight that one has to be ready for, epoch ms; NaN without one. An arrival is met when it comes. A
- * departure may leave early, and a delay may shrink again.
+ * departure may leave early, and until its scheduled time a delay may shrink again.
  */
-export function readyTime(flight: ScheduleRow): number {
+export function readyTime(flight: ScheduleRow, now: number): number {
   const scheduled = parseTaipeiTime(flight.scheduled) * 1000;
   const expected = parseTaipeiTime(flight.estimated) * 1000;
   if (Number.isNaN(expected)) return scheduled;
-  return flightKind(flight) === 'arrival' ? expected : Math.min(scheduled, expected);
+  return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
 }
 
-/** When a reminder is due that comes `lead` minutes ahead, epoch ms. */
-export const reminderTime = ({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>): number =>
-  readyTime(flight) - lead * MINUTE_MS;
+/**
+ * When the next reminder is due that comes `lead` minutes ahead, or the last one was, epoch ms. Of a departure that is
+ * late one is reminded by both its times.
+ */
+export function reminderTime({ flight, lead }: Pick<JourneyTrack, 'flight' | 'lead'>, now: number): number {
+  const leadMs = lead * MINUTE_MS;
+  return readyTime(flight, now + leadMs) - leadMs;
+}
 
 export const isDiverted = (flight: ScheduleRow): boolean => flightStatusOf(flight).state === 'diverted';
 

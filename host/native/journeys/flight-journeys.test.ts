@@ -170,7 +170,7 @@ describe('reminders', () => {
   test.each([
     ['a departure is brought forward', 'departure', 8, [[1, 5.5]], [4.5]],
     ['the same is told half an hour before', 'departure', 8, [[5, 5.5]], [5]],
-    ['a departure is late, but that may change', 'departure', 4, [[1, 9]], [3]],
+    ['a departure is late, but that may change', 'departure', 4, [[1, 9]], [3, 8]],
     ['an arrival is eleven hours late', 'arrival', 2, [[0.5, 13]], [12]],
     [
       'an arrival is put off by minutes, and then by hours',

@@ -87,21 +87,21 @@ export function raise({ own, raised }: Change, event: Omit<JourneyEvent, 'read'>
 
 /** A reminder that is past when it is set never comes. */
 export function setReminder(track: KeptTrack, now: number): void {
-  const at = reminderTime(track);
+  const at = reminderTime(track, now);
   delete track.remindAt;
   if (track.lead > 0 && at > now) track.remindAt = at;
   else track.remindedFor = at;
 }
 
 /**
- * The flight has a new time. A reminder that is awaited moves along, and comes at once when its moment has just passed.
- * After it came, only a flight that is put off by more than that brings another.
+ * The flight may have a new time. A reminder that is awaited moves along, and comes at once when its moment has just
+ * passed. After it came, only one that is due much later brings another.
  */
 export function moveReminder(track: KeptTrack, now: number): void {
-  const at = reminderTime(track);
-  const isAwaited = track.remindAt !== undefined;
-  if (isAwaited || (track.lead > 0 && at > now && at - (track.remindedFor ?? 0) >= AGAIN_MS))
-    track.remindAt = Math.max(at, now);
+  const { lead, remindAt, remindedFor = 0 } = track;
+  if (remindAt && remindAt <= now) return; // it is about to come
+  const at = reminderTime(track, now);
+  if (remindAt || (lead > 0 && at > now && at - remindedFor >= AGAIN_MS)) track.remindAt = Math.max(at, now);
 }
 
 export const flightName = ({ code, operating_code, flight_display }: JourneyFlight): string =>
@@ -116,6 +116,7 @@ export function raiseDueReminders(change: Change): void {
     if (!remindAt || remindAt > change.now) continue;
     delete track.remindAt;
     track.remindedFor = remindAt;
+    moveReminder(track, change.now);
     if (flightEventTime(flight) <= change.now || flight.cancelled || flight.completed) continue;
     const scheduled = instantOf(flight.scheduled);
     const gate = cleanPlaceholder(flight.gate);

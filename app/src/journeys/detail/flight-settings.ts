@@ -19,7 +19,7 @@ const SETTINGS: Record<JourneySetting, Choices> = {
   lead: {
     title: '表定時間前提醒',
     choices: LEADS_MIN.map((minutes) => [String(minutes), leadTimeLabel(minutes)]),
-    note: '依表定時間提醒；已過的提醒不補發，系統省電設定可能延後通知。',
+    note: '依表定時間提醒，航班改時則依預計時間；已過的提醒不補發，系統省電設定可能延後通知。',
   },
 };
 

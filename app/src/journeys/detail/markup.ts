@@ -108,6 +108,7 @@ function newTime(flight: JourneyFlight): string {
 function summary(item: JourneyFlightItem, context: FlightDetailContext): string {
   const { flight, fetched_at, t } = item;
   const code = [flight.code, flight.operating_code, flight.flight_display].map(cleanPlaceholder).find(Boolean);
+  const warning = isCargoFlight(flight) ? '' : calledOffNote(flight);
   const status = flightStatusMarkup(flight, {
     label: journeyStatusLabel(flight),
     fetchedAt: fetched_at,
@@ -121,6 +122,7 @@ function summary(item: JourneyFlightItem, context: FlightDetailContext): string 
       `<div class="app-flight-summary-heading">${aircraftArtMarkup(flight)}<h2>${escapeHtml(code || '航班詳情')}</h2>${status}${newTime(flight)}</div>`,
       codeshares(flight),
       endpoints(flight, context),
+      warning && `<p class="app-journey-card-warning">${warning}</p>`,
     ].join(''),
     'app-flight-summary app-aircraft-card',
   );
@@ -206,7 +208,6 @@ function tracking(item: JourneyFlightItem, { notifications }: FlightDetailContex
     return note(isUnsupported ? '此機場尚未支援加入行程。' : '航班資訊持續更新中，請稍後再設定行程提醒。');
   }
   const isCargo = isCargoFlight(flight);
-  const warning = isCargo ? '' : calledOffNote(flight);
   const opensDialog = ' aria-haspopup="dialog"';
   const hasGuide = !isCargo && Object.hasOwn(transportAirports, flight.airport);
   return section(
@@ -214,10 +215,9 @@ function tracking(item: JourneyFlightItem, { notifications }: FlightDetailContex
       `<h2>${isCargo ? '追蹤與提醒' : '行程與提醒'}</h2>`,
       isCargo ? '' : settingRow('edit-role', '追蹤用途', ROLE_LABELS[t.role], opensDialog),
       settingRow('edit-lead', '表定時間前提醒', leadTimeLabel(t.lead), opensDialog),
-      warning && `<p class="app-journey-card-warning">${warning}</p>`,
       hasGuide ? settingRow('transport', '安排交通方式', transportChoiceSummary(t.transport)) : '',
       notifications ? '' : journeyButton('enable', '啟用裝置通知', 'class="button"'),
-      note('提醒依台灣機場的表定時間設定；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),
+      note('提醒依台灣機場的表定時間設定，航班改時則依預計時間；取消愛心會停止此航班的追蹤與尚未送出的提醒。'),
     ].join(''),
   );
 }

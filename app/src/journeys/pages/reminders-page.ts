@@ -33,7 +33,7 @@ function eventCardMarkup(event: JourneyEvent, tracks: readonly JourneyTrack[]): 
 /** A reminder that is set for a flight still ahead; empty for other trips. */
 function leadMarkup({ key, flight, lead }: JourneyTrack, isNotified: boolean, now: number): string {
   if (!lead || flight.completed || flight.cancelled || !(flightEventTime(flight) > now)) return '';
-  const at = reminderTime({ flight, lead });
+  const at = reminderTime({ flight, lead }, now);
   const state = at <= now ? ' · 提醒時間已過' : isNotified ? '' : ' · 裝置通知尚未啟用';
   return journeyButton(
     'track',
@@ -73,6 +73,6 @@ export function notificationSettingsMarkup(state: JourneyState): string {
       state.background,
     ),
     `<div class="app-journey-actions">${journeyButton('sound', '試聽登機提示音', 'class="button"')}${journeyButton('system-notifications', '系統通知設定', 'class="button"')}</div>`,
-    '<p class="app-setting-note">行程提醒使用表定時間，可在個別航班調整；提早的出發與改時的抵達依預計時間。系統排程可能延後；靜音、勿擾與通知聲由 Android 設定控制。航班異動僅依新鮮來源判斷，延遲資料不發新異動通知。</p>',
+    '<p class="app-setting-note">行程提醒使用表定時間，航班改時則依預計時間，可在個別航班調整。系統排程可能延後；靜音、勿擾與通知聲由 Android 設定控制。航班異動僅依新鮮來源判斷，延遲資料不發新異動通知。</p>',
   ].join('')}</section>`;
 }

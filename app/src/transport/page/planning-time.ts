@@ -41,7 +41,7 @@ export function resolvePlanningTime(
   const isLeaving = mode === 'from';
   const usualMinutes = isPickUp(state) ? 0 : USUAL_BUFFER_MINUTES[isLeaving ? 'from' : 'to'];
   const bufferMinutes = BUFFER_LABELS.has(state.bufferMinutes!) ? state.bufferMinutes! : usualMinutes;
-  const byFlight = item ? readyTime(item.flight) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS : Number.NaN;
+  const byFlight = item ? readyTime(item.flight, now) + (isLeaving ? 1 : -1) * bufferMinutes * MINUTE_MS : Number.NaN;
   const hasFlightTime = Number.isFinite(byFlight);
   const usual = hasFlightTime ? byFlight : now;
   const takesInputs = manualTravelTime === true || !hasFlightTime;
