@@ -1,7 +1,8 @@
 import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import type { ScheduleRow } from '../../flights/schedule-payload';
-import { type GateDisplay, gateDisplay } from '../panels/schedule-texts';
+import { type GateDisplay, gateDisplay, scheduleTimeText } from '../panels/schedule-texts';
+import { isLate } from './lateness';
 import type { BoardingNotice } from './notices';
 
 /** What the voice service needs to speak one boarding call. */
@@ -258,9 +259,11 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
 
 // ── The panel ──
 
-export function announcementScheduledLabel({ scheduled, scheduled_time = '' }: AnnouncementRow): string {
-  const time = clockOf(scheduled) || (/^\d{2}:\d{2}$/.test(scheduled_time) ? scheduled_time : '');
-  return time ? `表訂 ${time}` : '表訂時間未提供';
+/** Of a late flight with the new time: who reads only the scheduled one would think that it has left. */
+export function announcementScheduledLabel({ scheduled, estimated, scheduled_time = '' }: AnnouncementRow): string {
+  if (!clockOf(scheduled)) return CLOCK.test(scheduled_time) ? `表訂 ${scheduled_time}` : '表訂時間未提供';
+  const expected = isLate({ scheduled, estimated }) ? `，預計 ${scheduleTimeText(estimated)}` : '';
+  return `表訂 ${scheduleTimeText(scheduled)}${expected}`;
 }
 
 export function announcementDestinationMarkup(row: ScheduleRow, spec: Partial<AnnouncementSpec>): string {

@@ -1,4 +1,3 @@
-import { parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { tailBadgeMarkup } from '../../flights/airline-brands';
 import { readScheduleRow } from '../../flights/schedule-reader';
@@ -6,6 +5,7 @@ import {
   type AnnouncementSpec,
   announcementChineseText,
   announcementDestinationMarkup,
+  announcementScheduledLabel,
 } from '../../traffic/boarding/announcement-text';
 import './caption-panel.css';
 
@@ -19,7 +19,6 @@ type PovCaption = {
   row?: unknown;
 };
 
-const CLOCK = /^([01]\d|2[0-3]):[0-5]\d$/;
 const LONGEST_TEXT = 240;
 const CLOSE_CAPTION = '關閉直播廣播資訊，語音繼續';
 const CLOSE_NOTICE = '關閉登機廣播資訊';
@@ -124,13 +123,7 @@ function isComplete(spec: AnnouncementSpec | undefined, airport: string | undefi
 
 function flightMarkup({ spec, row: given }: PovCaption): string {
   const row = readScheduleRow(given) ?? {};
-  const time =
-    scheduledClock(row.scheduled) ?? (CLOCK.test(spec.scheduled_time ?? '') ? spec.scheduled_time : undefined);
+  const time = announcementScheduledLabel({ ...row, scheduled_time: spec.scheduled_time ?? '' });
   const place = `<small>${isAtLounge(spec) ? '候機室' : '登機門'}</small><strong>${escapeHtml(placeOf(spec))}</strong>`;
-  return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row, spec)}<small>${time ? `表訂 ${escapeHtml(time)}` : '表訂時間未提供'}</small></span><span class="announcement-place">${place}</span>`;
-}
-
-function scheduledClock(scheduled: unknown): string | undefined {
-  const seconds = typeof scheduled === 'string' ? parseTaipeiTime(scheduled) : Number.NaN;
-  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : undefined;
+  return `${tailBadgeMarkup({ code: spec.code, airline: spec.airline })}<span class="announcement-route"><small>${escapeHtml(spec.airline)}</small><strong>${escapeHtml(spec.code)}</strong>${announcementDestinationMarkup(row, spec)}<small>${escapeHtml(time)}</small></span><span class="announcement-place">${place}</span>`;
 }
