@@ -29,9 +29,15 @@ const board = (minutes: number, row: ScheduleRow, more = {}) => ({
 });
 
 let served: object | ((query: URLSearchParams) => object) | undefined;
+/** How far the phone's clock is ahead of the server's. */
+let fastMs = 0;
 const host = await startTestHost({
   '/api/schedule': ({ query }) =>
-    served ? Response.json(typeof served === 'function' ? served(query) : served) : new Response('', { status: 503 }),
+    served
+      ? Response.json(typeof served === 'function' ? served(query) : served, {
+          headers: { Date: new Date(Date.now() - fastMs).toUTCString() },
+        })
+      : new Response('', { status: 503 }),
 });
 afterAll(host.close);
 
@@ -274,6 +280,24 @@ describe('schedules', () => {
     await vi.waitFor(async () => expect((await page.call('state')).events.at(-1)!.body).toBe('航班取消'));
   });
 });
+
+test.each([10, -10])(
+  'on a phone that is %i minutes fast, news are news, and a reminder comes in time',
+  async (fast) => {
+    fastMs = fast * MINUTE;
+    vi.setSystemTime(NOON + fastMs);
+    const page = openPage();
+    await page.call('scope', { owner: `fast${fast}@a.tw` });
+    const { selectedKey: key } = await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+    served = board(0, { gate: 'C3' }).payload;
+    const { tracks, events } = await page.call('refresh');
+    expect([tracks[0]!.fresh, events.map(({ body }) => body)]).toEqual([true, ['登機門改為 C3']]);
+    await page.update('edit', { key, lead: 60 });
+    expect((await pass(page, 59)).events).toHaveLength(1);
+    expect((await pass(page, 2)).events.at(-1)).toMatchObject({ title: 'BR198 行程提醒', at: NOON + 60 * MINUTE });
+    fastMs = 0;
+  },
+);
 
 test('a flight that left while the app was closed reads so the next morning, and no longer lies ahead', async () => {
   const left = board(20 * 60, { remark: '已飛DEPARTED', completed: true }).payload;
