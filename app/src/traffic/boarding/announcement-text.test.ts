@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import {
   type AnnouncementRow,
   announcementChineseText,
@@ -7,6 +7,8 @@ import {
   flightNumberDigits,
   isAnnouncementEligible,
 } from './announcement-text';
+
+afterEach(() => void vi.useRealTimers());
 
 const names = { airline_en: 'Airline', destination_en: 'City' };
 const taoyuan: AnnouncementRow = {
@@ -126,9 +128,12 @@ test('the parts of a call', () => {
     ['0100', '8751', '310', '12', '824', '', '', ''], // only capitals are codes
   );
   expect(announcementChineseText({ ...buildAnnouncement(taoyuan).spec, destination: '長'.repeat(241) })).toBe('');
-  expect([kaohsiung, { scheduled_time: '09:10' }, { scheduled: 'soon' }].map(announcementScheduledLabel)).toEqual([
-    '表訂 07:05',
-    '表訂 09:10',
-    '表訂時間未提供',
-  ]);
+});
+
+test('a call names the scheduled time, and the expected one of a late flight', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-12-26T12:00:00+08:00') });
+  const late = { ...kaohsiung, estimated: '2026-12-27T01:05:00+08:00' };
+  expect([kaohsiung, late, { scheduled_time: '09:10' }, { scheduled: 'soon' }].map(announcementScheduledLabel)).toEqual(
+    ['表訂 07:05', '表訂 07:05，預計 12/27 01:05', '表訂 09:10', '表訂時間未提供'],
+  );
 });

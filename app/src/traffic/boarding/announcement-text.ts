@@ -261,9 +261,9 @@ export function isAnnouncementEligible(row: AnnouncementRow | null | undefined):
 
 /** Of a late flight with the new time: who reads only the scheduled one would think that it has left. */
 export function announcementScheduledLabel({ scheduled, estimated, scheduled_time = '' }: AnnouncementRow): string {
-  if (!clockOf(scheduled)) return CLOCK.test(scheduled_time) ? `表訂 ${scheduled_time}` : '表訂時間未提供';
+  const time = clockOf(scheduled) || (CLOCK.test(scheduled_time) ? scheduled_time : '');
   const expected = isLate({ scheduled, estimated }) ? `，預計 ${scheduleTimeText(estimated)}` : '';
-  return `表訂 ${scheduleTimeText(scheduled)}${expected}`;
+  return time ? `表訂 ${time}${expected}` : '表訂時間未提供';
 }
 
 export function announcementDestinationMarkup(row: ScheduleRow, spec: Partial<AnnouncementSpec>): string {
