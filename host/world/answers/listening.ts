@@ -13,6 +13,8 @@ import { DAY_STARTS, type Service } from '../timetable/timetable';
 const UNHEARD_SHARE = 0.25;
 /** An aircraft that is boarded by bus is heard as its flight for at least so long. */
 const BOARDED_BY_BUS_S = 30 * MINUTE;
+/** Between two flights nobody hears it for so long, or for a moment an answer has it twice. */
+const SILENT_BETWEEN_S = MINUTE;
 const SOON_OFF_SHARE = 0.15; // crews that switch the transponder off as soon as the engines stand still
 /** An aircraft whose next flight is not known yet, or is long to come, makes room for others. */
 export const TOWED_AFTER_S = 55 * MINUTE;
@@ -46,7 +48,7 @@ export function listenTo(legs: readonly Leg[], date: string, tonight: ReadonlyMa
     }
     if (!arrival || stay?.isTight || !isFree(arrival)) continue;
     const heardAsNext = arrival.stand.lounges ? BOARDED_BY_BUS_S : SEEN_PARKED_S.beforePushback;
-    const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : heardAsNext + MINUTE / 2;
+    const quiet = isOnBoard(arrival) ? QUIET_BEFORE_NEXT_S : heardAsNext + SILENT_BETWEEN_S;
     const pushback = nextPushback(leg, arrival, date, tonight);
     const off = pushback ? pushback - quiet : flight.end + TOWED_AFTER_S - QUIET_BEFORE_TOW_S;
     flight.sendsUntil = Math.max(off, flight.end + SEEN_PARKED_S.afterArrival);
@@ -63,7 +65,7 @@ function firstHeard({ seed, wait, before }: Leg, { airport, stand, move, blockTi
   if (!stand.lounges) return usual;
   // Not before it stands there, nor while it is still heard as the flight that it came with.
   const there =
-    wait?.from ?? (before?.flight ? before.flight.end + SEEN_PARKED_S.afterArrival + MINUTE / 2 : -Infinity);
+    wait?.from ?? (before?.flight ? before.flight.end + SEEN_PARKED_S.afterArrival + SILENT_BETWEEN_S : -Infinity);
   return Math.min(usual, Math.max(there, blockTime - BOARDED_BY_BUS_S));
 }
 
