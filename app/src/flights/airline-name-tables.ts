@@ -9,6 +9,7 @@ export const airlineNameOverrides: Readonly<Record<string, string>> = {
   CZ: '中國南方航空',
   EY: '阿提哈德航空',
   FX: '聯邦快遞航空',
+  GJ: '長龍航空',
   GK: '捷星日本航空',
   LH: '漢莎航空',
   MH: '馬來西亞航空',

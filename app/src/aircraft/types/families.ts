@@ -35,7 +35,8 @@ export type AircraftFamily =
   | 'ATR72'
   | 'Unknown';
 
-// The first match wins: variants and freighters (whole text) stand before the prefixes of their parents.
+// The first match wins: variants and freighters (whole text) stand before the prefixes of their parents. Boards write an
+// A321neo as A321-271: of the three digits after an Airbus's name the second says which engines it has.
 const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['B38M200', /^B?(38M200|738200|7378200|737820|737MAX8200|7378200MAX)$/],
   ['B37M', /^B?(37M|737MAX7|7377MAX|7377)$/],
@@ -53,7 +54,7 @@ const FAMILY_RULES: readonly (readonly [AircraftFamily, RegExp])[] = [
   ['BelugaST', /^(A3ST|A300600ST|BELUGA|BELUGAST)$/],
   ['BelugaXL', /^(A337|A330743L|A330700L|BELUGAXL)$/],
   ['B744LCF', /^(B?744LCF|B?747400LCF|BLCF|DREAMLIFTER)$/],
-  ['A320neo', /^(A20N|A21N|A319NEO|A320NEO|A321NEO|A320N|A321N)/],
+  ['A320neo', /^(A20N|A21N|A319NEO|A320NEO|A321NEO|A320N|A321N|A3191[57]\d|A32[01]2[57]\d)/],
   ['A330neo', /^(A338|A339|A330NEO|A330800|A330900)/],
   ['A320', /^A3(18|19|20|21)/],
   ['A330', /^A33[023]/],
