@@ -96,7 +96,7 @@ export function timetableFlights(
   const seenInObservations = representedBy(observed);
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
-    if (!isPlayable(row)) continue;
+    if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;
     const service_date = dayOf(row);
     if (!service_date || !isOfToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);

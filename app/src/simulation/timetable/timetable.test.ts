@@ -24,6 +24,7 @@ test.each<[string, Partial<OfficialDisplayRow>, string | undefined]>([
   ['landed at a time that nobody vouches for', { status_display: '已到', actual: `${DATE}T03:55:00Z` }, undefined],
   ['departed', { direction: 'departure', status_display: '已飛', expected_or_actual_clock: '11:55' }, undefined],
   ['cancelled', { status_display: 'Cancelled' }, undefined],
+  ['diverted', { status_display: '轉降 DIVERTED' }, undefined],
   ['of another day', { service_date: '2026-03-19' }, undefined],
 ])('a flight %s', (_, changes, played) => {
   const row = boardRow(changes);
