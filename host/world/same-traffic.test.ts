@@ -1,5 +1,6 @@
 import type { Vector3 } from 'three';
 import { afterEach, expect, test, vi } from 'vitest';
+import { look } from '../../app/src/runtime/page/sight.fixture';
 import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/loop.fixture';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
@@ -158,4 +159,33 @@ test.each<[string, string, string, Page]>([
   const steady = await looksOf(icao, start, { hasSamples: page.hasSamples, awaysS: page.awaysS && [] });
   expect(findApart(steady, await looksOf(icao, start, page))).toEqual([]);
   expect(new Set(steady.flatMap(({ known }) => known)).size).toBeGreaterThan(3);
+});
+
+test('a take-off goes on as it was after a look away of a moment', async () => {
+  const start = Date.parse('2026-12-30T17:19:00+08:00') / 1000;
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
+  const { layer, ask } = openTraffic('RCKH', { start, byPageClocks: true });
+  const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
+  /** Metres that each aircraft on the runway covers in half a second. */
+  async function covered(awayS = 0): Promise<Map<string, number>> {
+    const before = new Map([...layer.flights].map(([id, { object }]) => [id, object.position.clone()]));
+    look(awayS === 0);
+    await vi.advanceTimersByTimeAsync(awayS * 1000);
+    look(true);
+    if (awayS) loop.resume(awayS);
+    await playFrames(loop, { seconds: 0.5, frameMs: 50 });
+    const rolling = [...layer.flights].filter(([, { runwayLifecycle }]) => runwayLifecycle);
+    return new Map(
+      rolling.map(([id, { object }]) => [id, object.position.distanceTo(before.get(id)!) / (1 + 2 * awayS)]),
+    );
+  }
+  await ask();
+  const changes: number[] = [];
+  for (const awayS of [1, 0.5, 1.5, 2, 1, 0.5, 1.5, 2]) {
+    await playFrames(loop, { seconds: 4, frameMs: 50 });
+    const steady = await covered();
+    for (const [id, metres] of await covered(awayS)) changes.push(Math.abs(metres - steady.get(id)!));
+  }
+  expect(changes.length).toBeGreaterThan(5);
+  expect(Math.max(...changes)).toBeLessThan(3);
 });

@@ -171,7 +171,7 @@ export function createTrafficLayer({
           clock,
           async merge(snapshot, isReturn) {
             await fleet.merge(snapshot);
-            if (isReturn) lifecycle.resume(flights.values(), now());
+            if (isReturn && isCatchingUp) lifecycle.resume(flights.values(), now()); // after a moment all went on
             isCatchingUp = false;
             applySchedule();
             list.refreshStatus();
