@@ -314,6 +314,20 @@ test('an aircraft that is heard again on the ground after a long silence stays w
   expect(placeX()).toBeCloseTo(1300 - 5 * 200, -1);
 });
 
+test('an aircraft that sets off while nobody looks is seen where it stood until its first report', () => {
+  const tracker = createObservationTracker({ data, context } as Parameters<typeof createObservationTracker>[0]);
+  for (const [observed_at, speed_kmh] of [
+    [0, 0],
+    [60, 0],
+    [300, 28.8],
+  ]) {
+    tracker.update(observed_at);
+    tracker.ingest({ ...PARKED, id: 'a', observed_at, speed_kmh } as ObservationRow, observed_at);
+    tracker.update(observed_at + 0.1);
+  }
+  expect(tracker.sample('a')?.position).toEqual([600, 0, 350]);
+});
+
 test('an aircraft that lost its track over grass waits, and then goes on where it is seen', async () => {
   const start = at('12:00:00');
   const lost = {
