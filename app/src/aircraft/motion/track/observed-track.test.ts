@@ -414,6 +414,18 @@ test('a page that draws four frames a second shows an even flight, whatever is r
   for (const step of steps.slice(1)) expect(step).toBeCloseTo(90 / 4, 0);
 });
 
+test('an aircraft goes on as fast as the ground guide drew it, or as it was first drawn', () => {
+  const aircraft = observed([report(0), report(5), report(10)]);
+  const first = copyPose(observedMotionPose(aircraft, 6, BEARING)!);
+  appendObservation(aircraft, report(13));
+  const second = copyPose(observedMotionPose(aircraft, 7, BEARING)!);
+  expect(second.position[0] - first.position[0]).toBeCloseTo(90, 0);
+
+  aircraft.renderState = Object.assign(second, { groundGuided: true, speed: 180 });
+  const [x] = second.position;
+  expect(observedMotionPose(aircraft, 7.1, BEARING)!.position[0] - x).toBeCloseTo(5, 0);
+});
+
 test('a copy of a pose takes over every member', () => {
   const pose = Object.fromEntries(Object.keys(createPose()).map((member, index) => [member, index]));
   expect(copyPose({ ...pose, position: [1, 2, 3] } as never)).toEqual({ ...pose, position: [1, 2, 3] });
