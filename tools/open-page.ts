@@ -69,7 +69,7 @@ export async function openPage(options: PageOptions) {
   /** An answer that is still on its way to the page ends with it. A page that hangs lets go of its routes only then. */
   async function close(): Promise<void> {
     const closed = Promise.allSettled([page.unrouteAll({ behavior: 'ignoreErrors' }), context.close()]);
-    await within(CLOSE_MS, closed).catch(() => {}); // a browser that does not answer is killed when it is closed itself
+    await within(CLOSE_MS, closed).catch(() => {}); // the browser itself is killed when it does not close
   }
   return { page, faults, ready, close };
 }
