@@ -7,8 +7,6 @@ import { type Browser, chromium } from 'playwright-core';
 const PACKAGES = ['chromium', 'fonts-noto-cjk']; // the font: pages are in Chinese
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 
-const CLOSE_MS = 60_000;
-
 type Installed = { folders: readonly (string | undefined)[]; programs: readonly string[]; howToGet: string };
 
 /** Systems whose browsers do not stand on PATH. */
@@ -71,7 +69,7 @@ const listChineseFonts = () => execFileSync('fc-list', [':lang=zh-tw'], { encodi
 
 /** Headless Chromium that draws WebGL in software and asks nothing of the network. */
 export async function launchChromium(): Promise<Browser> {
-  const browser = await chromium.launch({
+  return chromium.launch({
     executablePath: chromiumPath(),
     chromiumSandbox: !isRoot, // root cannot have one
     args: [
@@ -84,13 +82,4 @@ export async function launchChromium(): Promise<Browser> {
       '--disable-quic',
     ],
   });
-  const devtools = await browser.newBrowserCDPSession();
-  const { processInfo } = await devtools.send('SystemInfo.getProcessInfo');
-  const { id } = processInfo.find(({ type }) => type === 'browser')!;
-  const close = browser.close.bind(browser);
-  browser.close = async () => {
-    const killing = setTimeout(() => process.kill(id, 'SIGKILL'), CLOSE_MS); // else it is waited for without end
-    await close().finally(() => clearTimeout(killing));
-  };
-  return browser;
 }
