@@ -322,7 +322,8 @@ test('an aircraft that sets off while nobody looks is seen where it stood until 
     [300, 28.8],
   ]) {
     tracker.update(observed_at);
-    tracker.ingest({ ...PARKED, id: 'a', observed_at, speed_kmh } as ObservationRow, observed_at);
+    const row = { ...PARKED, id: 'a', observed_at, speed_kmh, latitude: 24.26, longitude: 120.62 };
+    tracker.ingest(row as ObservationRow, observed_at);
     tracker.update(observed_at + 0.1);
   }
   expect(tracker.sample('a')?.position).toEqual([600, 0, 350]);
