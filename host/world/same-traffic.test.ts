@@ -5,6 +5,7 @@ import { openFrameLoop, type Pace, playFrames } from '../../app/src/scene/frame/
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { openTraffic, POLL_S } from './scene-traffic.fixture';
 import { clockSeconds, midnightOf } from './taipei';
+import { flightsOf } from './world';
 
 const START = midnightOf('2026-03-20') + clockSeconds('09:00');
 const PLAYED_S = 60;
@@ -162,7 +163,8 @@ test.each<[string, string, string, Page]>([
 });
 
 test('a take-off goes on as it was after a look away of a moment', async () => {
-  const start = Date.parse('2026-12-30T17:19:00+08:00') / 1000;
+  const { takeOff } = flightsOf('2026-12-30').find(({ departure }) => departure?.airport === 'RCKH')!;
+  const start = Math.round(takeOff);
   vi.useFakeTimers({ toFake: ['Date', 'performance'], now: start * 1000 });
   const { layer, ask } = openTraffic('RCKH', { start, byPageClocks: true });
   const { loop } = openFrameLoop({ traffic: layer }, { clock: () => performance.now() });
