@@ -75,7 +75,10 @@ export const FLEETS: Readonly<Record<string, FleetRow>> = {
   TK: [[FAR, 'B77W', 'A359']],
   TR: [[FAR, 'B788', 'B789', 'A21N']],
   TW: NARROW_737,
-  UA: [[FAR, 'B77W', 'B789']],
+  UA: [
+    [3500, 'B738'],
+    [FAR, 'B77W', 'B789'],
+  ],
   UO: [[FAR, 'A320', 'A321', 'A20N']],
   VJ: [[FAR, 'A321', 'A320']],
   VN: [[FAR, 'A321', 'A321', 'A359']],
