@@ -89,9 +89,9 @@ function openObservations(
 
 test.each([
   ['2026-03-20T09:15', 'runway 36', Number.NaN],
-  ['2026-07-15T09:15', 'runway 18', Number.NaN],
-  ['2026-12-27T20:05', 'silence in a turn', Number.NaN],
-  ['2026-12-27T20:05', 'answers that fail for 40 s', 385],
+  ['2026-07-15T09:25', 'runway 18', Number.NaN],
+  ['2026-12-27T13:40', 'silence in a turn', Number.NaN],
+  ['2026-12-27T20:55', 'answers that fail for 40 s', 450],
 ])(
   'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
   async (from, _what, failsAfterS) => {
