@@ -1,0 +1,46 @@
+import { Object3D } from 'three';
+import { expect, test } from 'vitest';
+import { aircraftProfileFor } from '../../aircraft/types/profiles';
+import { distance, type PlanPoint } from '../../core/plan';
+import { newPose, offsetPose, placeAt } from '../vehicles/motion';
+import { dispatchOptionsFor } from './pushback-dispatch';
+import type { AircraftServiceEntry, Apron } from './service-entries';
+import { serviceSpotsOf } from './service-spots';
+
+const profile = aircraftProfileFor('A321');
+const pushed = newPose();
+
+/** Where the wing walker goes once the aircraft has been pushed, on open ground with these bays. */
+function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
+  const spots = serviceSpotsOf(profile);
+  const actorAt = (ahead: number, right: number) => {
+    const object = new Object3D();
+    placeAt(object, offsetPose(pushed, ahead, right));
+    return { object };
+  };
+  const entry = {
+    profile,
+    standPose: { point: [0, 200], yaw: 0 },
+    tug: actorAt(spots.noseGear + 6, 0),
+    marshal: actorAt(...spots.marshal[0]),
+    wing: actorAt(...spots.wing[0]),
+  } as unknown as AircraftServiceEntry;
+  const apron = {
+    fleet: { units: bays.map((point) => ({ home: { point, yaw: 0 } })) },
+    getObstacleVersion: () => 0,
+    canPlace: () => true,
+    clock: () => 0,
+  } as unknown as Apron;
+  dispatchOptionsFor(apron, entry, pushed);
+  const routing = entry.dispatchRouting!;
+  while (routing.status === 'pending') routing.step(1000);
+  const { stations, exitRoute } = routing.routes.wing!;
+  return [...stations, ...exitRoute].map(({ point }) => [...point] as PlanPoint);
+}
+
+test('a wing walker keeps out of the bays, to which their vehicles may come home before him', () => {
+  const straight = wayOfWingWalker([]);
+  const bay = straight[straight.length >> 1];
+  const around = wayOfWingWalker([bay]);
+  expect(Math.min(...around.map((point) => distance(point, bay)))).toBeGreaterThanOrEqual(5);
+});
