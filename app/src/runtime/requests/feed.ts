@@ -1,3 +1,4 @@
+import { deviceClock } from '../page/device-clock';
 import { createForegroundInterval, isSeen, onSight } from '../page/sight';
 import { appFetch } from './app-fetch';
 import { type PageClock, pageClock } from './page-clock';
@@ -132,7 +133,7 @@ export function startFeed<Answer>({
 
   async function ask(own: Request): Promise<void> {
     const askedAt = clock.now();
-    const startedMs = Date.now();
+    const startedMs = deviceClock.now();
     const limit = setTimeout(() => own.control.abort(), limitMs);
     try {
       const response = await fetcher(address, { cache: 'no-store', signal: own.control.signal });
@@ -144,7 +145,7 @@ export function startFeed<Answer>({
       answer = next;
       answeredAt = clock.now();
       failures = 0;
-      isSlow = Date.now() - startedMs >= patienceMs;
+      isSlow = deviceClock.now() - startedMs >= patienceMs;
       endWait();
       drop(requests.indexOf(own));
       requests.shift();
@@ -162,7 +163,7 @@ export function startFeed<Answer>({
     isCatchingUp = false;
     if (requests.length > 0 || signal.aborted) return; // another is under way, or whoever took the answer has left
     const pauseMs = failures ? Math.min(RETRY_MS.first * 2 ** (failures - 1), RETRY_MS.longest) : againMs?.();
-    const delay = Date.now() - startedMs < everyMs ? pauseMs : 0; // the next one may be due already
+    const delay = deviceClock.now() - startedMs < everyMs ? pauseMs : 0; // the next one may be due already
     if (delay !== undefined && delay < everyMs) soon = setTimeout(refresh, delay);
   }
 
