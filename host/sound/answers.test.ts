@@ -78,7 +78,8 @@ test.each([
 test.each([{ destination: '維也納' }, { destination_en: 'Toronto' }, { airline_en: 7 }])(
   'a call with %j gets no plan',
   async (more) => {
-    expect(await open()('/api/app-audio/announcement-plan', { ...CALL, ...more })).toEqual({ status: 204 });
+    const { status, json } = await open()('/api/app-audio/announcement-plan', { ...CALL, ...more });
+    expect([status, json]).toEqual([204, undefined]);
   },
 );
 

@@ -4,7 +4,7 @@ import { pageNow } from '../runtime/requests/page-clock';
 import { CLOCK_TOLERANCE_MS } from './arrival-estimate';
 import { flightKind, withCodes } from './flight-codes';
 import { remarkSaysAwaited } from './remarks';
-import type { OfficialDisplayRow, SchedulePayload, ScheduleRow } from './schedule-payload';
+import type { OfficialDisplayRow, ScheduleKind, SchedulePayload, ScheduleRow } from './schedule-payload';
 
 // A board is read here once, when it arrives. What is no record is skipped, and a field of the wrong type is absent.
 // Each row leaves with its codes, direction, gate and day where everybody looks for them, and with facts as facts.
@@ -33,13 +33,15 @@ const announcementSpec = recordOf(Object.fromEntries(SPOKEN_FIELDS.map((name) =>
   ScheduleRow['announcement_spec']
 >;
 
+const kind: Reader<ScheduleKind> = (value) => (value === 'arrival' || value === 'departure' ? value : undefined);
+
 const ROW: FieldReaders<ScheduleRow> = {
   service_id: text,
   id: text,
   source_service_id: text,
   airport: text,
-  kind: text,
-  direction: text,
+  kind,
+  direction: kind,
   date: text,
   service_date_status: text,
   code: text,
