@@ -136,8 +136,8 @@ test.each(Object.keys(metros))('long tasks stop no train of %s', async (metro) =
   const { page, create } = metros[metro]();
   const seen: Places[] = [];
   for (const haltsS of [[], [0.3, 0.8, 2]]) {
-    const scene = await openMetro({ ...page, now: NOON }, create);
     vi.useFakeTimers({ toFake: ['Date', 'performance'], now: NOON * 1000 });
+    const scene = await openMetro({ ...page, now: NOON }, create);
     function update(dt: number): void {
       scene.now = playedNow() - dt;
       scene.step(dt);
