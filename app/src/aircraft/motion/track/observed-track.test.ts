@@ -426,6 +426,15 @@ test('an aircraft goes on as fast as the ground guide drew it, or as it was firs
   expect(observedMotionPose(aircraft, 7.1, BEARING)!.position[0] - x).toBeCloseTo(5, 0);
 });
 
+test('an aircraft that was just drawn anew goes on sinking when it is heard again', () => {
+  const sinking = (time: number) => report(time, { position: [time * 90, 900 - time * 8, 0], vertical_rate: -1575 });
+  const aircraft = observed([sinking(0), sinking(5), sinking(10)]);
+  observedMotionPose(aircraft, 6, BEARING);
+  appendObservation(aircraft, sinking(15));
+  for (let time = 6.5; time < 12; time += 0.5)
+    expect(Math.abs(observedMotionPose(aircraft, time, BEARING)!.position[1] - (900 - time * 8))).toBeLessThan(1);
+});
+
 test('a copy of a pose takes over every member', () => {
   const pose = Object.fromEntries(Object.keys(createPose()).map((member, index) => [member, index]));
   expect(copyPose({ ...pose, position: [1, 2, 3] } as never)).toEqual({ ...pose, position: [1, 2, 3] });

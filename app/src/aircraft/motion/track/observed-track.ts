@@ -406,7 +406,10 @@ export function observedMotionPose(
 
   if (!previous || pose.reanchored || pose.ground) {
     // Not that of the leap: on the ground each report may bring one.
-    track.motionVelocity = writeVelocity(pose, track.motionVelocity);
+    track.motionVelocity =
+      pose.ground || isHeld
+        ? writeVelocity(pose, track.motionVelocity)
+        : writeTrackVelocity(track, pose, time, bearing, track.motionVelocity);
   } else if (continuous && elapsed > 0) {
     track.motionVelocity ??= [0, 0, 0];
     for (let axis = 0; axis < 3; axis += 1) {
@@ -495,14 +498,13 @@ function startJoin(
   const drift: ScenePoint = [0, 0, 0];
   // before its first report an aircraft on the ground stood where that saw it: there is no speed to go on with
   const hasMoved = track.motionTime! - JOIN.measuredS > filteredTrack(track, bearing).accepted[0].sample.observed_at;
-  const after = velocity && hasMoved && smoothedPose(track, time + JOIN.measuredS, bearing, later);
-  if (after) {
-    for (let axis = 0; axis < 3; axis += 1) {
-      drift[axis] = velocity[axis] - (after.position[axis] - pose.position[axis]) / JOIN.measuredS;
-    }
+  const goesOn = velocity !== undefined && hasMoved;
+  if (goesOn) {
+    writeTrackVelocity(track, pose, time, bearing, drift);
+    for (let axis = 0; axis < 3; axis += 1) drift[axis] = velocity[axis] - drift[axis];
   }
   const running = track.motionJoin;
-  if (running && isBlended(running, offset, after ? drift : undefined, time, step)) return;
+  if (running && isBlended(running, offset, goesOn ? drift : undefined, time, step)) return;
   track.motionJoin = undefined;
   if (distance > mostM) {
     pose.reanchored = true;
@@ -583,6 +585,19 @@ export function seedMotionOutput(
   track.motionStamp = stamp;
   track.motionJoin = undefined;
   track.motionVelocity = writeVelocity(pose, track.motionVelocity);
+}
+
+/** Of the track itself at `pose`, which is its place at that time, m/s. */
+function writeTrackVelocity(
+  track: ObservationTrack,
+  { position }: AircraftPose,
+  time: number,
+  bearing: number,
+  into: ScenePoint = [0, 0, 0],
+): ScenePoint {
+  const after = smoothedPose(track, time + JOIN.measuredS, bearing, later)!;
+  for (let axis = 0; axis < 3; axis += 1) into[axis] = (after.position[axis] - position[axis]) / JOIN.measuredS;
+  return into;
 }
 
 /** Along its nose, without climb, m/s. */
