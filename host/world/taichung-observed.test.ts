@@ -242,7 +242,7 @@ test.each<[string, string, Page]>([
   ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
   ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
   ['2026-12-25T20:15', 'gets some answers 20 s late', { lateS: 20 }],
-  ['2026-12-23T17:31', 'gets some answers 29 s late', { lateS: 29, hasSamples: false }],
+  ['2026-12-23T17:40', 'gets some answers 29 s late', { lateS: 29, hasSamples: false }],
 ])("from %s: who %s has Taichung's aircraft in the same places (%o)", async (from, _what, page) => {
   const start = Date.parse(`${from}:00+08:00`) / 1000;
   const steady = await looksOf(start, { hasSamples: page.hasSamples });
