@@ -89,9 +89,11 @@ function reachOf(lounges: readonly Lounge[], parked: readonly ParkedGate[]): [we
 export function taoyuanApronRoads(parked: readonly ParkedGate[]): RoadSegment[] {
   const [west, east] = reachOf(SOUTHERN, parked);
   const southernYards = SOUTHERN.map(({ yardX }) => yardX);
+  const northernStands = NORTHERN.flatMap(({ stands }) => standsOf(parked, stands)).sort((a, b) => a.x - b.x);
   return [
     // The gates round the heads of the piers A and B stand askew, and have no room for a spur.
     ...pierRoads('NORTH', -1, standsOf(parked, /^(A[4-9]|D\d+)$/), reachOf(NORTHERN, parked)),
+    ...spursBetween(northernStands, -1),
     ...pierRoads('SOUTH', 1, standsOf(parked, /^(B[4-9]|C\d+)$/), southernYards),
     road('REMOTE', REMOTE_ROAD.widthM, inPieces([west, REMOTE_ROAD.z], [east, REMOTE_ROAD.z])),
     ...LOUNGES.map((lounge) => {
@@ -110,7 +112,15 @@ function pierRoads(
 ): RoadSegment[] {
   const tailZ = side * TAIL_ROAD.z;
   const ends = [stands[0].x - TAIL_ROAD.beyondLastM, stands.at(-1)!.x + TAIL_ROAD.beyondLastM, ...joins];
-  const spurs = stands.slice(1).flatMap((east, index) => {
+  return [
+    road(name, TAIL_ROAD.widthM, inPieces([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])),
+    ...spursBetween(stands, side),
+  ];
+}
+
+/** From the road behind the tails. */
+function spursBetween(stands: ReturnType<typeof standsOf>, side: number): RoadSegment[] {
+  return stands.slice(1).flatMap((east, index) => {
     const west = stands[index];
     const [from, to] = [west.x + west.wing, east.x - east.wing];
     if (to - from < SPUR.wingGapM) return [];
@@ -123,10 +133,12 @@ function pierRoads(
       // On the side of the nearer stand, where a second bay would be too near to it.
       const x = bayX + Math.sign(nearer.x - bayX) * SPUR.bayAsideM;
       const [inner, outer] = [-1, 1].map((end): Local => [x, side * (bayOut + (end * SPUR.bayPieceM) / 2)]);
-      return road(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [inner, ...inPieces(outer, [x, tailZ])]);
+      return road(`${west.ref}-${east.ref}-${number + 1}`, SPUR.widthM, [
+        inner,
+        ...inPieces(outer, [x, side * TAIL_ROAD.z]),
+      ]);
     });
   });
-  return [road(name, TAIL_ROAD.widthM, inPieces([Math.min(...ends), tailZ], [Math.max(...ends), tailZ])), ...spurs];
 }
 
 /** Where passengers board the buses to the remote stands. */

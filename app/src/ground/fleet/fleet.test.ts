@@ -19,14 +19,14 @@ import { createServiceModel } from '../vehicles/service-models';
 import type { UnitMoveTest } from './fleet-unit';
 import { createServiceFleet } from './service-fleet';
 import { createServicePool } from './service-pool';
-import { type FleetBay, findPatrolParkingPose, planFleetSites, type WorkingKind } from './sites';
+import { type FleetBay, findPatrolParkingPose, planFleetSites, WORKING_KINDS, type WorkingKind } from './sites';
 import { createWithdrawalManager } from './withdrawal';
 import { withdrawalClearance } from './withdrawal-moves';
 
 const { data, pavement, standLayout, gates, sites, parkAt } = openTaoyuanApron();
 const clock = () => 0;
 
-test('each zone of Taoyuan has five bays, there is one for the patrol car, and without aprons there is none', () => {
+test('each pier of Taoyuan has five bays, there is one for the patrol car, and without aprons there is none', () => {
   expect(
     [...'ABCD'].map((zone) => sites.bays.filter((bay) => bay.zone === zone && bay.kind !== 'patrol').length),
   ).toEqual([5, 5, 5, 5]);
@@ -38,10 +38,22 @@ test('each zone of Taoyuan has five bays, there is one for the patrol car, and w
   ]);
 });
 
-test('no aircraft at a gate, or on its way back from it, touches a vehicle in its bay', () => {
+test('the remote stands before Terminal 3 have a vehicle of each kind, and need none of pier D', () => {
+  for (const { ref, center } of data.features.filter(({ kind, ref }) => kind === 'stand' && /^7/.test(ref!))) {
+    for (const kind of WORKING_KINDS) {
+      const [nearest] = sites.bays
+        .filter((bay) => bay.kind === kind)
+        .sort((a, b) => distance(a.point, center) - distance(b.point, center));
+      expect([ref, kind, nearest.zone]).toEqual([ref, kind, '7']);
+    }
+  }
+});
+
+test('no aircraft on a stand, or on its way back from it, touches a vehicle in its bay', () => {
+  const stands = data.features.filter(({ kind }) => kind === 'stand');
   const planner = createGroundPlanner({ data, standLayout, modelFor: () => '', staticPreparation: true });
   const parked = sites.bays.map(({ point, yaw, kind }) => serviceObstacleFootprint(point, yaw, kind));
-  const touching = gates.flatMap((gate) =>
+  const touching = [...gates, ...stands].flatMap((gate) =>
     ['A321', gate.max_aircraft!].flatMap((type) => {
       const push = planner
         .departureRoute(standLayout.place(type, gate)!, type)!

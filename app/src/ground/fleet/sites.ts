@@ -24,7 +24,8 @@ type Gate = SceneFeature & { stand: PlanPoint; ref: string };
 type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
-const ZONES = ['A', 'B', 'C', 'D'];
+/** The piers, and the remote stands of the north side: those are a kilometre away from pier D. */
+const ZONES = ['A', 'B', 'C', 'D', '7'];
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
 const SPOT = { shortestSegmentM: 7, besideRoadM: 4, nearestM: 48, farthestM: 230 };
@@ -37,7 +38,9 @@ const PATROL = { shortestSegmentM: 5, nearestM: 90, farthestM: 250, usualLineM: 
 /** Where Taoyuan's shared vehicles wait, beside its service roads. Null where there is no room for a fleet. */
 export function planFleetSites(data: AirportSceneData, pavement: PavementMap): FleetSites | null {
   if (data.meta?.icao !== 'RCTP' || !pavement.available) return null;
-  const gates = gatesOf(data).filter(({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]));
+  const gates = [...gatesOf(data), ...remoteStandsOf(data)].filter(
+    ({ status, ref }) => status !== 'planned' && ZONES.includes(ref?.[0]),
+  );
   const isOffLines = createLineTest(data, SITE);
   const isSite: SiteTest = ({ point, yaw }, kind) => pavement.pose(point, yaw, kind, SITE.marginM) && isOffLines(point);
 
@@ -130,6 +133,9 @@ export function findPatrolParkingPose(data: AirportSceneData, pavement: Pavement
 
 const gatesOf = ({ features }: AirportSceneData) =>
   features.filter(({ kind, stand }) => kind === 'gate' && stand) as Gate[];
+
+const remoteStandsOf = ({ features }: AirportSceneData): Gate[] =>
+  features.flatMap((stand) => (stand.kind === 'stand' ? [{ ...stand, stand: stand.center } as Gate] : []));
 
 const middleOf = (a: PlanPoint, b: PlanPoint): GroundPose => ({
   point: [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2],
