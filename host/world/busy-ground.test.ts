@@ -9,7 +9,7 @@ import { createApronWatch } from '../../tools/apron-day/apron-watch';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf } from './taipei';
 
-const START = midnightOf('2026-03-20') + 15 * 3600; // as many landings as take-offs
+const DAY = midnightOf('2026-03-20');
 const PLAYED_S = 1800;
 const STEP_S = 0.2;
 const FRAMES_PER_LOOK = 5;
@@ -25,12 +25,16 @@ function endingOf({ kind, phase, route }: RunwayLifecycleState, pose: AircraftPo
   return `${kind} ${pose?.lastObserved ? 'remembered' : 'lost'}`;
 }
 
-test.each(['RCTP', 'RCSS'])(
-  '%s: in half an hour of traffic no modelled aircraft touches anything, and every movement comes to its end',
-  async (icao) => {
+// At hours with landings and take-offs.
+test.each([
+  { icao: 'RCTP', hour: 15 },
+  { icao: 'RCSS', hour: 17 },
+])(
+  '$icao: in half an hour of traffic no modelled aircraft touches anything, and every movement comes to its end',
+  async ({ icao, hour }) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const isLostOnGround = (id: string) => Number.parseInt(id, 16) % 2 === 0;
-    const { data, layer, camera, play } = openTraffic(icao, { start: START, isLostOnGround });
+    const { data, layer, camera, play } = openTraffic(icao, { start: DAY + hour * 3600, isLostOnGround });
     const apron = createApronWatch({ data, layer, camera });
     const standLayout = createStandPlacer(data);
     const { isPaved } = createTaxiGround({ data, standLayout, staticPreparation: true });
