@@ -10,6 +10,8 @@ const SIZE = { width: 740, height: 560 };
 const CLOCK = { hour: landingAfterNoon() - 100 / HOUR, speed: 0.25 };
 /** Shares of the height at which the followed aircraft is, below its label; there is nothing else to hit in the sky. */
 const NEAR_MIDDLE = [0.48, 0.46, 0.5, 0.44, 0.52, 0.42];
+/** Aircraft in the air stand below those on the ground. */
+const LIST_PARTS = 5;
 
 export async function run({ open, picture }: CheckTools): Promise<void> {
   const page = await open('RCTP', { size: SIZE, clock: CLOCK });
@@ -44,7 +46,12 @@ export async function run({ open, picture }: CheckTools): Promise<void> {
   await closeCard();
 
   await page.click('#flights-button');
-  await page.click(`[data-flight="${id}"]`);
+  const row = page.locator(`[data-flight="${id}"]`);
+  for (let part = 0; part < LIST_PARTS && !(await row.count()); part += 1) {
+    await page.locator('#flights-content .flight-row').last().scrollIntoViewIfNeeded(); // the list grows below it
+    await framesPass(page);
+  }
+  await row.click();
   await expectCard('a row in the list');
   await closeCard();
 
