@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-placement';
 import { observedGroundModels } from '../../app/src/ground/kaohsiung/hand-over/observed-ground';
 import { kaohsiungDepartureStands } from '../../app/src/ground/kaohsiung/routes/stand-joins';
+import { sceneAnswer } from './answers/positions';
 import { openTraffic } from './scene-traffic.fixture';
 import { midnightOf, nextDate } from './taipei';
 import { flightsOf } from './world';
@@ -46,7 +47,11 @@ function createSilence() {
   };
 }
 
-/** When a jet next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
+/** Some transponders tell no speed while they stand: nobody can know that their aircraft is pushed back from there. */
+const isHeardStanding = (address: string, now: number): boolean =>
+  sceneAnswer('RCKH', now).aircraft.some(({ id, speed_kmh }) => id === address && speed_kmh === 0);
+
+/** When a jet that is heard standing next leaves a stand that has a plan. The turboprops' stands are too near their lane for a gentle join. */
 function nextPlannedPushback(): number {
   for (let day = 0, date = FIRST_DATE; day < MOST_DAYS; day++, date = nextDate(date)) {
     for (const { aircraft, departure } of flightsOf(date)) {
@@ -54,10 +59,10 @@ function nextPlannedPushback(): number {
       const isPlanned = kaohsiungDepartureStands.some(
         ({ model, stand }) => model === aircraft.type && stand === departure.stand.ref,
       );
-      if (isPlanned) return departure.blockTime;
+      if (isPlanned && isHeardStanding(aircraft.address, departure.blockTime)) return departure.blockTime;
     }
   }
-  throw new Error('No jet of the timetable leaves a stand with a departure plan');
+  throw new Error('No jet that is heard standing leaves a stand with a departure plan');
 }
 
 /** Counts what became of the silent aircraft, by status or reason. */
