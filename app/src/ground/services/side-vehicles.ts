@@ -157,10 +157,7 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const slot = entry[kind];
   const { exit, spot, lane } = slot;
   const bay = [placement, ...spot!.point, spot!.yaw].join('|');
-  const version = apron.getObstacleVersion(spot!.point);
-  if (exit?.bay === bay && (exit.search.status !== 'blocked' || exit.version === version || time < exit.retryAt)) {
-    return exit.search.status === 'ready';
-  }
+  if (exit?.bay === bay) return exit.search.status === 'ready';
   const search = createSteeringSearch({
     ...spot!,
     direction: lane!.exitDirection,
@@ -170,7 +167,26 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
   });
+  const version = apron.getObstacleVersion(spot!.point);
   slot.exit = { search, bay, placement, version, retryAt: time + EXIT_RETRY_S };
+  return false;
+}
+
+/**
+ * Whether the aircraft does without a vehicle that has found no way out, until a new search may find one. Its pool has
+ * few: meanwhile the vehicle serves others.
+ */
+function isShutIn(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, time: number, looks = false): boolean {
+  const slot = entry[kind];
+  const { exit, spot, object } = slot;
+  if (exit?.search.status !== 'blocked') return false;
+  if (object) {
+    withdrawServiceActor(apron, entry, kind);
+    return true;
+  }
+  const mayFind = () => time >= exit.retryAt && exit.version !== apron.getObstacleVersion(spot!.point);
+  if (!looks || (exit.placement === entry.placementKey && !mayFind())) return true;
+  slot.exit = undefined;
   return false;
 }
 
@@ -197,6 +213,7 @@ export function serveSides(
   }
   for (const kind of SIDE_KINDS) {
     const slot = entry[kind];
+    if (plan[kind] && isShutIn(apron, entry, kind, time, looks)) continue;
     const vehicle = plan[kind] ? acquireServiceVehicle(apron, entry, kind) : null;
     if (!vehicle && !slot.motion) {
       slot.fits = false;

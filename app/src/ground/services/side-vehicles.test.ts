@@ -1,0 +1,44 @@
+import { Group } from 'three';
+import { expect, test } from 'vitest';
+import { buildAircraftModel } from '../../aircraft/aircraft-model';
+import type { PlanPoint } from '../../core/plan';
+import { createServicePool } from '../fleet/service-pool';
+import { createServiceModel } from '../vehicles/service-models';
+import { type Apron, createServiceEntry } from './service-entries';
+import { serveSides } from './side-vehicles';
+import type { ServicePlan } from './turnaround';
+
+test('a fuel truck that found no way out from an aircraft serves the next one, and comes back when there may be one', () => {
+  let isWalled = true;
+  const isFree = ([x, z]: PlanPoint) => !isWalled || x > 200 || Math.hypot(x, z) < 25;
+  const truck = { modelName: '燃油車', kind: 'fuel', createModel: createServiceModel } as const;
+  const apron = {
+    pavement: { available: true, point: () => true },
+    canPlace: isFree,
+    vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
+    retirement: { records: new Set(), resume() {}, retire() {} },
+    fleet: null,
+    getObstacleVersion: () => String(isWalled),
+    clock: () => 0,
+  } as unknown as Apron;
+  const [walled, other] = [0, 400].map((x) => {
+    const entry = createServiceEntry(`at ${x}`, buildAircraftModel('A320', 0), { flightId: '' });
+    entry.ownerPose = { point: [x, 0], yaw: 0 };
+    return entry;
+  });
+  let now = 0;
+  function servedAfter(seconds: number, wanting: readonly unknown[]) {
+    for (const end = now + seconds; now < end; now += 0.1) {
+      for (const entry of [walled, other]) {
+        const search = entry.fuel.exit?.search;
+        if (search?.status === 'pending') entry.fuel.fits = search.step(500) === 'ready';
+        serveSides(apron, entry, { phase: '', fuel: wanting.includes(entry) } as ServicePlan, now, 0.1);
+      }
+    }
+    return [walled, other].map(({ fuel }) => fuel.object?.visible === true);
+  }
+
+  expect(servedAfter(60, [walled, other])).toEqual([false, true]);
+  isWalled = false;
+  expect(servedAfter(60, [walled])).toEqual([true, false]);
+});
