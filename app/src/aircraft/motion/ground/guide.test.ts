@@ -375,6 +375,20 @@ test('on the centre line a nose points along it, though the next report is from 
   for (const { yaw } of drawn.slice(1)) expect(yaw).toBeCloseTo(0, 1);
 });
 
+test('a landed aircraft rolls on as fast as its reports say, though the next one is from the way off the runway', () => {
+  const turnOff = taxiway('D', [1000, 0], [1100, 173]);
+  const guide = createGroundGuide({ ...DATA, taxiways: [...DATA.taxiways, turnOff] });
+  const aircraft = observed([
+    onGround(0, [500, 0], 100),
+    onGround(30, [1050, 87], 36, { heading: 150, track: 150 }),
+    onGround(32, [1060, 104], 36, { heading: 150, track: 150 }),
+  ]);
+  const drawn = play(aircraft, 0, 32, guide);
+  expect(drawn[100]!.position[0]).toBeGreaterThan(740); // at the pace of taxiing it would be at 704
+  expect(drawn[100]!.speed).toBeGreaterThan(75);
+  expect(last(drawn).position[0]).toBeCloseTo(1060, -1);
+});
+
 test.each<[string, PositionReport[]]>([
   ['reports 61 s apart', [onGround(0, [100, 306], 30), onGround(61, [200, 306], 30)]],
   ['another receiver', [onGround(0, [100, 306], 30), onGround(10, [200, 306], 30, { source: 'MLAT' })]],

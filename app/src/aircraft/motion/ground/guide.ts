@@ -259,7 +259,9 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
 
       const way = wayBetween(aircraft, pose, time, dt);
       if (!way) return wait(aircraft, pose, time, dt);
-      const isFast = onRunway && !taxiesTo(toSnap.segment, aircraft);
+      // Whoever has landed rolls out as fast as he does, also when his next report is from the way off the runway.
+      const rollsOn = onRunway ? toSnap.segment : fromSnap.segment;
+      const isFast = rollsOn.kind === 'runway' && !taxiesTo(rollsOn, aircraft);
       return taxi(way, pose, advance(way, pose, time, dt, isFast, roomAhead(aircraft, way, others, time)));
     },
   };
