@@ -151,7 +151,7 @@ test.each<[string, string, string, Page]>([
   ['RCSS', '2026-12-24T12:40:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 1000 }],
   ['RCSS', '2026-12-23T09:10:00', HALTED, { haltS: 2, frameMs: 100 / 3 }],
   ['RCKH', '2026-12-23T17:31:00', HALTED, { haltS: 2, frameMs: 100 / 3 }],
-  ['RCKH', '2026-12-23T17:31:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 500 }],
+  ['RCKH', '2026-12-23T17:35:00', HALTED, { haltS: 2, hasSamples: false, frameMs: 500 }],
   ['RCTP', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
   ['RCSS', '2026-12-23T09:10:00', AWAY, { awaysS: [0.5, 3, 10], hasSamples: false }],
   ['RCKH', '2026-12-23T17:31:00', AWAY, { awaysS: [0.5, 3, 10, 40], frameMs: 100 / 3 }],
