@@ -29,7 +29,7 @@ export type FilteredTrack = {
 
 const FRESH_VARIANCE = { position: 625, velocity: 100 };
 const POSITION_VARIANCE: ScenePoint = [625, 225, 625]; // m²
-const VELOCITY_VARIANCE: ScenePoint = [4, 4, 4]; // (m/s)²; with more, a turn counts as an error of what reports tell
+const VELOCITY_VARIANCE: ScenePoint = [1, 4, 1]; // (m/s)²; with more, a turn counts as an error of what reports tell
 const ACCELERATION_NOISE = { ground: 4, air: 1 };
 const OUTLIER_SCORE = 36;
 const BACKWARDS_TURN = (20 * Math.PI) / 180; // between two courses that count as the same
