@@ -1,5 +1,6 @@
 import { isRecord } from '../../core/shape';
-import { taipeiDate } from '../../core/taipei-time';
+import { eventMs, isOfToday, serviceDate } from '../../flights/flight-day';
+import type { ScheduleRow } from '../../flights/schedule-payload';
 import { pageClock } from '../../runtime/requests/page-clock';
 
 export type RunwayAircraftModel = { model: string; model_source: string };
@@ -30,6 +31,16 @@ const serviceOf = (row: Record<string, unknown>): string =>
         `|${row['operating_code'] || row['code']}`,
   );
 
+const codeOf = (row: ScheduleRow) => row.operating_code || row.code;
+
+/** Around midnight last night's flight and tonight's of one code may both be near: the nearer one is meant. */
+function nearestOfEachCode(flights: readonly ScheduleRow[], now: number): ScheduleRow[] {
+  const awayMs = (row: ScheduleRow) => Math.abs(eventMs(row) - now);
+  const isNearer = (other: ScheduleRow, row: ScheduleRow) =>
+    codeOf(other) === codeOf(row) && serviceDate(other) !== serviceDate(row) && awayMs(other) < awayMs(row);
+  return flights.filter((row) => !flights.some((other) => isNearer(other, row)));
+}
+
 /**
  * The type that an aircraft's own reports name, else that of the one flight of today's schedule which it can be.
  * `now` in Unix seconds.
@@ -47,20 +58,20 @@ export function resolveRunwayAircraftModel(
     return { model: reported, model_source: named ? source : REPORTED };
   }
 
-  const today = taipeiDate(now * 1000);
   const flights = (Array.isArray(candidates) ? candidates : [])
     .filter(isRecord)
     .filter(
       (row) =>
         row['source'] === 'tdx' &&
         row['airport'] === icao &&
-        row['date'] === today &&
+        isOfToday(row as ScheduleRow, now * 1000) &&
         row['service_date_verified'] === true &&
         !row['cancelled'] &&
         (!kind || row['kind'] === kind),
     );
-  const services = new Set(flights.map(serviceOf));
-  const models = new Set(flights.map((row) => normalizeModelDesignator(row['model'])));
+  const nearest = nearestOfEachCode(flights as ScheduleRow[], now * 1000);
+  const services = new Set(nearest.map(serviceOf));
+  const models = new Set(nearest.map((row) => normalizeModelDesignator(row['model'])));
   const [model] = models;
   return services.size === 1 && models.size === 1 && model ? { model, model_source: SCHEDULED } : UNKNOWN;
 }

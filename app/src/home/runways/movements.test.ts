@@ -162,9 +162,19 @@ test('the schedule names a type only when one flight of today is left', () => {
     service_id: 's1',
     model: 'A333',
   };
-  const model = (...rows: object[]) =>
-    resolveRunwayAircraftModel({ schedule_candidates: rows }, 'RCTP', 'arrival', NOW).model;
+  const modelAt = (now: number, ...rows: object[]) =>
+    resolveRunwayAircraftModel({ schedule_candidates: rows }, 'RCTP', 'arrival', now).model;
+  const model = (...rows: object[]) => modelAt(NOW, ...rows);
   expect(model(row, { ...row, kind: 'departure', model: 'A321' })).toBe('A333');
   expect(model(row, { ...row, service_id: 's2' })).toBe('');
   expect(model({ ...row, date: '2026-03-08' })).toBe('');
+  const late = { ...row, scheduled: '2026-03-09T23:50:00+08:00', estimated: '2026-03-10T00:10:00+08:00' };
+  const tonight = {
+    ...row,
+    service_id: 's2',
+    date: '2026-03-10',
+    scheduled: '2026-03-10T23:50:00+08:00',
+    model: 'A321',
+  };
+  expect(modelAt(Date.parse(late.estimated) / 1000, late, tonight)).toBe('A333');
 });
