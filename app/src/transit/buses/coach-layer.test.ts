@@ -318,6 +318,23 @@ test('a coach that was silent for more than three minutes is at once where it is
   expect(page.placeOf('one').x).toBeCloseTo(-300, -1);
 });
 
+test('a coach that was seen beyond the edge comes back where it is seen then', async () => {
+  const paths = [{ ...line, points: [-990, 950].map((metres) => [east(metres).longitude, 25]) }];
+  const page = await open(payload({ paths, services: [], vehicles: [coach] }));
+  for (const [seconds, metres] of [
+    [30, -1003],
+    [60, -960],
+  ]) {
+    page.passTo(seconds);
+    const vehicles = [{ ...coach, ...east(metres), speed_kmh: 0, observed_at: START + seconds }];
+    page.answer = payload({ paths, services: [], vehicles });
+    await page.layer.refresh();
+    await settle();
+  }
+  page.passTo(61);
+  expect(page.placeOf('one').x).toBeCloseTo(-960, -1);
+});
+
 test('who looks away while a coach follows another finds it behind that one still', async () => {
   const vehicles = [700, 750].map((metres, id) => ({ ...coach, id, ...east(-metres), speed_kmh: 9 + 27 * id }));
   const page = await open(payload({ vehicles }));
