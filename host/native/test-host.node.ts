@@ -10,11 +10,11 @@ export const API = 'https://api.test';
 
 type Fake = (request: { method: string; body: string; query: URLSearchParams }) => Response | Promise<Response>;
 
-/** The host's real services on an empty device, without a network between them and the page. */
-export async function startTestHost(answers: Record<string, Fake> = {}) {
+/** The host's real services on an empty device, without a network between them and the page. `now` is the host's time. */
+export async function startTestHost(answers: Record<string, Fake> = {}, now = () => Date.now()) {
   const root = mkdtempSync(join(tmpdir(), 'quillbay-host-'));
   const folders = { state: join(root, 'state'), packages: join(root, 'packages') };
-  const { router, answer } = createRouter({ folders, clock: createHostClock() });
+  const { router, answer } = createRouter({ folders, clock: createHostClock({}, now) });
   await mountNativeServices(router);
   let cookie = '';
 
@@ -39,7 +39,11 @@ export async function startTestHost(answers: Record<string, Fake> = {}) {
     });
     cookie = answered.headers?.['Set-Cookie']?.split(';')[0] ?? cookie;
     const content = answered.bytes ? new Uint8Array(answered.bytes) : JSON.stringify(answered.json ?? null);
-    return new Response(content, { status: answered.status, headers: { 'Content-Type': 'application/json' } });
+    const { Date: date = '' } = answered.headers ?? {};
+    return new Response(content, {
+      status: answered.status,
+      headers: { 'Content-Type': 'application/json', Date: date },
+    });
   };
 
   /** Offers a package with these files; `broken` ones do not match their digest. */

@@ -52,7 +52,7 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
     clock,
   };
 
-  async function answer(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
+  async function answerUndated(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
     const segments = request.path.split('/');
     let pathExists = false;
     for (const route of routes) {
@@ -70,6 +70,12 @@ export function createRouter({ folders, clock }: Pick<HostRouter, 'folders' | 'c
     return pathExists
       ? { status: 405, json: { error: `${request.path} does not take ${request.method}` } }
       : { status: 404, json: { error: `the host has no service at ${request.path}` } };
+  }
+
+  /** Phones set their clocks by it. */
+  async function answer(request: Omit<HostRequest, 'params'>): Promise<HostAnswer> {
+    const answered = await answerUndated(request);
+    return { ...answered, headers: { Date: new Date(clock.now()).toUTCString(), ...answered.headers } };
   }
 
   return { router, answer };

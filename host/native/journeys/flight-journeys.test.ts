@@ -29,16 +29,15 @@ const board = (minutes: number, row: ScheduleRow, more = {}) => ({
 });
 
 let served: object | ((query: URLSearchParams) => object) | undefined;
-/** How far the phone's clock is ahead of the server's. */
+/** How far the phone's clock is ahead of the host's. */
 let fastMs = 0;
-const host = await startTestHost({
-  '/api/schedule': ({ query }) =>
-    served
-      ? Response.json(typeof served === 'function' ? served(query) : served, {
-          headers: { Date: new Date(Date.now() - fastMs).toUTCString() },
-        })
-      : new Response('', { status: 503 }),
-});
+const host = await startTestHost(
+  {
+    '/api/schedule': ({ query }) =>
+      served ? Response.json(typeof served === 'function' ? served(query) : served) : new Response('', { status: 503 }),
+  },
+  () => Date.now() - fastMs,
+);
 afterAll(host.close);
 
 beforeEach(() => {
@@ -289,11 +288,12 @@ test.each([10, -10])(
     const page = openPage();
     await page.call('scope', { owner: `fast${fast}@a.tw` });
     const { selectedKey: key } = await page.update('add', { flight: FLIGHT, fetched_at: iso(0) });
+    await page.call('ingest', board(0, { gate: 'C2' })); // fetched by a page, before anything was refreshed
     served = board(0, { gate: 'C3' }).payload;
     const { tracks, events } = await page.call('refresh');
-    expect([tracks[0]!.fresh, events.map(({ body }) => body)]).toEqual([true, ['登機門改為 C3']]);
+    expect([tracks[0]!.fresh, events.map(({ body }) => body)]).toEqual([true, ['登機門改為 C2', '登機門改為 C3']]);
     await page.update('edit', { key, lead: 60 });
-    expect((await pass(page, 59)).events).toHaveLength(1);
+    expect((await pass(page, 59)).events).toHaveLength(2);
     expect((await pass(page, 2)).events.at(-1)).toMatchObject({ title: 'BR198 行程提醒', at: NOON + 60 * MINUTE });
     fastMs = 0;
   },

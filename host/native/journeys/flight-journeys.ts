@@ -2,7 +2,6 @@ import { taipeiDate } from '../../../app/src/core/taipei-time';
 import { journeyServiceDate, upcomingTracks } from '../../../app/src/journeys/flight-keys';
 import type { JourneyFlight, JourneyState } from '../../../app/src/journeys/journey-state';
 import { deviceClock } from '../../../app/src/runtime/page/device-clock';
-import { createPageClock } from '../../../app/src/runtime/requests/page-clock';
 import { type Device, isInBackground } from '../device';
 import type { Dialogs } from '../dialogs';
 import type { HostClient } from '../host-client';
@@ -59,9 +58,8 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   let last: Promise<unknown> = Promise.resolve();
   let reminderDue = Number.POSITIVE_INFINITY;
   let checksBackground = false;
-  /** The phone's may be wrong by minutes: reminders come, and news are new, by the server's. */
-  const clock = createPageClock(undefined, Infinity);
-  const timeNow = () => Math.round(clock.now() * 1000);
+  /** Reminders come, and news are new, by the host's time. Each change asks it first, so that also the first knows it. */
+  const timeNow = () => Math.round(host.clock.now() * 1000);
   let lastCheck = deviceClock.now();
 
   /** Calls are answered one after the other, each with the record that the one before left. */
@@ -98,12 +96,10 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   }
 
   async function readSchedule(query: string) {
-    const askedAt = clock.now();
     const response = await fetcher(`/api/schedule?${query}`, {
       cache: 'no-store',
       signal: AbortSignal.timeout(SCHEDULE_MS),
     });
-    clock.follow(Date.parse(response.headers.get('Date') ?? '') / 1000, clock.now() - askedAt);
     if (!response.ok) throw new Error(`The schedule ${query} is not available: ${response.status}`);
     return readBoard(await response.json());
   }
@@ -111,8 +107,9 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
   /** Asks what is known of the trips that still lie ahead. */
   async function refresh(): Promise<JourneyState> {
     lastCheck = deviceClock.now();
+    const record = await host.call<JourneysRecord | null>('journeys');
     const now = timeNow();
-    const stored = startChange(await host.call<JourneysRecord | null>('journeys'), owner, now);
+    const stored = startChange(record, owner, now);
     const ahead = upcomingTracks(stored.own.tracks.map(mayFly), now);
     const today = taipeiDate(now);
     const queries = [...new Set(ahead.map(({ flight }) => scheduleQuery(flight, today)))];
