@@ -179,8 +179,8 @@ test.each([
   expect(waited).toBeGreaterThan(100);
 });
 
-/** `answerS`: so long each answer takes. `awayS`: so long nobody looks, twice. */
-type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; awayS?: number };
+/** `answerS`: so long each answer takes. `awayS`: so long nobody looks, twice. `openedS`: when the page is opened. */
+type CoachPace = Omit<Pace, 'seconds'> & { seconds?: number; answerS?: number; awayS?: number; openedS?: number };
 /** So long it takes until some have queued behind others. */
 const QUEUED_S = 450;
 const PACES: Record<string, CoachPace> = {
@@ -196,14 +196,15 @@ const LEFT_AT_S = [95, 215];
 const WITHIN_M = 20;
 
 /** Where the page has its coaches, by the seconds that have passed. A look that falls into a long task is left out. */
-async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, awayS = 0, seconds = 180, ...pace }: CoachPace) {
+async function coachesSeen(icao: keyof typeof BUILDERS, options: CoachPace) {
+  const { answerS = 0, awayS = 0, openedS = 0, seconds = 180, ...pace } = options;
   const { frame, features, roads } = citySceneOf(icao);
   vi.useFakeTimers({
-    now: NOON * 1000,
+    now: (NOON + openedS) * 1000,
     toFake: ['Date', 'performance', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
   });
   openAirportPage(icao);
-  const network = readBusNetwork(busAnswer(icao, NOON));
+  const network = readBusNetwork(busAnswer(icao, NOON + openedS));
   const coaches = createCoachLayer({
     airport: { groups: { roads: roads(), bus: new Group() } as unknown as SceneModel['groups'] },
     frame,
@@ -221,7 +222,7 @@ async function coachesSeen(icao: keyof typeof BUILDERS, { answerS = 0, awayS = 0
   });
   await coaches.openRoads();
   const { loop } = openFrameLoop({ coaches }, { clock: () => performance.now() });
-  const begun = performance.now();
+  const begun = performance.now() - openedS * 1000;
   const looks = new Map<number, Map<string, Vector3>>();
   function renderFrame(at: number): void {
     loop.renderFrame(at);
@@ -279,7 +280,7 @@ function metresOff(icao: keyof typeof BUILDERS, places: Map<string, Vector3>, at
 }
 
 test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
-  '%s: whoever looks away finds all coaches where one who stayed has them, and after long nearer to their true places',
+  '%s: whoever looks away finds all coaches where one who stayed has them, and after long where one has them who comes',
   async (icao) => {
     const pace = { frameMs: 100, answerS: 0.3, seconds: LEFT_AT_S.at(-1)! + 60 };
     const stayed = await coachesSeen(icao, pace);
@@ -289,14 +290,13 @@ test.each(['RCTP', 'RCSS', 'RCKH', 'RCMQ'] as const)(
       let nearerM = 0;
       for (const leftAt of LEFT_AT_S) {
         const second = LOOK_S * Math.ceil((leftAt + awayS + pace.answerS) / LOOK_S);
-        const [here, there] = [seen.get(second)!, stayed.get(second)!];
+        const [here, steady] = [seen.get(second)!, stayed.get(second)!];
+        let there = steady;
         if (awayS > ASK_EVERY_S) {
-          const [metres, steadyMetres] = [here, there].map((places) => metresOff(icao, places, NOON + second));
-          // Of one who has just left his stop a single moment may depend: his next report tells it.
-          if (!(metres < steadyMetres + WITHIN_M))
-            faults.push(`${metres} m, not ${steadyMetres}, after ${awayS} s away`);
+          there = (await coachesSeen(icao, { ...pace, openedS: leftAt + awayS, seconds: second })).get(second)!;
+          const [metres, steadyMetres] = [here, steady].map((places) => metresOff(icao, places, NOON + second));
+          // Not at each moment: a coach that was seen standing at a light stands until its next report.
           nearerM += steadyMetres - metres;
-          continue;
         }
         for (const [id, place] of there) {
           const metres = here.get(id)?.distanceTo(place) ?? Number.NaN;
