@@ -49,17 +49,22 @@ test.each([
     '搭乘長榮航空BR八五一班機九點二十分往香港旅客請至第三號門登機',
   ],
   [
+    { airport: 'RCSS', scheduled_time: '09:20', expected_time: '15:05', gate: '3' },
+    '搭乘長榮航空BR八五一班機原訂九點二十分延至十五點零五分往香港旅客請至第三號門登機',
+    'delayed from0920to1505',
+  ],
+  [
     { gate: '', boarding_location_type: 'lounge', lounge: 'C10R', lounge_en: 'waiting area C10R' },
     '最後登機廣播搭乘長榮航空公司八五一班機往香港旅客請立刻由C一零R候機室登機',
   ],
 ])(
   "a call with %j is joined from its package's clips, as long as planned and as loud as the chimes",
-  async (more, chinese) => {
+  async (more, chinese, delay = '') => {
     const plan = (await open()('/api/app-audio/announcement-plan', { ...CALL, ...more })).json as AnnouncementPlan;
     const clips = new Map(readSpeechClips().map((clip) => [clip.id, clip]));
     const said = plan.parts.map(({ id }) => clips.get(id)!.text).join('');
     expect(said).toMatch(
-      new RegExp(`^${chinese}.*EVA Airflight851toHong KongPlease proceed to(gate|the waiting area)`),
+      new RegExp(`^${chinese}.*EVA Airflight851toHong Kong${delay}Please proceed to(gate|the waiting area)`),
     );
 
     const { files } = JSON.parse(readMade(`build/packages/${plan.airport}/manifest.json`).toString());

@@ -13,8 +13,12 @@ export type Word = { language: Language; text: string };
 const NUMERALS = '零一二三四五六七八九';
 const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
 const PHRASES = {
-  zh: '最後登機廣播 搭乘 航空 公司 班機 點 分 往 旅客 請由 請立刻由 請至 第 號門 內 候機室 登機 十'.split(' '),
-  en: 'This is the final boarding call for|Now boarding|flight|to|Please proceed to|gate|the waiting area'.split('|'),
+  zh: '最後登機廣播 搭乘 航空 公司 班機 原訂 延至 點 分 往 旅客 請由 請立刻由 請至 第 號門 內 候機室 登機 十'.split(
+    ' ',
+  ),
+  en: 'This is the final boarding call for|Now boarding|flight|to|delayed from|Please proceed to|gate|the waiting area'.split(
+    '|',
+  ),
 };
 const PAUSES_S = { word: 0.05, comma: 0.25, stop: 0.5 };
 

@@ -29,11 +29,13 @@ export async function announcementAudio(spec: AnnouncementSpec): Promise<Uint8Ar
 }
 
 export function englishText(spec: AnnouncementSpec): string {
-  const { code, airline_en, destination_en, stage, gate, lounge_en } = spec;
+  const { code, airline_en, destination_en, stage, gate, lounge_en, scheduled_time = '', expected_time } = spec;
+  const digits = (text: string) => text.replace(/\D/g, '').split('').join(' ');
   const flight = `${airline_en ?? ''} flight ${[...code.replace(/^[A-Z0-9]{2}/, '')].join(' ')}`;
+  const delay = expected_time ? `, delayed from ${digits(scheduled_time)} to ${digits(expected_time)}` : '';
   const place = gate ? `gate ${gate}` : `the ${lounge_en || 'waiting area'}`;
   const call = stage === 'final' ? 'This is the final boarding call for' : 'Now boarding,';
-  return `${call} ${flight} to ${destination_en ?? ''}. Please proceed to ${place}.`;
+  return `${call} ${flight} to ${destination_en ?? ''}${delay}. Please proceed to ${place}.`;
 }
 
 /** As loud as the chimes, and as a call that a device joins. Ten seconds of speech are done in short steps. */

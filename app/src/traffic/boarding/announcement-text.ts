@@ -19,6 +19,8 @@ export type AnnouncementSpec = {
   lounge?: string;
   lounge_en?: string;
   scheduled_time?: string;
+  /** When a late flight is expected to leave, if its call names times. */
+  expected_time?: string;
   route_type?: string;
   announcement_version?: string;
   scheduled?: string;
@@ -93,6 +95,7 @@ export function buildAnnouncement(row: AnnouncementRow): Announcement {
   }
   if (spec.airport === 'RCKH') spec.scheduled_time = kaohsiungTime(merged);
   if (spec.airport === 'RCSS') spec = { ...spec, ...songshanFields(spec, merged, row) };
+  if (spec.scheduled_time && isLate(row)) spec.expected_time = clockOf(row.estimated);
   return {
     spec,
     chineseText: announcementChineseText(spec),
@@ -203,10 +206,16 @@ function placeText({ airport, boarding_location_type, lounge, gate }: Announceme
   return airport === 'RCSS' ? `第 ${gate} 號門` : `${gate}號門`;
 }
 
-function timeText(time: string | undefined): string {
+function clockText(time: string | undefined): string {
   if (!time || !CLOCK.test(time)) return '';
   const [hour, minute] = time.split(':');
   return `${Number(hour)}點${minute}分`;
+}
+
+/** Nobody would look up who hears only the time at which his flight should have left hours ago. */
+function timeText({ scheduled_time, expected_time }: AnnouncementSpec): string {
+  const [scheduled, expected] = [scheduled_time, expected_time].map(clockText);
+  return scheduled && expected ? `原訂${scheduled}，延至${expected}` : scheduled!;
 }
 
 const isSpeakable = (text: unknown): boolean =>
@@ -218,7 +227,7 @@ export function announcementChineseText(spec: AnnouncementSpec): string {
   if (![code, airline, destination].every(isSpeakable)) return '';
   const digits = flightNumberDigits(code);
   const place = placeText(spec);
-  const time = timeText(spec.scheduled_time);
+  const time = timeText(spec);
   const saysTime = airport === 'RCSS' || airport === 'RCKH';
   if (!digits || !place || (saysTime && !time)) return '';
 
