@@ -40,7 +40,7 @@ export function createPreviewGate(now = deviceClock.now) {
     }
     const given = (data as { reason?: unknown } | null)?.reason;
     const reason = typeof given === 'string' ? given : '';
-    const asked = parseRetryAfter(readRetryAfterHeader(headers), now());
+    const asked = parseRetryAfter(readRetryAfterHeader(headers));
     const seconds = asked || (status === 429 ? usualWaitSeconds(reason) : 0);
     if (!seconds) return;
     waitUntil = now() + seconds * 1000;

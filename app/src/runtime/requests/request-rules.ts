@@ -1,6 +1,7 @@
 import type { GeoPoint } from '../../core/geo-frame';
 import { fields } from '../../core/shape';
 import { sceneAirports } from '../app-config';
+import { pageNow } from './page-clock';
 
 const MAX_REQUEST_BYTES = 8192;
 const MAX_RETRY_SECONDS = 900;
@@ -44,7 +45,7 @@ export const usualWaitSeconds = (reason: string): number =>
   Object.hasOwn(WAIT_SECONDS, reason) ? WAIT_SECONDS[reason]! : WAIT_OTHERWISE_S;
 
 /** Whole seconds to wait, 0 to 900, from a Retry-After value: a number of seconds or an HTTP date. */
-export function parseRetryAfter(value: unknown, now = Date.now()): number {
+export function parseRetryAfter(value: unknown, now = pageNow()): number {
   const text = typeof value === 'string' ? value.trim() : '';
   if (!text) return 0;
   const seconds = Math.ceil(/^\d+$/.test(text) ? Number(text) : (Date.parse(text) - now) / 1000);
