@@ -187,6 +187,12 @@ test('who sleeps over a change is found on the next ride', () => {
   expect(me.wake().go([6060, 1200], 12).shown()).toBe('rides 3');
 });
 
+test('who looks at the phone shortly behind a change is on the next ride, but not who still waits there', () => {
+  const me = travel(STOP).wait(60).sleep().go(CHANGE, 12).go(NEXT_STOP, 1.3);
+  expect(me.wake().wait(60).shown()).toBe('before 3');
+  expect(travel(STOP).wait(60).sleep().go(CHANGE, 12).go([6060, 700], 12).wake().wait(5).shown()).toBe('rides 3');
+});
+
 test.each([0, 0.8, 1.9])('who walks away from the stop at %d m/s, or stands about there, has got off', (mps) => {
   const me = travel(STOP).wait(30).go(CHANGE, 12).wait(10);
   expect((mps ? me.go([6060, 60], mps) : me.wait(60)).shown()).toBe('before 3');

@@ -155,7 +155,10 @@ export function createEstimate() {
     const goneM = isSettingOut
       ? awayM - apartM(start, from.point)
       : Math.max(0, place.doneM) - Math.max(0, before.doneM);
-    return isOnLine(index, now) && goneM > ALONG * apartM(from.point, now.point) - now.strayM;
+    // Over a silence others may have been ridden before it: then only the way from its first stop counts.
+    const isLater = index > rideNow() && now.at - from.at > SILENCE_MS && before.doneM <= 0;
+    const wayM = isLater && awayM > STOP_M + now.strayM ? awayM : apartM(from.point, now.point);
+    return isOnLine(index, now) && goneM > ALONG * wayM - now.strayM;
   }
 
   /** Whether a vehicle that creeps would have left them behind. `metresOf` grow as it goes on. */

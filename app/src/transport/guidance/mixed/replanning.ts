@@ -13,6 +13,7 @@ import { WALK_MPS } from '../whereabouts';
 import { type Course, firstRideFrom, isAroundStop, legOf, noticeKeyOf, phaseOf } from './course';
 
 const MISSED_AFTER_MS = 120_000;
+const LATE_MS = 600_000; // a slow vehicle, at its last stop
 const REST_MS = 120_000;
 const MOST_TRIES = 3;
 
@@ -31,14 +32,15 @@ const isReachable = ({ legs, summary }: JourneyAlternative, now: number): boolea
 
 /**
  * Who is silent may have got to the stop since, and sit in an underground train. Who was at the stop, and is no farther away
- * than on foot, may sit in a bus that has hardly got ahead.
+ * than on foot, may sit in a bus that has hardly got ahead, until even that would be at its last stop.
  */
 function mayHaveBoarded({ lastReliableFix: fix, lastFixAtStop }: Course, ride: JourneyLeg, now: number): boolean {
   if (!fix) return false;
   const isSilent = now - fix.timestamp > FIX_AGE_MS.most;
+  if (!isSilent && now - departureOf(ride) > LATE_MS + ride.duration_seconds * 1000) return false;
   const wasAtStop = lastFixAtStop !== null && lastFixAtStop !== fix && isAroundStop(ride, lastFixAtStop);
   if (!isSilent && !wasAtStop) return false;
-  const goneMs = now - (isSilent ? fix : lastFixAtStop!).timestamp;
+  const goneMs = now - (wasAtStop ? lastFixAtStop : fix).timestamp;
   return isAroundStop(ride, fix, (WALK_MPS * goneMs) / 1000);
 }
 
