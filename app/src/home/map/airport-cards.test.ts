@@ -177,7 +177,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
   expect(selectionChanged).toHaveBeenCalledTimes(1);
 });
 
-test('a narrow map shows the picture of the hour, and none that arrives late or not at all', () => {
+test('a narrow map shows the picture of the hour, none that arrives late, and what failed once the network is back', async () => {
   const photos = bindAirportPhotos({ matchMedia });
   leave = photos.dispose;
   const backdrop = byId('airport-photo-backdrop');
@@ -198,4 +198,8 @@ test('a narrow map shows the picture of the hour, and none that arrives late or 
   photos.select(card('RCKH'));
   loading('RCKH').dispatchEvent(new Event('error'));
   expect([shown(), backdrop.dataset['airport']]).toEqual([[], undefined]);
+  window.dispatchEvent(new Event('online'));
+  await frame();
+  loading('RCKH').dispatchEvent(new Event('load'));
+  expect(shown()).toEqual(['/static/home-airports/RCKH-night.png']);
 });

@@ -1,4 +1,4 @@
-import { untilPictureTurn } from '../../runtime/page/picture-turn';
+import { loadInTurn } from '../../runtime/page/picture-turn';
 import { onSight } from '../../runtime/page/sight';
 import { bindAirportPhotos } from './airport-photos';
 import { createCardMarker } from './card-marker';
@@ -215,10 +215,10 @@ export function bindAirportCards({
   if (picture) mapMotion.observe(picture, { attributes: true, attributeFilter: ['viewBox'] });
   void document.fonts?.ready.then(schedule);
   schedule();
-  void untilPictureTurn('map').then(() => {
+  loadInTurn(() => {
     hasPhotos = !disposed;
     if (hasPhotos && current) photos.select(current);
-  });
+  }, 'map');
 
   function dispose(): void {
     disposed = true;

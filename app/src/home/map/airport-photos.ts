@@ -1,3 +1,5 @@
+import { untilNextTry } from '../../runtime/page/picture-turn';
+
 export type AirportPhotosOptions = {
   document?: Document;
   matchMedia?: typeof window.matchMedia;
@@ -39,7 +41,10 @@ export function bindAirportPhotos({
 
     const next = slots.find((slot) => slot !== visible)!;
     const settle = (loaded: boolean) => {
-      if (current === generation) show(loaded ? next : undefined, cardAirport);
+      if (!loaded) next.removeAttribute('src'); // or it would never be asked for again
+      if (current !== generation) return;
+      show(loaded ? next : undefined, cardAirport);
+      if (!loaded) void untilNextTry().then(() => current === generation && update());
     };
     next.onload = () => settle(true);
     next.onerror = () => settle(false);

@@ -1,5 +1,5 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
-import { untilPictureTurn } from '../../runtime/page/picture-turn';
+import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
@@ -184,9 +184,8 @@ export function bindHomeRelief(): void {
       console.warn('The map keeps its vector layers for now', cause);
       showVectorPictures();
       setReady(false);
-      window.addEventListener('online', load, { once: true, signal });
-      document.addEventListener('airport-home-page-change', load, { once: true, signal });
+      void untilNextTry().then(load);
     }
   }
-  void untilPictureTurn('map').then(load);
+  loadInTurn(load, 'map');
 }

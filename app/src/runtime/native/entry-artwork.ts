@@ -1,6 +1,6 @@
 import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { LOADING_LOGO, PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
-import { untilPictureTurn } from '../page/picture-turn';
+import { loadInTurn, untilNextTry } from '../page/picture-turn';
 
 const FIRST_LAYER = '[data-loading-layer]';
 const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
@@ -27,10 +27,14 @@ export function createAirportEntryArtwork({
   let shown: { dialog: HTMLDialogElement; token: string } | null = null;
 
   function preload(source: string): void {
-    if (preloaded.has(source)) return;
+    if (preloaded.has(source) || !templates.size) return;
     const image = document.createElement('img');
     image.src = source;
-    image.decode?.().catch(() => undefined); // the dialog then loads it itself
+    image.onerror = () => {
+      preloaded.delete(source);
+      void untilNextTry().then(() => preload(source)); // the dialog meanwhile loads it itself
+    };
+    image.decode?.().catch(() => undefined);
     preloaded.set(source, image);
   }
 
@@ -43,8 +47,8 @@ export function createAirportEntryArtwork({
     const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
     pictures.set(icao, source!);
   }
-  void untilPictureTurn().then(() => {
-    if (templates.size) for (const source of [...pictures.values(), LOADING_LOGO]) preload(source);
+  loadInTurn(() => {
+    for (const source of [...pictures.values(), LOADING_LOGO]) preload(source);
   });
 
   /** A picture that is still on its way fades in once it is whole. */
