@@ -47,8 +47,9 @@ export function createAirportEntryArtwork({
     const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
     pictures.set(icao, source!);
   }
+  preload(LOADING_LOGO); // tiny, and nothing could stand in its place
   loadInTurn(() => {
-    for (const source of [...pictures.values(), LOADING_LOGO]) preload(source);
+    for (const source of pictures.values()) preload(source);
   });
 
   /** A picture that is still on its way fades in once it is whole. */
