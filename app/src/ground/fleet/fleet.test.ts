@@ -26,10 +26,15 @@ import { withdrawalClearance } from './withdrawal-moves';
 const { data, pavement, standLayout, gates, sites, parkAt } = openTaoyuanApron();
 const clock = () => 0;
 
-test('each pier of Taoyuan has five bays, there is one for the patrol car, and without aprons there is none', () => {
-  expect(
-    [...'ABCD'].map((zone) => sites.bays.filter((bay) => bay.zone === zone && bay.kind !== 'patrol').length),
-  ).toEqual([5, 5, 5, 5]);
+test('each pier of Taoyuan has bays for its traffic, there is one for the patrol car, and without aprons there is none', () => {
+  const inZone = (zone: string, kind: WorkingKind) =>
+    sites.bays.filter((bay) => bay.zone === zone && bay.kind === kind).length;
+  expect([...'ABCD'].map((zone) => WORKING_KINDS.map((kind) => inZone(zone, kind)))).toEqual([
+    [1, 2, 3],
+    [1, 2, 2], // has no room for another one, and the fewest departures
+    [1, 2, 3],
+    [1, 2, 3],
+  ]);
   expect(sites.bays.at(-1)!.id).toBe('patrol-0');
   const bare = { ...data, aprons: [] };
   expect([planFleetSites, findPatrolParkingPose].map((plan) => plan(bare, createPavementMap(bare)))).toEqual([

@@ -26,7 +26,8 @@ type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
 /** The piers, and the remote stands of the north side: those are a kilometre away from pier D. */
 const ZONES = ['A', 'B', 'C', 'D', '7'];
-const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug'] as const;
+/** In the morning three or four aircraft of a pier leave within ten minutes, and each needs its tug for nearly as long. */
+const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
 const SPOT = { shortestSegmentM: 7, besideRoadM: 4, nearestM: 48, farthestM: 230 };
 /** A bay keeps others this far off, more so ahead, where it is left. */
