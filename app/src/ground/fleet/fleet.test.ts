@@ -237,6 +237,35 @@ test('a tug takes its next job on its way home, once it has left its last aircra
   expect([tug.state, poseOf(tug.object).point]).toEqual(['standby', [-60, 0]]);
 });
 
+test('a pier whose tugs are all at work gets one from the next pier, if that is near', () => {
+  const group = new Group();
+  const bays = [
+    bayOf('tug', 'own', 'A', [0, 0]),
+    bayOf('tug', 'next', 'B', [300, 0]),
+    bayOf('tug', 'across', 'C', [0, 600]),
+  ];
+  const fleet = createServiceFleet({
+    group,
+    sites: { bays, portals: [] },
+    createModel: createServiceModel,
+    canMove: () => true,
+    clock,
+  });
+  const reference = standIn('A321', [50, 40]);
+  fleet.begin(0);
+  fleet.update(0.1);
+  for (const x of [40, 60, 80])
+    fleet.request(createServiceModel('牽引車'), {
+      key: String(x),
+      kind: 'tug',
+      target: { point: [x, 0], yaw: 0 },
+      reference,
+      profile: reference.userData.profile,
+    });
+  fleet.update(0.1);
+  expect(fleet.units.map(({ state }) => state)).toEqual(['inbound', 'inbound', 'standby']);
+});
+
 test('a fuel truck takes its next job from its bay', () => {
   const { fleet, play } = openFleet();
   const truck = fleet.units[0];

@@ -59,6 +59,8 @@ const ON_TARGET = { m: 0.02, rad: 0.01 };
 const CLEAR_M = 2;
 /** So far from its last aircraft a tug takes the next job: a pushback waits for the whole of it to be gone. */
 const TUG_LEFT_M = WITHDRAWN_M + 3;
+/** A tug also serves the next pier's stands that are no farther from its bay: those across the terminals are. */
+const LENDS_TUG_M = 450;
 /** As the crow flies: ways round the piers are twice or three times as long. */
 const TRAVEL_MS = 1;
 
@@ -212,12 +214,16 @@ export function createServiceFleet({
     return !profile || distanceToAircraft(poseOf(object, pose).point, reference, profile) > TUG_LEFT_M;
   }
 
-  function nearestFreeUnit({ kind, zone, target }: FleetJob): FleetUnit | undefined {
+  const serves = ({ kind, home }: FleetUnit, job: FleetJob): boolean =>
+    kind === job.kind &&
+    (home.zone === job.zone || (kind === 'tug' && distance(home.point, job.target.point) < LENDS_TUG_M));
+
+  function nearestFreeUnit(job: FleetJob): FleetUnit | undefined {
     let nearest: FleetUnit | undefined;
     let least = Infinity;
     for (const unit of units) {
-      if (unit.kind !== kind || unit.home.zone !== zone || !isFree(unit)) continue;
-      const away = distance(poseOf(unit.object, pose).point, target.point);
+      if (!serves(unit, job) || !isFree(unit)) continue;
+      const away = distance(poseOf(unit.object, pose).point, job.target.point);
       if (away >= least) continue;
       nearest = unit;
       least = away;
