@@ -10,9 +10,8 @@ import type { WorkingKind } from '../fleet/sites';
 import type { WithdrawalManager } from '../fleet/withdrawal';
 import type { DispatchRouting } from '../routing/dispatch-routing';
 import type { PavementMap } from '../routing/pavement-map';
-import type { Clock } from '../routing/search';
-import type { SteeringSearch } from '../routing/steering-search';
-import { APRON_SURFACE_M, isCrew, SERVICE_KINDS } from '../vehicles/kinds';
+import type { Clock, PathSearch } from '../routing/search';
+import { APRON_SURFACE_M, isCrew, SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { type CrewMotion, type LaneMotion, newPose, type TowPose } from '../vehicles/motion';
 import { createTowBar } from '../vehicles/service-models';
 import { type ApronActors, type OwnerTags, tagOwner } from './actors';
@@ -40,7 +39,7 @@ type VehicleSlot = Slot & {
   lane?: ServiceLane;
   fits: boolean;
   /** With pools: the proof that it will get out again, and for which placement that was begun. */
-  exit?: { search: SteeringSearch; bay: string; placement: number; version: string; retryAt: number };
+  exit?: { search: PathSearch; bay: string; placement: number; version: string; retryAt: number };
 };
 /** `spot` is the number of the one that the figure has taken. */
 type CrewSlot = Slot & { motion: CrewMotion | null; spot: number };
@@ -74,6 +73,8 @@ export type AircraftServiceEntry = Record<WorkingKind, VehicleSlot> &
 export type Apron = {
   pavement: PavementMap;
   canPlace: PlacementTest;
+  /** For searches: whether a part of an actor may be there. */
+  canPoint(point: PlanPoint, kind: ServiceVehicleKind, actor: Object3D | null, aircraft: Object3D | null): boolean;
   actors: ApronActors;
   fleet: ServiceFleet | null;
   vehiclePools: Record<WorkingKind, ServicePool> | null;

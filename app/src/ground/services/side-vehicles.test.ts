@@ -9,16 +9,17 @@ import { serveSides } from './side-vehicles';
 import type { ServicePlan } from './turnaround';
 
 test('a fuel truck that found no way out from an aircraft serves the next one, and comes back when there may be one', () => {
-  let isWalled = true;
-  const isFree = ([x, z]: PlanPoint) => !isWalled || x > 200 || Math.hypot(x, z) < 25;
+  let hasGate = false;
+  const isFree = ([x, z]: PlanPoint) => x > 200 || Math.hypot(x, z) < 100 || (hasGate && x > 0 && Math.abs(z) < 5);
   const truck = { modelName: '燃油車', kind: 'fuel', createModel: createServiceModel } as const;
   const apron = {
     pavement: { available: true, point: () => true },
     canPlace: isFree,
+    canPoint: isFree,
     vehiclePools: { fuel: createServicePool({ ...truck, parent: new Group() }) },
     retirement: { records: new Set(), resume() {}, retire() {} },
     fleet: null,
-    getObstacleVersion: () => String(isWalled),
+    getObstacleVersion: () => String(hasGate),
     clock: () => 0,
   } as unknown as Apron;
   const [walled, other] = [0, 400].map((x) => {
@@ -39,6 +40,6 @@ test('a fuel truck that found no way out from an aircraft serves the next one, a
   }
 
   expect(servedAfter(60, [walled, other])).toEqual([false, true]);
-  isWalled = false;
+  hasGate = true;
   expect(servedAfter(60, [walled])).toEqual([true, false]);
 });

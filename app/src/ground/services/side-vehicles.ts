@@ -5,7 +5,7 @@ import { LONGEST_STEP_S } from '../../runtime/page/played-time';
 import type { WorkingKind } from '../fleet/sites';
 import { distanceToAircraft } from '../routing/aircraft-clearance';
 import { boxPoint, newBox, orientedBoxesOverlap, serviceFootprint, USUAL_MARGIN_M } from '../routing/boxes';
-import { createSteeringSearch } from '../routing/steering-search';
+import { createExitSearch } from '../routing/exit-search';
 import { moveBaggageTrain, resetBaggageTrain } from '../vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { type LaneMotion, newPose, offsetPose, placeAt, stepServiceLane } from '../vehicles/motion';
@@ -35,8 +35,6 @@ const RUN_UPS_M = [8, 16];
 const LANE_STEP_M = 2;
 const LOOK_AGAIN_S = 2;
 const EXIT_RETRY_S = 5;
-/** A train between a long aircraft and the terminal finds its way round both only after some 25,000. */
-const EXIT_EXPANSIONS = 40_000;
 const MAKES_ROOM_S = 15;
 const ROOM_TO_PASS_M = 1;
 /** Of a way, in the length of a train. */
@@ -158,11 +156,11 @@ function knowsWayOut(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, 
   const { exit, spot, lane } = slot;
   const bay = [placement, ...spot!.point, spot!.yaw].join('|');
   if (exit?.bay === bay) return exit.search.status === 'ready';
-  const search = createSteeringSearch({
+  const search = createExitSearch({
     ...spot!,
     direction: lane!.exitDirection,
     reverseTurns: kind !== 'baggage',
-    limit: EXIT_EXPANSIONS,
+    canPoint: (point) => apron.canPoint(point, kind, slot.object, aircraft),
     canMove: (point, yaw) => apron.canPlace(point, yaw, kind, slot.object, aircraft, SEARCHES),
     clearance: (point) => distanceToAircraft(point, aircraft, profile) - STANCE[kind].extent,
     clock: apron.clock,
