@@ -20,6 +20,7 @@ type ExitSearchOptions = Omit<SteeringSearchOptions, 'target' | 'guidance' | 'mi
 const OUTSIDE_M = 104;
 const RAYS = 120;
 const SHORTEST_STEP_M = 0.5;
+const HEADINGS = Array.from({ length: 8 }, (_, eighth) => (eighth * Math.PI) / 4);
 /** With a guide, a search that goes on longer finds nothing. */
 const MOST_EXPANSIONS = 4000;
 
@@ -28,9 +29,11 @@ const MOST_EXPANSIONS = 4000;
  * begins with a detour: a tug between a pier and the stand before it has to come past the stand.
  */
 export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): PathSearch {
-  const { point, clearance, direction = 1, clock = pageClock } = options;
-  const places = Array.from({ length: RAYS }, (_, ray) => placeOutside((ray * 2 * Math.PI) / RAYS)).filter(canPoint);
-  const guide = createRouteGuide(point, places.length ? places : [point], canPoint);
+  const { point, clearance, canMove, direction = 1, clock = pageClock } = options;
+  /** Through a gap for people a vehicle would be led into a dead end. */
+  const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
+  const places = Array.from({ length: RAYS }, (_, ray) => placeOutside((ray * 2 * Math.PI) / RAYS)).filter(hasRoom);
+  const guide = createRouteGuide(point, places.length ? places : [point], hasRoom);
   const exact = createSteeringSearch({
     limit: MOST_EXPANSIONS,
     ...options,

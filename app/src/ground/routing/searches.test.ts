@@ -75,11 +75,12 @@ test('a vehicle backs out of a dead end, in a straight line where it may not tur
   expect(clearance(path!.at(-1)!.point)).toBeGreaterThanOrEqual(103);
 });
 
-test('a tug between a pier and an aircraft comes past that to the one way off the apron', () => {
+test('a tug between a pier and an aircraft comes past that to the one way off the apron, and tries no door for people', () => {
   const canMove = ([x, z]: PlanPoint) => x < -2 && x > -110 && ((z > -75 && z < 100) || x < -95);
   const aircraft: GroundPose = { point: [-45, 0], yaw: 0 };
   const fromAircraft = (point: PlanPoint) => distanceToAircraft(point, aircraft, { length: 44, span: 36 });
-  const options = { ...start, point: [-8, 0] as const, canMove, canPoint: canMove, clearance: fromAircraft };
+  const canPoint = ([x, z]: PlanPoint) => canMove([x, z]) || (x > -12 && x < -2 && z > 0);
+  const options = { ...start, point: [-8, 0] as const, canMove, canPoint, clearance: fromAircraft };
   const { path, expanded } = finished(createExitSearch(options));
   expectDrivable(path!, 15);
   expect(path!.every(({ point }) => canMove(point))).toBe(true);
