@@ -34,8 +34,8 @@ const plan: AirportPlan = {
   ways: kaohsiungWays,
   runways: { 'RWY-09-27': { thresholdsAt: [160, 450] } }, // 525 and 1477 ft
   buildings: [
-    { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '高雄國際機場 國際航廈' },
-    { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '高雄國際機場 國內航廈' },
+    { at: [-1011, 620], id: 'INT', kind: 'terminal', name: '國際航廈' },
+    { at: [-555, 667], id: 'DOM', kind: 'terminal', name: '國內航廈' },
     { at: [-849, -494], id: 'FACILITY-526614961', kind: 'tower', name: '小港機場新塔台', height: 60 },
     { at: [-1394, 467], id: 'FACILITY-350949403', kind: 'facility', name: '飛機維修棚廠', height: 14 },
     { at: [51, 369], id: 'FACILITY-350949405', kind: 'facility', name: '直升機庫', height: 10 },
