@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 
 const MAP_UNITS_PER_KM = 1.37;
 const FASTEST_KM_S = 0.3;
-const MARGIN_S = 2; // what a busy page may take to answer
+const MARGIN_S = 1; // what a busy page may take to answer
 /** The map leaves out steps that nobody would see, and makes them up with the next answer, also while a plane waits. */
 const UNSEEN_KM = 0.1;
 /** Positions are asked for every 15 s on each page, so one may know of an aircraft that long before the other. */
@@ -10,11 +10,15 @@ const NEWS_S = 20;
 
 /** Follows every plane of the island map from look to look. */
 export function watchIsland(page: Page) {
-  /** `movedAt`: an aircraft waits at its last report for the next one, and then makes up all that time in one step. */
+  /**
+   * An aircraft waits at its last report for the next one, and then makes up all that time in one step. `movedAt`: the
+   * last look before it was seen to have moved, as it may have waited since then. On a busy machine looks are far apart.
+   */
   const last = new Map<string, { x: number; y: number; movedAt: number }>();
   const faults = new Set<string>();
   const moved = new Set<string>();
   let longestKm = 0;
+  let lookedAt = Number.NEGATIVE_INFINITY;
   return {
     async look(startedAt: number): Promise<void> {
       // On a busy page the answer is late. What counts is when the planes were drawn, so that is asked with them.
@@ -35,12 +39,13 @@ export function watchIsland(page: Page) {
         const before = last.get(id);
         const km = before ? Math.hypot(x - before.x, y - before.y) / MAP_UNITS_PER_KM : 0;
         if (before && km < UNSEEN_KM) continue;
-        last.set(id, { x, y, movedAt: before ? time : -Infinity }); // how long it has waited already, nobody knows
+        last.set(id, { x, y, movedAt: before ? lookedAt : -Infinity }); // how long it has waited already, nobody knows
         if (!before) continue;
         moved.add(id);
         longestKm = Math.max(longestKm, km);
         if (km > FASTEST_KM_S * (time - before.movedAt + MARGIN_S)) faults.add(`${id} jumps ${km.toFixed(1)} km`);
       }
+      lookedAt = time;
     },
     report: () => ({ faults: [...faults], moving: moved.size, longestKm }),
   };
