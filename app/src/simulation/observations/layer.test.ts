@@ -456,6 +456,31 @@ test('an aircraft in the air stays there when a report lacks its course', async 
   }
 });
 
+test('an aircraft in the air flies on while no answer comes', async () => {
+  const start = at('12:00:00');
+  const moving = {
+    ...FLYING,
+    heading: 180,
+    speed_kmh: 360,
+    nominal_origin_m: 0,
+    reported_altitude_m: 900,
+    get candidate_position(): ScenePoint {
+      return [100 * (Date.now() / 1000 - start), 900, 5000];
+    },
+  };
+  const { server, preview, play } = await open([moving]);
+  await play(62);
+  server.changes = { observed_only: false };
+  const speeds: number[] = [];
+  for (let second = 0; second < 60; second++) {
+    const [x] = preview.snapshot()[0].position!;
+    await play(1);
+    speeds.push(preview.snapshot()[0].position![0] - x);
+    if (second === 40) server.changes = {};
+  }
+  expect([Math.min(...speeds), Math.max(...speeds)]).toEqual([expect.closeTo(100, -1), expect.closeTo(100, -1)]);
+});
+
 test('the label of a fast aircraft stays where the picture has it, at any pace of frames', async () => {
   const start = at('12:00:00');
   const moving = {

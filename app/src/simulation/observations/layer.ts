@@ -142,6 +142,7 @@ export function createObservationPreview(options: ObservationPreviewOptions) {
   function onAnswer({ rows, status, server_time, sample_kind }: TaichungObservations): void {
     feedState = { status, server_time, sample_kind };
     const time = now();
+    tracker?.answeredAt(server_time);
     const seen = new Set<string>();
     for (const row of rows.map(readObservationRow)) {
       if (!isCurrentObservation(row, time) || seen.has(row.id)) continue;

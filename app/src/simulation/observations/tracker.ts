@@ -14,6 +14,7 @@ import type { ObservationSample } from '../../aircraft/motion/track/observed-air
 import {
   appendObservation,
   observedMotionPose,
+  PREDICTION_S,
   seedMotionOutput,
   smoothedPose,
 } from '../../aircraft/motion/track/observed-track';
@@ -82,6 +83,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   });
   const entries = new Map<string, TrackedAircraft>();
   let updatedAt: number | undefined;
+  let toldUntil = Infinity;
 
   // ── Reports ──
 
@@ -162,6 +164,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const before = trajectory.history.at(-1);
     if (isFresh(observed_at, now) && append(entry)) {
       entry.lastPositionSince = undefined;
+      trajectory.untoldS = 0;
       const beginsAnew = !before || trajectory.history[0].observed_at > before.observed_at;
       if (beginsAnew) hideUntilFirstReport(entry, before);
     }
@@ -196,6 +199,13 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const late = now - OBSERVATION_DISPLAY_DELAY - entry.clock;
     entry.clock += elapsed * MathUtils.clamp(1 + late / CLOCK.settlesS, CLOCK.slowest, CLOCK.fastest);
     entry.clockAt = now;
+  }
+
+  /** While no answer comes, nobody knows that an aircraft is silent: it doesn't stop in the sky. */
+  function countUntold({ trajectory, clock }: TrackedAircraft, before: number, heardAt: number): void {
+    const { untoldS = 0 } = trajectory;
+    if (clock > toldUntil && clock - heardAt < PREDICTION_S.linear + untoldS)
+      trajectory.untoldS = untoldS + clock - Math.max(before, toldUntil);
   }
 
   /**
@@ -237,6 +247,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (!newest || now - newest.observed_at >= AGE_S.current || row.observed_at - now > AGE_S.ahead) return null;
     const before = entry.clock;
     advanceClock(entry, now);
+    countUntold(entry, before, newest.observed_at);
     if (entry.clock < entry.unseenUntil) return null;
     const pose = observedMotionPose(trajectory, entry.clock, bearing, tracked);
     if (!pose) return null;
@@ -249,9 +260,11 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     const stood = entry.hasState && state.ground && isContinued;
     const follows = stood && !state.estimated; // the runway model takes the reports as they are
     const isJoined = pose.ground && follows && joinTrack(entry, pose, entry.clock - before, newest.observed_at);
+    // Whoever begins to roll may still turn into line.
+    const course = pose.ground ? pose.yaw : (smoothedPose(trajectory, entry.clock, bearing, later)?.yaw ?? pose.yaw);
     const height = pose.ground
       ? terrainHeight(position[0], position[2])
-      : placement.flyingHeight(position[0], position[1] - POSE_GROUND_Y, position[2], pose.yaw);
+      : placement.flyingHeight(position[0], position[1] - POSE_GROUND_Y, position[2], course);
     if (!Number.isFinite(height)) return null;
     position[1] = height + POSE_GROUND_Y;
     if (!pose.ground) return pose;
@@ -285,6 +298,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     drawn.rotation.y = yaw;
     if (entry.hasState && staysBehind(entry, drawn, pose, clock, clock - shownAt)) {
       drawn.position.toArray(position);
+      state.time = clock;
     } else {
       copyPose(pose, state);
       position[1] -= POSE_GROUND_Y;
@@ -329,7 +343,8 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   }
 
   function fade(entry: TrackedAircraft, now: number): void {
-    const { state } = entry;
+    const { state, trajectory } = entry;
+    if (trajectory.renderState) trajectory.renderState.groundGuided = false; // else its track would never leave this place
     entry.lastPositionSince ??= now;
     state.time = entry.shownAt = entry.clock;
     entry.movedX = entry.movedZ = 0;
@@ -400,6 +415,10 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
   return {
     /** False when the row is refused. */
     ingest,
+    /** An answer tells all that was heard until then, on the clock of `update`. */
+    answeredAt(time: number): void {
+      toldUntil = time;
+    },
     update,
     shiftTime,
     forget,

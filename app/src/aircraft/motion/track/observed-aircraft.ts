@@ -48,6 +48,8 @@ export type ObservationTrack = {
   /** Ascending by time. Never changed in place: a new report brings a new list. */
   history: readonly ObservationSample[];
   model?: string;
+  /** Seconds since its last report of which no answer could tell yet: whoever is in the air flies on. */
+  untoldS?: number;
   /** The pose drawn last. */
   renderState?: AircraftPose;
   /** A copy of the pose that the track gave last; later blends start here, and each call writes into it. */

@@ -10,7 +10,7 @@ import { isConnected, MAX_GAP_S, tellsVelocity } from './reports';
 
 const HISTORY = { samples: 16, seconds: 120, apartS: 0.05, drawnS: 50 };
 /** Beyond its last report an aircraft coasts on, then eases out. */
-const PREDICTION_S = { linear: 12, easing: 4 };
+export const PREDICTION_S = { linear: 12, easing: 4 };
 const MAX_ROLL = MathUtils.degToRad(25);
 /** No wind turns the nose of a fast aircraft further from its course. */
 const MAX_CRAB = MathUtils.degToRad(30);
@@ -185,7 +185,7 @@ const blendYaw = (from: number | null, to: number | null, f: number): number | n
 
 /** The filtered history: a curve through the accepted reports, and a short prediction beyond the last one. */
 export function smoothedPose(
-  track: Pick<ObservationTrack, 'history' | 'model'>,
+  track: Pick<ObservationTrack, 'history' | 'model' | 'untoldS'>,
   time: number,
   bearing: number,
   into: AircraftPose = createPose(),
@@ -207,7 +207,8 @@ export function smoothedPose(
     const heard = entries[entries.length - 1].sample;
     // Whoever reports wrong places from the air still flies.
     const isFlying = !entry.sample.on_ground && !heard.on_ground && isConnected(entry.sample, heard);
-    const linear = PREDICTION_S.linear + (isFlying ? heard.observed_at - entry.sample.observed_at : 0);
+    const untold = entry.sample.on_ground ? 0 : (track.untoldS ?? 0);
+    const linear = PREDICTION_S.linear + untold + (isFlying ? heard.observed_at - entry.sample.observed_at : 0);
     // Before its first report, too, an aircraft in the air flew.
     const ahead = Math.max(entry.sample.on_ground ? 0 : -Infinity, time - entry.sample.observed_at);
     writeCoasting(entry, { ahead, linear }, bearing, track.model, pose);
