@@ -62,15 +62,6 @@ function crossOf({ flight, pose }: OnGround): RegionPoint[] {
   ]);
 }
 
-/** Taichung's gates are as near to each other as its bridges: two airliners that stand there have 2.4 m between them. */
-function leastGap(icao: AirportCode, ...pair: OnGround[]): number {
-  const isParked = ({ flight, pose }: OnGround) =>
-    [flight.departure, flight.arrival].some(
-      (call) => call?.airport === icao && apart(placeOf(pose), placeOn(call.stand, flight.performance).point) < 0.1,
-    );
-  return icao === 'RCMQ' && pair.every(isParked) ? 2.3 : 4.5;
-}
-
 const codeOf = ({ service }: Flight) => `${service.code} ${service.from}-${service.to}`;
 const placeOf = ({ east, north }: Pose): RegionPoint => [east, north];
 
@@ -96,7 +87,7 @@ describe('a whole day at the four airports', () => {
       }
       for (const [index, one] of present.entries()) {
         for (const other of present.slice(index + 1)) {
-          if (apart(placeOf(one.pose), placeOf(other.pose)) < 90 && gapBetween(one, other) < leastGap(icao, one, other))
+          if (apart(placeOf(one.pose), placeOf(other.pose)) < 90 && gapBetween(one, other) < 4.5)
             faults.add(
               `${icao} ${hour} too near: ${codeOf(one.flight)} and ${codeOf(other.flight)}, ${gapBetween(one, other).toFixed(1)} m`,
             );

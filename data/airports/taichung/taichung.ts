@@ -20,9 +20,10 @@ import type { StandRow } from '../stand-rows';
 import { inScene, isBuiltOver, STUDY_FRAME, TERMINAL_APPEARANCE, TERMINAL_OUTLINES } from './terminal-appearance';
 
 const TERMINALS = {
-  'RCMQ-INT': { name: '國際線航廈', largest: 'A321', routes: ['international'] },
-  'RCMQ-DOM': { name: '國內線航廈', largest: 'AT76', routes: ['domestic'] },
+  'RCMQ-INT': { name: '國際線航廈', routes: ['international'] },
+  'RCMQ-DOM': { name: '國內線航廈', routes: ['domestic'] },
 } as const;
+const LARGEST = 'A321';
 /** Its nose wheel marks the stop of every stand. */
 const USUAL_AIRLINER = 'A320';
 const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
@@ -31,12 +32,20 @@ const BRIDGE = { halfWidthM: 2, cabinReachM: 2.5, heightM: 9.2 };
 const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 
 function standAt(bridge: TaichungBridge, index: number): StandRow {
-  const { largest, routes } = TERMINALS[bridge.terminal];
+  const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
   const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, [0, 1]).wheels;
   const stop = inScene(noseWheel);
   const facing = STUDY_FRAME.towardsRoad;
-  return { refs: [`${index + 1}`], from: stop, to: stop, facing, largest, routes, bridgeFrom: bridge.z - noseWheel[1] };
+  return {
+    refs: [`${index + 1}`],
+    from: stop,
+    to: stop,
+    facing,
+    largest: LARGEST,
+    routes,
+    bridgeFrom: bridge.z - noseWheel[1],
+  };
 }
 
 /** Behind the stand that it serves: the door itself, where the bridge begins, is nearer to the next one. */

@@ -26,6 +26,8 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   const kept = new Map<Stand, Stay[]>();
   const neighbours = new Map<Stand, readonly Stand[]>();
   const wanted = new Map<Service, readonly Stand[]>();
+  // Elsewhere whoever has come too near to others goes unheard. At Taichung receivers hear everybody.
+  const leastRoomM = icao === 'RCMQ' ? CLEARANCE_M : ROOM_M;
 
   /** The stands on which anybody could be in the way of an aircraft on this one, itself among them. */
   function around(stand: Stand): readonly Stand[] {
@@ -51,7 +53,7 @@ export function createStandBook({ icao, stands }: Pick<Airfield, 'icao' | 'stand
   const hasRoom = (own: Stay): boolean =>
     [stays, kept].every((book) =>
       presentNear(own, book).every(
-        ({ place }) => place.stand !== own.place.stand && !comesWithin(ROOM_M, own.place, place),
+        ({ place }) => place.stand !== own.place.stand && !comesWithin(leastRoomM, own.place, place),
       ),
     );
 
