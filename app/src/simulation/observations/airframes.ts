@@ -45,6 +45,11 @@ function measureOverlayCost(model: Object3D): OverlayCost {
 
 const isOnRunway = ({ motion }: ObservationEntry) => motion?.mode === 'arrival' || motion?.mode === 'departure';
 
+function rankOf(entry: ObservationEntry, selected: string | null): number {
+  const isOnGround = entry.motion?.ground === true;
+  return 4 * Number(entry.row.id === selected) + 2 * Number(isOnGround) + Number(isOnRunway(entry));
+}
+
 /** Those that can be turned the right way, the most wanted first. Who flies already keeps his course when a report lacks it. */
 function candidatesOf(
   entries: ReadonlyMap<string, ObservationEntry>,
@@ -53,8 +58,7 @@ function candidatesOf(
 ): ObservationEntry[] {
   const hasCourse = ({ motion, row }: ObservationEntry) =>
     motion?.ground || (row.heading ?? row.track) !== undefined || (motion && models.has(row.id));
-  const rank = (entry: ObservationEntry) =>
-    4 * Number(entry.row.id === selected) + 2 * Number(entry.motion?.ground === true) + Number(isOnRunway(entry));
+  const rank = (entry: ObservationEntry) => rankOf(entry, selected);
   return [...entries.values()]
     .filter((entry) => entry.visible && hasCourse(entry))
     .sort((a, b) => rank(b) - rank(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1))
@@ -85,23 +89,32 @@ export function createObservedAirframes(
     disposeAircraftModel(model);
   }
 
-  const fits = (cost: OverlayCost): boolean =>
-    (['bytes', 'triangles', 'meshes'] as const).every(
-      (kind) =>
-        [...models.values()].reduce((sum, { userData }) => sum + userData['overlayCost'][kind], cost[kind]) <=
-        BUDGET[kind],
+  function fits(cost: OverlayCost, without: readonly string[]): boolean {
+    const others = [...models].flatMap(([id, { userData }]): OverlayCost[] =>
+      without.includes(id) ? [] : userData['overlayCost'],
     );
+    return (['bytes', 'triangles', 'meshes'] as const).every(
+      (kind) => others.reduce((sum, other) => sum + other[kind], cost[kind]) <= BUDGET[kind],
+    );
+  }
 
-  function build(id: string, type: string, family: AircraftFamily): AircraftModel | undefined {
+  /** `lessWanted` give their models up where that helps, the first of them first. */
+  function build(
+    id: string,
+    type: string,
+    family: AircraftFamily,
+    lessWanted: readonly string[],
+  ): AircraftModel | undefined {
     const known = knownCosts.get(family);
-    if (known && !fits(known)) return undefined;
+    if (known && !fits(known, lessWanted)) return undefined;
     const model = buildAircraftModel(type);
     const overlayCost = measureOverlayCost(model);
     knownCosts.set(family, overlayCost);
-    if (!fits(overlayCost)) {
+    if (!fits(overlayCost, lessWanted)) {
       disposeAircraftModel(model);
       return undefined;
     }
+    for (const other of lessWanted) if (!fits(overlayCost, [])) remove(other);
     model.name = `Observed aircraft ${id}`;
     Object.assign(model.userData, { overlayCost, flightId: id });
     markForPicking(model, 'taichungObservationId', id);
@@ -129,7 +142,13 @@ export function createObservedAirframes(
         continue;
       }
       if (!model) {
-        model = build(row.id, type, family);
+        const lessWanted = kept.filter((other) => rankOf(other, selected) < rankOf(entry, selected)).reverse();
+        model = build(
+          row.id,
+          type,
+          family,
+          lessWanted.map((other) => other.row.id),
+        );
         if (!model) continue;
         hasBuilt = true;
       }

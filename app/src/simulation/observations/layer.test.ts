@@ -411,6 +411,17 @@ test('beyond the budgets aircraft are points, but the selected one gets its mode
   expect(models.has('899009')).toBe(true);
 });
 
+test('an aircraft on the ground gets its model also when those that fly by had theirs first', async () => {
+  const flying = Array(8).fill({ ...FLYING, heading: 0, model: 'A320', nominal_origin_m: 0, reported_altitude_m: 900 });
+  const { server, preview, play } = await open(flying);
+  const { models } = preview.airframes;
+  await play(20);
+  const before = models.size;
+  server.rows = [...flying, { ...PARKED, model: 'A320' }];
+  await play(20);
+  expect([before > 3, models.has('899008'), models.size]).toEqual([true, true, before]);
+});
+
 test('an aircraft far away is tapped at its point, also a little beside it', async () => {
   const { preview, camera } = await open([FLYING, { ...FLYING, candidate_position: [80, 900, 5000] }], {
     surroundings: false,
