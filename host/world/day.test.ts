@@ -8,7 +8,7 @@ import { islandAnswer, sceneAnswer } from './answers/positions';
 import { scheduleAnswer } from './answers/schedules';
 import type { Flight } from './flight';
 import { airfieldOf } from './movement/airfield';
-import { distanceToPiece, placeOn } from './movement/ground-ways';
+import { distanceToPiece } from './movement/ground-ways';
 import { fixesBefore, transponderOf } from './movement/reports';
 import { placeOnRunway } from './movement/taxi-network';
 import { createPose, type Pose, poseAt } from './movement/track';

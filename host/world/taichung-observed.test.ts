@@ -14,6 +14,7 @@ import { createObservationPreview } from '../../app/src/simulation/observations/
 import { openTaichungPage } from '../../app/src/simulation/taichung-page.fixture';
 import { measureAccuracy } from '../../tools/watch/accuracy';
 import { createSceneWatch } from '../../tools/watch/scene-watch';
+import { trueMovements } from '../../tools/watch/true-movements';
 import { taichungAnswer } from './answers/positions';
 import { findApart, type Look, takeLooks } from './looks.fixture';
 import { standPlacesOf } from './true-places';
@@ -89,8 +90,10 @@ function openObservations(
 
 test.each([
   ['2026-03-20T09:15', 'runway 36', Number.NaN],
-  ['2026-07-15T09:25', 'runway 18', Number.NaN],
+  ['2026-07-15T09:15', 'runway 18', Number.NaN],
   ['2026-12-27T13:40', 'silence in a turn', Number.NaN],
+  ['2026-12-27T20:05', 'silence in a turn', Number.NaN],
+  ['2026-12-27T20:05', 'answers that fail for 40 s', 385],
   ['2026-12-27T20:55', 'answers that fail for 40 s', 450],
 ])(
   'from %s (%s) the aircraft that the host reports at Taichung land, park and leave without a jump',
@@ -113,7 +116,9 @@ test.each([
     });
     const { faults, relocations, counts, drawn } = watch.report();
     expect([...faults, ...relocations, ...hits]).toEqual([]);
-    expect(Math.min(...Object.values(counts))).toBeGreaterThan(0);
+    const happened = Object.entries(trueMovements('RCMQ', drawn[0].shownTime, drawn.at(-1)!.shownTime));
+    const missed = happened.filter(([kind, times]) => times > 0 && counts[kind as keyof typeof counts] === 0);
+    expect([missed, happened.filter(([, times]) => times > 0).length > 1]).toEqual([[], true]);
     expect(measureAccuracy('RCMQ', drawn).faults).toEqual([]);
     preview.dispose();
   },
