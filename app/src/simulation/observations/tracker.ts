@@ -275,7 +275,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     }
     if (!stood) return null;
     // A report beside the pavement may be followed by a better one; only a track that is back on it can be joined.
-    if (entry.heldSince === undefined || !placement.isPavedWay(newest.position, position)) entry.heldSince = now;
+    if (entry.heldSince === undefined || !placement.surfaceAt(position[0], position[2])) entry.heldSince = now;
     if (now - entry.heldSince >= HELD.waitsS + HELD.fadesS) {
       entry.hasState = false;
       entry.heldSince = undefined;
