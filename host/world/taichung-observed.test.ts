@@ -242,11 +242,11 @@ async function looksOf(start: number, { openedS = 0, frameMs = 100, awaysS, ...a
 
 test.each<[string, string, Page]>([
   ['2026-12-23T17:31', 'asks two seconds later', { openedS: 2, frameMs: 1000 }],
-  ['2026-12-23T17:31', 'asks two seconds later', { openedS: 2, frameMs: 100 / 3, hasSamples: false }],
-  ['2026-12-25T20:15', 'asks two seconds later', { openedS: 2, frameMs: 500, hasSamples: false }],
-  ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
-  ['2026-12-25T20:15', 'looks away', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
-  ['2026-12-25T20:15', 'gets some answers 20 s late', { lateS: 20 }],
+  ['2026-12-25T17:31', 'asks two seconds later', { openedS: 2, frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:25', 'asks two seconds later', { openedS: 2, frameMs: 500, hasSamples: false }],
+  ['2026-12-25T20:25', 'looks away', { awaysS: [0.5, 3, 10, 40], frameMs: 500 }],
+  ['2026-12-25T20:25', 'looks away', { awaysS: [0.5, 3, 10], frameMs: 100 / 3, hasSamples: false }],
+  ['2026-12-25T20:25', 'gets some answers 20 s late', { lateS: 20 }],
   ['2026-12-23T17:40', 'gets some answers 29 s late', { lateS: 29, hasSamples: false }],
 ])("from %s: who %s has Taichung's aircraft in the same places (%o)", async (from, _what, page) => {
   const start = Date.parse(`${from}:00+08:00`) / 1000;
