@@ -19,7 +19,14 @@ import { createCrewCheck } from './crew-check';
 import { crossing } from './taxi-network';
 
 /** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
-export type ParkedGate = { gate: SceneFeature; stop: PlanPoint; heading: PlanPoint; largest: string };
+export type ParkedGate = {
+  gate: SceneFeature;
+  stop: PlanPoint;
+  heading: PlanPoint;
+  largest: string;
+  /** The planned gate that will take its place: never both are in use. */
+  until?: string | undefined;
+};
 
 export type GateReport = { gates: number; arrivals: number; departures: number; faults: string[] };
 
@@ -58,10 +65,11 @@ export function checkGates(
   const standing = parked.map(({ stop, heading, largest }) => standAt(largest, stop, heading, 0));
   const routes = createRoutes(data);
   const report: GateReport = { gates: parked.length, arrivals: 0, departures: 0, faults };
-  parked.forEach(({ gate, stop, heading, largest }, index) => {
+  parked.forEach(({ gate, stop, heading, largest, until }, index) => {
     const fault = (text: string) => faults.push(`${gate.ref}: ${text} (${largest})`);
-    // A stand may lie where a gate is planned: never both are in use.
-    const neighbours = standing.filter((_, other) => distance(parked[other].stop, stop) > 0);
+    const neighbours = standing.filter(
+      (_, other) => other !== index && parked[other].gate.ref !== until && parked[other].until !== gate.ref,
+    );
     const unpaved = standing[index].wheels.find((wheel) => !isPaved(data, wheel, gate));
     if (unpaved) fault(`a wheel stands off the apron at ${unpaved.map(Math.round)}`);
     const hit = firstHit(standing[index], obstacles);

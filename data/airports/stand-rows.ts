@@ -23,6 +23,8 @@ export type StandRow = {
   bridgeFrom?: number;
   /** Too near its neighbours to be used beside them. */
   alternate?: boolean;
+  /** The planned gate that will take its place. */
+  until?: string;
 };
 
 /**
@@ -58,7 +60,8 @@ export function placeStands(
       const stand = standFeature(ref, pose, row);
       placed.features.push(stand);
       const isAtGate = gates.some((gate) => gate.stands[0] === ref);
-      if (!isAtGate && !row.alternate) placed.parked.push({ gate: stand, ...pose, largest: row.largest });
+      if (!isAtGate && !row.alternate)
+        placed.parked.push({ gate: stand, ...pose, largest: row.largest, until: row.until });
       placed.stands.push(...leadIn(`LEAD-${ref}`, ref, pose, taxiways));
     });
   }

@@ -26,5 +26,6 @@ const USED_UNTIL_THEN = ['D15', 'D16', 'D17', 'D18'];
 export const standsBeforeTerminal3 = (parked: readonly ParkedGate[]): StandRow[] =>
   USED_UNTIL_THEN.map((ref, index) => {
     const { stop, heading, largest } = parked.find(({ gate }) => gate.ref === ref)!;
-    return { refs: [String(701 + index)], from: stop, to: stop, facing: heading, largest, routes: ['international'] };
+    const place = { from: stop, to: stop, facing: heading, largest };
+    return { refs: [String(701 + index)], ...place, routes: ['international'], until: ref };
   });
