@@ -467,9 +467,10 @@ test('an aircraft in the air stays there when a report lacks its course', async 
   }
 });
 
-test('an aircraft in the air flies on while no answer comes', async () => {
+/** At 100 m/s. */
+function flyingBy() {
   const start = at('12:00:00');
-  const moving = {
+  return {
     ...FLYING,
     heading: 180,
     speed_kmh: 360,
@@ -479,7 +480,10 @@ test('an aircraft in the air flies on while no answer comes', async () => {
       return [100 * (Date.now() / 1000 - start), 900, 5000];
     },
   };
-  const { server, preview, play } = await open([moving]);
+}
+
+test('an aircraft in the air flies on while no answer comes', async () => {
+  const { server, preview, play } = await open([flyingBy()]);
   await play(62);
   server.changes = { observed_only: false };
   const speeds: number[] = [];
@@ -493,18 +497,7 @@ test('an aircraft in the air flies on while no answer comes', async () => {
 });
 
 test('the label of a fast aircraft stays where the picture has it, at any pace of frames', async () => {
-  const start = at('12:00:00');
-  const moving = {
-    ...FLYING,
-    heading: 180,
-    speed_kmh: 360,
-    nominal_origin_m: 0,
-    reported_altitude_m: 900,
-    get candidate_position(): ScenePoint {
-      return [100 * (Date.now() / 1000 - start), 900, 5000];
-    },
-  };
-  const { preview, camera, play } = await open([moving]);
+  const { preview, camera, play } = await open([flyingBy()]);
   await play(60);
   const places = new Set<string>();
   for (const frameMs of [16, 33, 16, 100, 16, 16]) {
