@@ -13,7 +13,7 @@ import { steerArc } from '../routing/steering-search';
 import { createPlacementTest } from '../services/placement-rules';
 import { openTaoyuanApron, standIn } from '../taoyuan-apron.node';
 import { previewBaggageTrain, resetBaggageTrain, serviceBoxesOf } from '../vehicles/baggage-train';
-import { SERVICE_KINDS } from '../vehicles/kinds';
+import { SERVICE_KINDS, type ServiceVehicleKind } from '../vehicles/kinds';
 import { offsetPose, placeAt, poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import type { UnitMoveTest } from './fleet-unit';
@@ -80,6 +80,23 @@ test('a bridge gives portals to the kinds that fit under it', () => {
   expect(planFleetSites(bridged, pavement)!.portals.map(({ kind }) => kind)).toEqual(['fuel', 'tug']);
 });
 
+/** Among parked aircraft alone. */
+function openWithdrawal(kind: ServiceVehicleKind, aircraft: { object: Object3D }[], served: Object3D) {
+  const canPlace = createPlacementTest({
+    pavement,
+    supports: sites.supports,
+    aircraft,
+    actors: [],
+    isPresent: () => false,
+    leaving: () => new Set(),
+  });
+  return createWithdrawalManager(new Group(), {
+    clock,
+    reroute: true,
+    canMove: (point, yaw, { object }, strict) => canPlace(point, yaw, kind, object, served, { strict }),
+  });
+}
+
 test.each([
   ['fuel', -4, 36, Math.PI],
   ['baggage', 26, 14, 0], // faces the terminal: it has to find another way
@@ -89,19 +106,7 @@ test.each([
   (kind, ahead, right, turn) => {
     const aircraft = gates.filter(({ ref }) => /^D[4-6]$/.test(ref!)).map((gate) => ({ object: parkAt(gate) }));
     const own = aircraft[1].object;
-    const canPlace = createPlacementTest({
-      pavement,
-      supports: sites.supports,
-      aircraft,
-      actors: [],
-      isPresent: () => false,
-      leaving: () => new Set(),
-    });
-    const manager = createWithdrawalManager(new Group(), {
-      clock,
-      reroute: true,
-      canMove: (point, yaw, { object }, strict) => canPlace(point, yaw, kind, object, own, { strict }),
-    });
+    const manager = openWithdrawal(kind, aircraft, own);
     const model = createServiceModel(SERVICE_KINDS[kind].model);
     placeAt(model, offsetPose(poseOf(own), ahead, right, turn));
     resetBaggageTrain(model);
@@ -121,6 +126,23 @@ test.each([
     expect(manager.isRetiring(model)).toBe(false);
   },
 );
+
+test('a bus that leaves a remote stand before Terminal 3 drives through no column of the bridges planned there', () => {
+  const aircraft = ['701', '702', '703'].map((stand) => ({
+    object: parkAt(data.features.find(({ kind, ref }) => kind === 'stand' && ref === stand)!, 'A333'),
+  }));
+  const own = aircraft[1].object;
+  const manager = openWithdrawal('bus', aircraft, own);
+  const bus = createServiceModel(SERVICE_KINDS.bus.model);
+  placeAt(bus, { point: [-850, -186], yaw: -3 }); // ahead of its nose
+  const { object } = manager.retire(bus, own, own.userData.profile, { kind: 'bus' })!;
+  for (let step = 0; step < 3000 && manager.isRetiring(bus); step++) {
+    manager.update(0.1);
+    const { point, yaw } = poseOf(object);
+    expect(standLayout.clear(serviceObstacleFootprint(point, yaw, 'bus', serviceBoxesOf(object, 'bus', 0)))).toBe(true);
+  }
+  expect(manager.isRetiring(bus)).toBe(false);
+});
 
 test('a unit of a pool is not free before it has left, and its fade begins again when the aircraft comes near', () => {
   const parent = new Group();

@@ -104,10 +104,8 @@ function planBridgeSites(data: AirportSceneData, gates: readonly Gate[], isSite:
       }
     }
   }
-  return {
-    supports: bridgeSupports(data.bridges.filter(({ gate_id }) => gates.some(({ id }) => id === gate_id))),
-    portals,
-  };
+  // Those of planned gates too: their bridges are drawn, and the remote stands before Terminal 3 lie among them.
+  return { supports: bridgeSupports(data.bridges), portals };
 }
 
 /** A column at every point of the bridges. */
