@@ -10,6 +10,7 @@ import { serviceBoxesOf } from '../../app/src/ground/vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../../app/src/ground/vehicles/kinds';
 import { poseOf } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { isModelledOnGround } from '../../app/src/traffic/fleet/ground-traffic';
 import type { TrafficLayer } from '../../app/src/traffic/traffic-layer';
 
 type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
@@ -51,7 +52,7 @@ export function createApronWatch({
   const takenAway: string[] = [];
   const totals = { pushbacks: 0, releases: 0, shuttleLaps: 0 };
   const faults = new Map<string, number>();
-  const metByReported = new Set<string>();
+  const cameOver = new Set<string>();
   const places = new WeakMap<Object3D, { at: string; since: number; touches: Set<unknown> }>();
   const lapPhases = new Map<string, string>();
   const emptySince = new Map<string, number>();
@@ -157,8 +158,12 @@ export function createApronWatch({
     const aircraft = [
       ...[...layer.flights.values()]
         .filter(({ renderState, modelOccluded }) => renderState?.ground && !modelOccluded)
-        .map(({ object, flight_code }) => ({ object, name: flight_code, reported: true })),
-      ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, reported: false })),
+        .map((flight) => ({
+          object: flight.object,
+          name: flight.flight_code,
+          source: isModelledOnGround(flight) ? 'model' : 'reports',
+        })),
+      ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, source: 'schedule' })),
     ].filter(({ object }) => object.visible);
     for (const { object, kind, footprint } of actors) {
       const at = [object.position.x, object.position.z].map((metres) => metres.toFixed(2)).join();
@@ -175,15 +180,17 @@ export function createApronWatch({
           continue;
         if (meets(other.object) && hasMoved) fault(`${where} moves into a ${other.kind}`, time);
       }
-      for (const { object: model, name, reported } of aircraft) {
+      for (const { object: model, name, source } of aircraft) {
         if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model))
           continue;
         // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
         const isNew = !places.has(model); // its first report puts it where the vehicles of its estimate stand
-        if (reported && (!hasMoved || isNew || places.get(model)!.since > time - 2))
-          metByReported.add(`${name} ${isNew ? 'appeared' : 'rolled'} over a ${kind}`);
-        else fault(`${where} touches ${name}`, time);
+        const comes = source !== 'schedule' && (!hasMoved || isNew || places.get(model)!.since > time - 2);
+        // Nobody is told where one rolls that was lost and is modelled since.
+        if (comes && (isNew || source === 'model'))
+          cameOver.add(`${name} ${isNew ? 'appeared' : 'rolled as modelled'} over a ${kind}`);
+        else fault(comes ? `${name} rolls over a ${where}` : `${where} touches ${name}`, time);
       }
       places.set(object, { at, since: hasMoved ? time : last!.since, touches });
     }
@@ -248,7 +255,7 @@ export function createApronWatch({
         waits: [...waits].map(([phase, { seconds, name }]) => `${phase}: ${Math.round(seconds)} s (${name})`),
         takenAway,
         placements: countOf([...unplaced.values()].map((reason) => reason ?? 'at a stand')),
-        metByReported: [...metByReported],
+        cameOver: [...cameOver],
         faults: [...faults].map(([text, time]) => `${Math.round(time)} s: ${text}`),
       };
     },
@@ -275,7 +282,7 @@ export function describeApronDay(day: ApronDay): string {
     ...list('departures at gates that were not served by all', day.unserved),
     ...list('longest waits', day.waits),
     ...list('taken away while held', day.takenAway),
-    ...list('reported aircraft that came over somebody', day.metByReported),
+    ...list('aircraft that came over somebody unforeseen', day.cameOver),
     ...list('faults', day.faults),
   ].join('\n');
 }

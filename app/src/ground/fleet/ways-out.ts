@@ -20,6 +20,8 @@ export type WayOut = {
   track: RecordedPose[];
   /** It backs along its track, as it found no way ahead. */
   backs: boolean;
+  /** It gets out of an aircraft's way, and waits for nobody. */
+  flees: boolean;
 };
 
 /** Poses of a way are half a metre apart. */
@@ -41,6 +43,7 @@ export const newWayOut = (route: readonly GroundPose[] | null): WayOut => ({
   waited: 0,
   track: [],
   backs: false,
+  flees: false,
 });
 
 export const mayBackOut = ({ track, object }: WithdrawalRecord): boolean => track.length > 0 && !isStraight(object);

@@ -10,7 +10,9 @@ import {
 } from '../routing/aircraft-clearance';
 import { createEscapeSearch } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
+import type { KnownWays } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
+import { createSteeringSearch, ENDS_CLEAR_M } from '../routing/steering-search';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
@@ -71,6 +73,8 @@ export type WithdrawalRules = {
   canPoint?(point: PlanPoint, record: WithdrawalRecord): boolean;
   /** Whether it could be there when it comes by: a train is taken as straight. */
   canPass?: WithdrawalRules['canMove'];
+  /** Those of reported aircraft, which wait for no one: a vehicle doesn't begin to cross them, or gets out of them. */
+  ways?: KnownWays;
   /** Changes whenever something near a place may have moved. */
   getObstacleVersion(about: PlanPoint): string;
   /** Who is stuck looks for another way. */
@@ -83,11 +87,15 @@ export const RETRY_S = 5;
 const REGARDLESS_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMs: 1.8, accelerationMs2: 1.2 };
+const STARTS_S = 1; // until it is up to speed
+const MOST_TO_GET_OUT = 2000;
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 
 const here = newPose();
 const next = newPose();
 const measured = newPose();
+
+const secondsFor = (metres: number): number => metres / DRIVE.speedMs + STARTS_S;
 
 const clearanceAt = (point: PlanPoint, { reference, profile, extent }: WithdrawalRecord): number =>
   distanceToAircraft(point, reference, profile) - extent;
@@ -100,8 +108,11 @@ export const withdrawalClearance = (record: WithdrawalRecord): number =>
 
 /** One short step of a person, and of a vehicle. `isClear`: it is far enough from its aircraft. */
 export function createWithdrawalMoves(rules: WithdrawalRules) {
-  const { canMove, canPoint, canPass = () => true, getObstacleVersion, reroute, clock } = rules;
+  const { canMove, canPoint, canPass = () => true, ways, getObstacleVersion, reroute, clock } = rules;
   const { waits, resume, backOut } = createWaysOut({ canMove, canPass });
+
+  const isCrossed = (place: GroundPose, { kind, reference }: WithdrawalRecord, withinS?: number): boolean =>
+    ways?.isCrossed(place, kind, reference, withinS) ?? false;
 
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
@@ -149,6 +160,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       if (backOut(record, dt)) searchOnWheels(record);
       return;
     }
+    const isCaught = isCrossed(poseOf(record.object, here), record);
+    const isLost = !record.route && !record.search && record.travel >= record.retryAt;
+    if (isCaught && (!record.flees || isLost) && !leadsOut(record)) searchWayOut(record);
+    record.flees = isCaught;
     resume(record);
     const { route, object } = record;
     if (route && record.routeIndex >= route.length) {
@@ -160,7 +175,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
-    if (waits(record, dt)) {
+    if (!record.flees && waits(record, dt)) {
       record.speed = 0;
       return;
     }
@@ -174,6 +189,10 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       poseBetween(here, route[record.routeIndex], share, next);
     } else offsetPose(here, record.direction * record.speed * dt, 0, 0, next);
 
+    if (!record.flees && isCrossed(next, record)) {
+      record.speed = 0; // it lets the aircraft pass
+      return;
+    }
     const { point, yaw } = next;
     const isAdmitted = canMove(point, yaw, record) && (route !== null || !reroute || canMove(point, yaw, record, true));
     if (isAdmitted && moveBaggageTrain(object, point, yaw)) {
@@ -192,6 +211,43 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const leadsNowhere = route && route !== record.way?.route && record.routeIndex === 1;
     if (leadsNowhere && mayBackOut(record)) Object.assign(record, { backs: true, route: null, blockedTime: 0 });
     else searchOnWheels(record);
+  }
+
+  /** Whether its route leads out of an aircraft's way in time. */
+  function leadsOut(record: WithdrawalRecord): boolean {
+    const { route, routeIndex, object } = record;
+    let metres = 0;
+    let last = poseOf(object).point;
+    for (let index = routeIndex; route && index < route.length; index++) {
+      metres += distance(last, route[index].point);
+      last = route[index].point;
+      if (!isCrossed(route[index], record)) return true;
+      if (isCrossed(route[index], record, secondsFor(metres))) return false;
+    }
+    return false;
+  }
+
+  /** The shortest way to where no aircraft comes. */
+  function searchWayOut(record: WithdrawalRecord): void {
+    const { object, kind, reference } = record;
+    const pose = poseOf(object);
+    const isTrain = kind === 'baggage';
+    const drawsAhead = bentTrainTest(object, canPoint && ((point) => canPoint(point, record)));
+    record.route = null;
+    record.searchVersion = undefined;
+    record.search = createSteeringSearch({
+      ...pose,
+      direction: record.direction,
+      reverseTurns: !isTrain,
+      limit: MOST_TO_GET_OUT,
+      canMove: (point, yaw) =>
+        drawsAhead(point, yaw) ??
+        (canMove(point, yaw, record, true) &&
+          (isTrain || canMove(point, yaw, record)) &&
+          !isCrossed({ point, yaw }, record, secondsFor(distance(pose.point, point)))),
+      clearance: (point) => ENDS_CLEAR_M - (ways?.metresOut(point, kind, reference) ?? 0),
+      clock,
+    });
   }
 
   /** Not again in the situation in which it has failed, or only much later: what shuts it in may stand farther off. */

@@ -76,6 +76,7 @@ export function createWithdrawalManager(
     canMove = () => true,
     canPoint,
     canPass,
+    ways,
     camera,
     getObstacleVersion = () => '',
     reroute = false,
@@ -89,7 +90,8 @@ export function createWithdrawalManager(
   const records = new Set<WithdrawalRecord>();
   const bySource = new Map<Object3D, WithdrawalRecord>();
   const handedOver = new WeakSet<Object3D>();
-  const { walk, drive } = createWithdrawalMoves({ canMove, canPoint, canPass, getObstacleVersion, reroute, clock });
+  const rules = { canMove, canPoint, canPass, ways, getObstacleVersion, reroute, clock };
+  const { walk, drive } = createWithdrawalMoves(rules);
   const nextSearching = createTurns<WithdrawalRecord>(({ search }) => search?.status === 'pending');
   const place = new Vector3();
 

@@ -60,7 +60,9 @@ const POSES_AN_ARC = 8;
 const CELL_M = { coarse: 2, fine: 0.5 };
 const COST = { turn: 0.3, gearChange: 5, yawErrorM: 3, greed: 1.15 };
 const GUIDED_COST = { greed: 2, otherGear: 2 };
-const GOAL = { clearM: 103, withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
+/** So far from the aircraft a search without a target ends. */
+export const ENDS_CLEAR_M = 103;
+const GOAL = { withinM: 1.5, withinRad: 0.27, beyondTargetM: 80 };
 
 /** Where a vehicle is after `length` metres (backwards when negative) on an arc that turns it by `turn`. */
 export function steerArc(pose: GroundPose, length: number, turn: number, into = newPose()): GroundPose {
@@ -104,7 +106,7 @@ export function createSteeringSearch({
   function queue(node: Node): void {
     const estimate = target
       ? distance(node.point, target.point) + COST.yawErrorM * Math.abs(wrapAngle(node.yaw - target.yaw))
-      : Math.max(0, GOAL.clearM - clearance(node.point));
+      : Math.max(0, ENDS_CLEAR_M - clearance(node.point));
     bestCosts.set(node.key, node.cost);
     open.add(
       node.cost + (guidance ? GUIDED_COST.greed * guidance.distanceFrom(node.point) : COST.greed * estimate),
@@ -117,7 +119,7 @@ export function createSteeringSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (target ? reaches(node, target) : clearance(node.point) >= GOAL.clearM)
+    if (target ? reaches(node, target) : clearance(node.point) >= ENDS_CLEAR_M)
       return finishSearch(search, pathTo(node));
     const shortcut = guidance?.shortcutFrom?.(node);
     if (shortcut) return finishSearch(search, pathTo(node, shortcut));

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { Group, type Line, type Object3D, PerspectiveCamera } from 'three';
 import { expect, test, vi } from 'vitest';
+import type { ObservationSample } from '../../aircraft/motion/track/observed-aircraft';
 import { aircraftFootprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
@@ -281,6 +282,45 @@ test('a tug that has left the nose of a push-back never leaps back to it', () =>
   }
   expect(longest).toBeGreaterThan(0);
   expect(longest).toBeLessThan(0.5);
+});
+
+test('a truck gets out of the way of a reported aircraft that comes to where its own was only estimated', () => {
+  const { services, playUntil } = open({ fleetEnabled: false });
+  const estimate = parkAt(featureOf('C4'), 'A321');
+  const parked = { object: estimate, flight: { ...rowOf({}), key: 'K' }, groundPlan: { phase: '', fuel: true } };
+  const trucks = () => services.present().filter(({ kind }) => kind === 'fuel');
+  playUntil([parked], () => false, 60);
+  expect(trucks()).toHaveLength(1);
+
+  const stand = poseOf(estimate);
+  const parksAt = NOON + 140;
+  const speedAt = (time: number) => (time < parksAt ? 18 : 0);
+  const placeAtTime = (time: number) => offsetPose(stand, -5 * Math.max(0, parksAt - time));
+  const reports = Array.from({ length: 40 }, (_, index): ObservationSample => {
+    const observed_at = NOON + 5 * index;
+    const [x, z] = placeAtTime(observed_at).point;
+    const heading = data.meta.bearing - (stand.yaw * 180) / Math.PI;
+    return { observed_at, position: [x, 0, z], heading, on_ground: true, speed_kmh: speedAt(observed_at) };
+  });
+  const coming: ServicedAircraft = { object: parkAt(featureOf('C4'), 'A321'), id: 'abc', on_ground: true };
+  let touches = 0;
+  let now = NOON + 60;
+  const look = () => {
+    now += FRAME_S;
+    const drawn = now - 30;
+    placeAt(coming.object, placeAtTime(drawn));
+    coming.history = reports.filter(({ observed_at }) => observed_at <= now);
+    coming.renderState = { ground: true, speed: speedAt(drawn) };
+    for (const { object } of trucks()) {
+      const truck = serviceObstacleFootprint(poseOf(object).point, object.rotation.y, 'fuel');
+      if (footprintsTouch(truck, aircraftFootprintOf(coming.object))) touches++;
+    }
+    return false;
+  };
+  look();
+  playUntil([coming, parked], look, parksAt + 30 - 12 - now); // then the estimate gives way
+  playUntil([coming], look, 30);
+  expect(touches).toBe(0);
 });
 
 test('a departure of Terminal 2 on a remote stand is served, and its bus drives a lap with both stops', () => {

@@ -7,6 +7,7 @@ import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
 import { bridgeSupports, type FleetSites, planFleetSites, type WorkingKind } from '../fleet/sites';
 import { createWithdrawalManager } from '../fleet/withdrawal';
+import { createKnownWays } from '../routing/known-ways';
 import { pavementMapOf } from '../routing/pavement-map';
 import { type Clock, createTurns, FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { type ApronShuttlesOptions, createApronShuttles } from '../shuttles/apron-shuttles';
@@ -79,6 +80,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     leaving: () => retirement.records,
   });
 
+  const ways = createKnownWays(grounded, data.meta?.bearing);
+
   const getObstacleVersion = createObstacleVersion({ aircraft: grounded, actors: actors.all, isPresent });
 
   /**
@@ -126,6 +129,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
+    ways,
   });
   const fleet = sites && createFleet(sites);
   const unitOf = new Map(fleet?.units.map((unit) => [unit.object, unit]));
@@ -151,13 +155,14 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canMoveExternal: canPlace,
     addOtherActors,
-    isInTheWay: (place) => isInTheWay(grounded, place, 'bus'),
+    isInTheWay: (place) => isInTheWay(grounded, place, 'bus') || ways.isCrossed(place, 'bus', null),
     getObstacleVersion,
   });
   const apron: Apron = {
     pavement,
     canPlace,
     canPoint,
+    ways,
     actors,
     fleet,
     vehiclePools,
@@ -229,6 +234,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       if (userData.profile && Math.abs(position.y) <= NEAR_GROUND_M) grounded[count++] = aircraft;
     }
     grounded.length = count;
+    ways.update(time);
     servicing.followReplaced(grounded);
     const dt = Math.max(0, time - (lastTime ?? time));
     lastTime = forRetirement.time = forFleet.now = time;

@@ -1,6 +1,7 @@
 import type { Object3D } from 'three';
 import type { AircraftPose } from '../../aircraft/motion/aircraft-pose';
 import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
+import type { ObservationTrack } from '../../aircraft/motion/track/observed-aircraft';
 import { flightCodeKey } from '../../flights/flight-codes';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
@@ -22,6 +23,7 @@ export type ServicedAircraft = {
   id?: string;
   on_ground?: boolean | null;
   speed_kmh?: number | null;
+  history?: ObservationTrack['history'];
   matchedService?: ScheduleRow;
   arrivalCandidate?: { row?: ScheduleRow; gate?: SceneFeature | null } | null;
   serviceGate?: SceneFeature;

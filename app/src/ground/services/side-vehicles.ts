@@ -91,6 +91,10 @@ export function isOnWayOut(
   );
 }
 
+/** Whoever shuts in a leaving vehicle, or stands where another aircraft comes, makes room and comes back later. */
+const makesRoom = (apron: Apron, { aircraft }: AircraftServiceEntry, kind: SideKind, place: GroundPose): boolean =>
+  isWanted(apron, kind, place, MAKES_ROOM_S) || apron.ways.isCrossed(place, kind, aircraft);
+
 /** At the spot or somewhat behind it. */
 function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: SideKind, [ahead, right]: AircraftSpot) {
   const vehicle = entry[kind].object!;
@@ -98,6 +102,7 @@ function placeBesideAircraft(apron: Apron, entry: AircraftServiceEntry, kind: Si
     (tried) =>
       isOnPaving(apron, tried, kind) &&
       apron.canPlace(tried.point, tried.yaw, kind, vehicle, entry.aircraft, APPEARS) &&
+      (apron.fleet || !apron.ways.isCrossed(tried, kind, entry.aircraft)) &&
       !isOnWayOut(apron, entry, kind, tried),
   );
   if (!pose) return undefined;
@@ -221,8 +226,7 @@ export function serveSides(
     }
     if (looks && vehicle && !slot.motion && !isBusy(apron, entry, kind, vehicle)) findSpot(apron, entry, kind, time);
     const { spot, lane } = slot;
-    // Whoever shuts in a leaving vehicle makes room for it, and comes back later.
-    if (slot.motion && !apron.fleet && isWanted(apron, kind, slot.motion, MAKES_ROOM_S)) slot.fits = false;
+    if (slot.motion && !apron.fleet && makesRoom(apron, entry, kind, slot.motion)) slot.fits = false;
     const wanted =
       vehicle !== null &&
       slot.fits &&

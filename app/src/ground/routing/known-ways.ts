@@ -1,0 +1,119 @@
+import type { Object3D } from 'three';
+import { createPose } from '../../aircraft/motion/aircraft-pose';
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { isNumber } from '../../aircraft/motion/motion-units';
+import type { ObservationTrack } from '../../aircraft/motion/track/observed-aircraft';
+import { smoothedPose } from '../../aircraft/motion/track/observed-track';
+import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
+import type { AircraftProfile } from '../../aircraft/types/profiles';
+import { boundsOf, type PlanBounds, type PlanPoint } from '../../core/plan';
+import { type ServiceVehicleKind, serviceSizeOf } from '../vehicles/kinds';
+import type { AircraftReference } from './aircraft-clearance';
+import { boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
+import { boundsMeet } from './plan-cells';
+
+// Traffic is drawn half a minute late, so it is known where a reported aircraft rolls next, also round a bend.
+
+/** Only one that is reported has a history. */
+type Rolling = {
+  object: Object3D;
+  history?: ObservationTrack['history'];
+  renderState?: { ground?: boolean; inferredArrival?: boolean };
+};
+
+/** `own` is the aircraft that the vehicle serves or leaves: it doesn't count. */
+export type KnownWays = {
+  /** `time` on the page clock. */
+  update(time: number): void;
+  /** Whether an aircraft comes to a vehicle at a place, within so many seconds. */
+  isCrossed(place: GroundPose, kind: ServiceVehicleKind, own: AircraftReference, withinS?: number): boolean;
+  /** How far a vehicle at a point has to go at least until no aircraft comes to it, however it is turned. */
+  metresOut(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
+};
+
+/** Where it will be in so many seconds. */
+type Covered = { inS: number; box: OrientedBox };
+type Way = { object: Object3D; bounds: PlanBounds; covered: readonly Covered[] };
+
+const PLACE_EVERY_S = 2;
+const LOOKS_AGAIN_S = 1;
+const MARGIN_M = 1;
+/** The reports of one that stands differ by less. */
+const ROLLS_M = 3;
+/** Two places that lie farther apart are a jump, not a way. */
+const JUMP_M = 60;
+
+const isReported = (aircraft: Rolling): aircraft is Rolling & Pick<ObservationTrack, 'history'> =>
+  Boolean(aircraft.history?.length && aircraft.renderState?.ground && !aircraft.renderState.inferredArrival);
+
+/** `bearing` is that of the scene, as the reports have true headings. */
+export function createKnownWays(everyone: readonly Rolling[], bearing = 0): KnownWays {
+  const stance = newBox();
+  const pose = createPose();
+  let ways: Way[] = [];
+  let lookedAt = Number.NaN;
+
+  function wayOf(aircraft: Rolling, shown: number): Way[] {
+    const { object } = aircraft;
+    if (!isReported(aircraft)) return [];
+    const rolls = aircraft.history.some(
+      ({ observed_at, position: [x, , z] }) =>
+        observed_at > shown && Math.hypot(x - object.position.x, z - object.position.z) > ROLLS_M,
+    );
+    if (!rolls) return [];
+    const { length, span }: AircraftProfile = object.userData.profile;
+    const heard = aircraft.history[aircraft.history.length - 1].observed_at;
+    const covered: Covered[] = [];
+    for (let inS = 0; shown + inS <= heard; inS += PLACE_EVERY_S) {
+      const at = smoothedPose(aircraft, shown + inS, bearing, pose);
+      if (!at?.ground || !isNumber(at.yaw)) break;
+      const [x, , z] = at.position;
+      const last = covered.at(-1)?.box.center;
+      if (last && Math.hypot(x - last[0], z - last[1]) > JUMP_M) break;
+      covered.push({ inS, box: writeBox(newBox(), [x, z], at.yaw, length / 2, span / 2) });
+    }
+    const bounds = boundsOf(
+      covered.map(({ box }) => box.center),
+      Math.hypot(length, span) / 2,
+    );
+    return [{ object, bounds, covered }];
+  }
+
+  return {
+    update(time) {
+      if (Math.abs(time - lookedAt) < LOOKS_AGAIN_S) return;
+      lookedAt = time;
+      ways = everyone.flatMap((aircraft) => wayOf(aircraft, time - OBSERVATION_DISPLAY_DELAY));
+    },
+
+    isCrossed({ point, yaw }, kind, own, withinS = Infinity) {
+      if (ways.length === 0) return false;
+      serviceFootprint(point, yaw, kind, MARGIN_M, stance);
+      const [x, z] = stance.center;
+      const reach = boxRadius(stance);
+      for (const { object, bounds, covered } of ways) {
+        if (object === own || !boundsMeet(bounds, x, z, reach)) continue;
+        for (const { inS, box } of covered) {
+          if (inS > withinS) break;
+          if (orientedBoxesOverlap(stance, box)) return true;
+        }
+      }
+      return false;
+    },
+
+    metresOut([x, z], kind, own) {
+      const { rear, front } = serviceSizeOf(kind);
+      const room = Math.max(-rear, front) + MARGIN_M;
+      let most = 0;
+      for (const { object, covered } of ways) {
+        if (object === own) continue;
+        for (const { box } of covered) {
+          const [dx, dz] = [x - box.center[0], z - box.center[1]];
+          const [along, across] = box.axes.map((axis) => Math.abs(dx * axis[0] + dz * axis[1]));
+          most = Math.max(most, Math.min(box.half[0] + room - along, box.half[1] + room - across));
+        }
+      }
+      return most;
+    },
+  };
+}
