@@ -16,6 +16,7 @@ import { pageNow } from '../../../runtime/requests/page-clock';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import type { MixedGuidanceContext, MixedGuidanceOptions, MixedGuidanceSession } from '../../page/parts';
 import { announceChange, createCorrectionDialog, currentOwner, pageGeolocation, pageLocationSettings } from '../common';
+import type { Whereabouts } from '../whereabouts';
 import { mixedCardMarkup } from './card';
 import {
   type Course,
@@ -69,14 +70,11 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       else estimator.followPosition(legOf(course), fix);
     },
     onArrive: (course) => goToLeg(course, course.leg + 1),
-    onFound(course, { ride, stage, share, at }) {
-      const rideMs = legsOf(course)[ride]!.duration_seconds * 1000;
-      if (stage === 'on') goToLeg(course, ride, { boardedAt: at - share * rideMs });
-      else goToLeg(course, stage === 'after' ? ride + 1 : ride);
-    },
+    onFound: goToPlace,
     refresh,
   });
-  const replanning = createReplanning({ ...options, notices, resetLeg: tracking.resetLeg, refresh });
+  const { findRideOf, resetLeg } = tracking;
+  const replanning = createReplanning({ ...options, notices, findRideOf, goToPlace, resetLeg, refresh });
 
   const riddenLeg = (course: Course) => (phaseOf(course) === 'riding' ? legOf(course) : undefined);
   const estimateOf = (course: Course) => estimator.view(riddenLeg(course));
@@ -158,6 +156,12 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
     } satisfies Partial<Course>);
     if (boarded) estimator.anchor(legOf(course), { now: how.boardedAt });
     sync();
+  }
+
+  function goToPlace(course: Course, { ride, stage, share, at }: Whereabouts): void {
+    const rideMs = legsOf(course)[ride]!.duration_seconds * 1000;
+    if (stage === 'on') goToLeg(course, ride, { boardedAt: at - share * rideMs });
+    else goToLeg(course, stage === 'after' ? ride + 1 : ride);
   }
 
   function board(course: Course, boardedAt = Date.now()): void {

@@ -9,8 +9,8 @@ import { isRideLeg } from '../../../journeys/transit/identity';
 import { isSeen } from '../../../runtime/page/sight';
 import { aheadOfDeviceMs } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceOptions } from '../../page/parts';
-import { WALK_MPS } from '../whereabouts';
-import { type Course, firstRideFrom, isAroundStop, legOf, noticeKeyOf, phaseOf } from './course';
+import { WALK_MPS, type Whereabouts } from '../whereabouts';
+import { type Course, type EarlierWay, firstRideFrom, isAroundStop, legOf, noticeKeyOf, phaseOf } from './course';
 
 const MISSED_AFTER_MS = 120_000;
 const LATE_MS = 600_000; // a slow vehicle, at its last stop
@@ -19,6 +19,9 @@ const MOST_TRIES = 3;
 
 type Options = Partial<Pick<MixedGuidanceOptions, 'replan' | 'onRouteChanged'>> & {
   notices: GuidanceNotices;
+  /** The ride of that way that the traveller sits in. */
+  findRideOf(course: Course): Whereabouts | null;
+  goToPlace(course: Course, place: Whereabouts): void;
   resetLeg(): void;
   refresh(): void;
 };
@@ -50,6 +53,8 @@ function hasMissedRide(course: Course, now: number): boolean {
   return isLate && !mayHaveBoarded(course, ride!, now);
 }
 
+const earlierWayOf = ({ journey, alternative, leg }: Course): EarlierWay => ({ journey, alternative, leg });
+
 function originOf(course: Course, now: number): JourneyWish['origin'] {
   const fix = course.lastReliableFix;
   if (isGuidanceFix(fix, now))
@@ -59,7 +64,15 @@ function originOf(course: Course, now: number): JourneyWish['origin'] {
 }
 
 /** Finds the next way when the planned ride has left without the traveller. */
-export function createReplanning({ replan, onRouteChanged, notices, resetLeg, refresh }: Options) {
+export function createReplanning({
+  replan,
+  onRouteChanged,
+  notices,
+  findRideOf,
+  goToPlace,
+  resetLeg,
+  refresh,
+}: Options) {
   let running: AbortController | undefined;
 
   function cancel(): void {
@@ -68,10 +81,24 @@ export function createReplanning({ replan, onRouteChanged, notices, resetLeg, re
   }
 
   function follow(course: Course, journey: JourneyPreview, alternative: number, message: string, suffix = ''): void {
-    Object.assign(course, { journey, alternative, message, leg: 0, boarded: false, overshot: false });
+    const earlier = [...course.earlier, earlierWayOf(course)];
+    Object.assign(course, { journey, alternative, message, earlier, leg: 0, boarded: false, overshot: false });
     resetLeg();
     notices.emit('route-updated', noticeKeyOf(course) + suffix, { title: '交通路線已更新', body: message });
     onRouteChanged?.({ data: journey, index: alternative });
+  }
+
+  /** A bus that was only late comes at last, and is taken whatever the new plan says. */
+  function takeUpEarlier(course: Course): boolean {
+    for (const way of course.earlier.toReversed()) {
+      const place = findRideOf({ ...course, ...way });
+      if (!place) continue;
+      Object.assign(course, way);
+      goToPlace(course, place);
+      onRouteChanged?.({ data: way.journey, index: way.alternative });
+      return true;
+    }
+    return false;
   }
 
   function keepJourney(course: Course, error: unknown): void {
@@ -111,6 +138,7 @@ export function createReplanning({ replan, onRouteChanged, notices, resetLeg, re
   function check(course: Course, now = Date.now()): void {
     const mayTry = replan && !running && course.replanTries < MOST_TRIES && now >= course.nextReplanAt;
     if (!mayTry || !course.trackingApproved || !course.shown || !isSeen() || !hasMissedRide(course, now)) return;
+    if (takeUpEarlier(course)) return;
     const other = course.journey.alternatives.findIndex(
       (one, index) => course.leg === 0 && index !== course.alternative && isReachable(one, now),
     );

@@ -152,6 +152,7 @@ export function createTracking({
     ask,
     resetLeg: () => legDetector.reset(),
     concludeBoarding,
+    findRideOf: (course: Course) => whereabouts.findRideOf(beliefOf(course)),
     dispose: unsubscribe,
   };
 }
