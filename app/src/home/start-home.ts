@@ -35,6 +35,7 @@ import { bindPackageControls, insertPackageMarkup, refreshPackages } from './pac
 import { bindRunwaysPage } from './runways/page';
 import { bindHomeEnvironment } from './shell/environment';
 import { routeExternalLinks } from './shell/external-links';
+import { replaceMissingPictures } from './shell/missing-pictures';
 import { createHomeNavigation } from './shell/navigation';
 import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
@@ -50,6 +51,7 @@ export async function startHome(): Promise<void> {
   // Until a server answers, the page goes by what the last one said.
   if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
+  replaceMissingPictures();
   const config = await loadAppConfig();
   insertPackageMarkup();
   installHomeRuntime(config);

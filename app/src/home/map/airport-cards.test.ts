@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { renderHomePage } from '../page/home-page';
+import { replaceMissingPictures } from '../shell/missing-pictures';
 import { bindAirportCards, bindAirportPhotos, bindCardHaptics } from './airport-cards';
 import { placeTag } from './card-marker';
 import { createCardTickSound } from './card-tick-sound';
@@ -178,6 +179,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
 });
 
 test('a narrow map shows the picture of the hour, none that arrives late, and what failed once the network is back', async () => {
+  replaceMissingPictures();
   const photos = bindAirportPhotos({ matchMedia });
   leave = photos.dispose;
   const backdrop = byId('airport-photo-backdrop');

@@ -1,5 +1,3 @@
-import { untilNextTry } from '../../runtime/page/picture-turn';
-
 export type AirportPhotosOptions = {
   document?: Document;
   matchMedia?: typeof window.matchMedia;
@@ -41,10 +39,7 @@ export function bindAirportPhotos({
 
     const next = slots.find((slot) => slot !== visible)!;
     const settle = (loaded: boolean) => {
-      if (!loaded) next.removeAttribute('src'); // or it would never be asked for again
-      if (current !== generation) return;
-      show(loaded ? next : undefined, cardAirport);
-      if (!loaded) void untilNextTry().then(() => current === generation && update());
+      if (current === generation) show(loaded ? next : undefined, cardAirport);
     };
     next.onload = () => settle(true);
     next.onerror = () => settle(false);
