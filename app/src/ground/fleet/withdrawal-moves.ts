@@ -12,7 +12,7 @@ import { createEscapeSearch } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
 import type { KnownWays } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
-import { createSteeringSearch, ENDS_CLEAR_M } from '../routing/steering-search';
+import { createWayOutSearch, secondsFor } from '../routing/way-out-search';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
@@ -87,15 +87,11 @@ export const RETRY_S = 5;
 const REGARDLESS_S = 60;
 const STUCK_S = 0.4;
 const DRIVE = { speedMs: 1.8, accelerationMs2: 1.2 };
-const STARTS_S = 1; // until it is up to speed
-const MOST_TO_GET_OUT = 2000;
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 
 const here = newPose();
 const next = newPose();
 const measured = newPose();
-
-const secondsFor = (metres: number): number => metres / DRIVE.speedMs + STARTS_S;
 
 const clearanceAt = (point: PlanPoint, { reference, profile, extent }: WithdrawalRecord): number =>
   distanceToAircraft(point, reference, profile) - extent;
@@ -222,30 +218,25 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       metres += distance(last, route[index].point);
       last = route[index].point;
       if (!isCrossed(route[index], record)) return true;
-      if (isCrossed(route[index], record, secondsFor(metres))) return false;
+      if (isCrossed(route[index], record, secondsFor(metres, DRIVE.speedMs))) return false;
     }
     return false;
   }
 
-  /** The shortest way to where no aircraft comes. */
   function searchWayOut(record: WithdrawalRecord): void {
-    const { object, kind, reference } = record;
-    const pose = poseOf(object);
-    const isTrain = kind === 'baggage';
-    const drawsAhead = bentTrainTest(object, canPoint && ((point) => canPoint(point, record)));
+    if (!ways) return;
+    const { object, kind, reference, direction } = record;
     record.route = null;
     record.searchVersion = undefined;
-    record.search = createSteeringSearch({
-      ...pose,
-      direction: record.direction,
-      reverseTurns: !isTrain,
-      limit: MOST_TO_GET_OUT,
-      canMove: (point, yaw) =>
-        drawsAhead(point, yaw) ??
-        (canMove(point, yaw, record, true) &&
-          (isTrain || canMove(point, yaw, record)) &&
-          !isCrossed({ point, yaw }, record, secondsFor(distance(pose.point, point)))),
-      clearance: (point) => ENDS_CLEAR_M - (ways?.metresOut(point, kind, reference) ?? 0),
+    record.search = createWayOutSearch({
+      ways,
+      object,
+      kind,
+      own: reference,
+      speedMs: DRIVE.speedMs,
+      direction,
+      drawsAhead: bentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
+      canMove: (point, yaw) => canMove(point, yaw, record, true) && (kind === 'baggage' || canMove(point, yaw, record)),
       clock,
     });
   }

@@ -52,8 +52,12 @@ export function comingM(aircraft: ServicedAircraft, inS?: number): number {
   return movesBack(aircraft.object) ? -metres : metres;
 }
 
-/** An aircraft that has been pushed back and stands there may taxi off at any time: no bus waits before its nose. */
-const startsM = ({ flight, object }: ServicedAircraft): number => (!flight && seen.get(object)?.backs ? MOST_M : 0);
+/** Whether a reported aircraft was last seen to be pushed: where it stands then it may taxi off at any time. */
+export const wasPushedBack = ({ flight, object }: ServicedAircraft): boolean =>
+  !flight && seen.get(object)?.backs === true;
+
+/** No bus waits before the nose of such an aircraft. */
+const startsM = (aircraft: ServicedAircraft): number => (wasPushedBack(aircraft) ? MOST_M : 0);
 
 const pose = newPose();
 
@@ -81,7 +85,7 @@ export function isInTheWay(
 ): boolean {
   serviceFootprint(point, yaw, kind, 0, stance);
   for (const aircraft of everyone) {
-    coming.ahead = comingM(aircraft, inS) || (kind === 'bus' ? startsM(aircraft) : 0);
+    coming.ahead = comingM(aircraft, inS) || (kind === 'bus' && inS === undefined ? startsM(aircraft) : 0);
     if (coming.ahead !== 0 && !serviceClearOfAircraft(stance, kind, aircraft.object, coming)) return true;
   }
   return false;

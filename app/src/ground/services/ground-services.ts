@@ -155,7 +155,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     createModel,
     canMoveExternal: canPlace,
     addOtherActors,
-    isInTheWay: (place) => isInTheWay(grounded, place, 'bus') || ways.isCrossed(place, 'bus', null),
+    isInTheWay: (place, inS) => isInTheWay(grounded, place, 'bus', inS) || ways.isCrossed(place, 'bus', null, inS),
+    ways,
     getObstacleVersion,
   });
   const apron: Apron = {

@@ -29,9 +29,11 @@ import { createServicePool } from '../fleet/service-pool';
 import { createWithdrawalManager } from '../fleet/withdrawal';
 import { serviceClearOfAircraft } from '../routing/aircraft-clearance';
 import { newBox, orientedBoxesOverlap, serviceFootprint, serviceObstacleFootprint, writeBox } from '../routing/boxes';
+import type { KnownWays } from '../routing/known-ways';
 import type { PavementMap } from '../routing/pavement-map';
 import { createRouteJobScheduler, type RouteJob } from '../routing/route-jobs';
 import type { Clock } from '../routing/search';
+import { createWayOutSearch } from '../routing/way-out-search';
 import { tagOwner } from '../services/actors';
 import { clearOfEnginesOffset } from '../services/service-spots';
 import {
@@ -62,6 +64,7 @@ import {
   type ShuttleRouteResult,
   sampleShuttleRoute,
 } from './shuttle-routes';
+import { ASIDE_MS, type StepAside, stepAside } from './step-aside';
 
 const VEHICLES = ['bus', 'stairs'] as const;
 
@@ -86,6 +89,10 @@ export type ApronShuttleEntry = ShuttleLap &
     freeAt: number;
     /** It backs for a bus that it has met head-on. */
     lets: ApronShuttleEntry | null;
+    /** It has left its route before an aircraft, or looks for a way off it. */
+    aside: StepAside | null;
+    /** When it last began to. */
+    asideAt: number;
     /** The frame in which it last had a flight, and the phase that its label shows. */
     takenAt: number;
     written?: string;
@@ -117,7 +124,9 @@ export type ApronShuttlesOptions = {
   /** Adds the vehicles and people of the apron that are not the shuttles', all or those about a point. */
   addOtherActors?(into: Footprint[], about?: PlanPoint, withinM?: number): void;
   /** Whether a reported aircraft comes to a bus at a place. */
-  isInTheWay?(place: GroundPose): boolean;
+  isInTheWay?(place: GroundPose, inS?: number): boolean;
+  /** Those of reported aircraft. */
+  ways?: KnownWays;
   /** Changes whenever something near a place may have moved: whoever found no way out there then looks again. */
   getObstacleVersion?(about: PlanPoint): string;
   clock?: Clock;
@@ -130,6 +139,7 @@ const MOVED_M = 6;
 const SEES_M = 100;
 /** Then whatever is in a bus's way has come to stay, and the route is planned anew. */
 const PATIENCE_S = 90;
+const STEPS_ASIDE_AGAIN_S = 5;
 /** Farther apart two buses have not met yet, or have passed each other. */
 const MEETS_M = 30;
 const TAXIES_KMH = 1;
@@ -153,7 +163,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const { group, nightLights, camera, data, pavement, standLayout, createModel, canMoveExternal, clock, choose } =
     options;
   const { isNight = () => false, isLightingEnabled = () => true, addOtherActors, getObstacleVersion } = options;
-  const { isInTheWay = () => false } = options;
+  const { isInTheWay = () => false, ways } = options;
   const root = new Group();
   root.name = '候機室與遠端機位接駁 · 模型模擬';
   group.add(root);
@@ -282,6 +292,8 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       lastTime: time,
       freeAt: time,
       lets: null,
+      aside: null,
+      asideAt: -Infinity,
       takenAt: 0,
       lamps: { id: key, x: 0, y: 0, z: 0, yaw: 0, ...APRON_BUS },
     };
@@ -304,7 +316,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const { object } = entry.flight;
     for (const kind of VEHICLES) pools[kind].withdraw(entry.key, retirement, object, object.userData.profile);
     jobs.cancel(entry.key);
-    Object.assign(entry, newLap(), { bus: null, stairs: null, route: null, job: null, written: undefined });
+    Object.assign(entry, newLap(), {
+      bus: null,
+      stairs: null,
+      route: null,
+      job: null,
+      aside: null,
+      written: undefined,
+    });
   }
 
   function remove(entry: ApronShuttleEntry): void {
@@ -420,6 +439,25 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     stairs.scale.y = Math.max(STAIRS.leastScale, sill / STAIRS.heightM);
   }
 
+  /** Neither ahead nor back along its route it would be out of an aircraft's way in time. */
+  function leaveRoute(entry: ApronShuttleEntry, at: GroundPose, obstacles: readonly Footprint[], time: number): void {
+    const { bus } = entry;
+    if (!bus || !standLayout || !ways?.isCrossed(at, 'bus', null) || time < entry.asideAt + STEPS_ASIDE_AGAIN_S) return;
+    const others = [...obstacles];
+    const search = createWayOutSearch({
+      ways,
+      object: bus,
+      kind: 'bus',
+      own: null,
+      speedMs: ASIDE_MS,
+      canMove: (point, yaw) => isShuttlePoseClear(data, standLayout, point, yaw) && isBusClear(point, yaw, others),
+      clock,
+    });
+    entry.aside = { search, pose: poseOf(bus), index: 1, returns: false };
+    entry.asideAt = time;
+    entry.speed = 0;
+  }
+
   function run(entry: ApronShuttleEntry, layout: NonNullable<typeof standLayout>, time: number): void {
     const { object: aircraft } = entry.flight;
     const dt = clampStep(time - entry.lastTime);
@@ -432,7 +470,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     const bus = entry.route && take(entry, 'bus');
     if (!entry.route || !bus) return;
 
-    const at = sampleShuttleRoute(entry.route, entry.distance, busPose);
+    const at = entry.aside?.pose ?? sampleShuttleRoute(entry.route, entry.distance, busPose);
     const isCaught = isInTheWay(at);
     if (isCaught) entry.dwell = 0; // it doesn't finish its stop
     const obstacles = entry.dwell > 0 && bus.visible ? NOBODY : obstaclesOf(entry, at, isCaught);
@@ -441,12 +479,19 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       isBusClear(place.point, place.yaw, obstacles) &&
       (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
-    const backs = isCaught
-      ? isSoonerOutBackwards(entry, entry.route, isClear, isInTheWay)
-      : entry.phase === SHUTTLE_PHASES.blocked && letsPass(entry);
-    if (backs) backLap(entry, entry.route, dt, isClear);
-    else advanceLap(entry, entry.route, dt, isClear);
-    placeAt(bus, sampleShuttleRoute(entry.route, entry.distance, pose));
+    const outBackwards = (inTime: boolean) => isSoonerOutBackwards(entry, entry.route!, isClear, isInTheWay, inTime);
+    if (isCaught && !entry.aside && bus.visible && outBackwards(true) === null) leaveRoute(entry, at, obstacles, time);
+    if (entry.aside) {
+      entry.phase = SHUTTLE_PHASES.blocked;
+      if (!stepAside(entry.aside, entry, dt, isClear, isInTheWay)) entry.aside = null;
+    } else {
+      const backs = isCaught
+        ? (outBackwards(true) ?? outBackwards(false))
+        : entry.phase === SHUTTLE_PHASES.blocked && letsPass(entry);
+      if (backs) backLap(entry, entry.route, dt, isClear);
+      else advanceLap(entry, entry.route, dt, isClear);
+    }
+    placeAt(bus, entry.aside?.pose ?? sampleShuttleRoute(entry.route, entry.distance, pose));
     bus.visible = true;
     if (!entry.stairs?.visible && Math.floor(time) !== Math.floor(time - dt)) {
       const stairs = take(entry, 'stairs'); // the last ones may still be leaving, which doesn't stop the bus

@@ -77,22 +77,30 @@ export function advanceLap(
   else lap.phase = blocked ? SHUTTLE_PHASES.blocked : lap.remoteStopped ? SHUTTLE_PHASES.back : SHUTTLE_PHASES.outward;
 }
 
-/** Whether a bus that is in the way of an aircraft gets out of it sooner by backing. */
+/**
+ * Whether a bus that is in the way of an aircraft gets out of it sooner by backing. With `inTime` only a way counts on
+ * which the aircraft doesn't meet it; null when there is none.
+ */
 export function isSoonerOutBackwards(
-  { distance }: ShuttleLap,
+  { distance, speed }: ShuttleLap,
   route: ApronShuttleRoute,
   isClear: (pose: GroundPose) => boolean,
-  isInTheWay: (pose: GroundPose) => boolean,
-): boolean {
-  const secondsAt = (speedMs: number) => {
+  isInTheWay: (pose: GroundPose, inS?: number) => boolean,
+  inTime: boolean,
+): boolean | null {
+  const secondsAt = (speedMs: number, startsS: number) => {
     for (let metres = LOOK.everyM; metres < WAY_OUT_M; metres += LOOK.everyM) {
       const place = sampleShuttleRoute(route, distance + Math.sign(speedMs) * metres, pose);
+      const seconds = startsS + metres / Math.abs(speedMs);
       if (!isClear(place)) break;
-      if (!isInTheWay(place)) return metres / Math.abs(speedMs);
+      if (!isInTheWay(place)) return seconds;
+      if (inTime && isInTheWay(place, seconds)) break;
     }
     return Infinity;
   };
-  return secondsAt(-DRIVE.backwardsMs) < secondsAt(DRIVE.speedMs);
+  const back = secondsAt(-DRIVE.backwardsMs, 0);
+  const ahead = secondsAt(DRIVE.speedMs, (DRIVE.speedMs - speed) / (2 * DRIVE.accelerationMs2));
+  return inTime && back === Infinity && ahead === Infinity ? null : back < ahead;
 }
 
 export function backLap(

@@ -1,0 +1,54 @@
+import type { Object3D } from 'three';
+import { distance, type PlanPoint } from '../../core/plan';
+import type { ServiceVehicleKind } from '../vehicles/kinds';
+import { poseOf } from '../vehicles/motion';
+import type { AircraftReference } from './aircraft-clearance';
+import type { KnownWays } from './known-ways';
+import type { Clock, MoveTest, PathSearch } from './search';
+import { createSteeringSearch, ENDS_CLEAR_M } from './steering-search';
+
+type WayOutSearchOptions = {
+  ways: KnownWays;
+  object: Object3D;
+  kind: ServiceVehicleKind;
+  /** The aircraft that the vehicle serves or leaves. */
+  own: AircraftReference;
+  speedMs: number;
+  direction?: number;
+  /** For the first metres of a bent train, where `canMove` knows nothing. */
+  drawsAhead?(point: PlanPoint, yaw: number): boolean | undefined;
+  canMove: MoveTest;
+  clock: Clock | undefined;
+};
+
+const STARTS_S = 1; // until it is up to speed
+const MOST_EXPANSIONS = 2000;
+
+export const secondsFor = (metres: number, speedMs: number): number => metres / speedMs + STARTS_S;
+
+/** The shortest way to where no aircraft comes, for a vehicle that stands in the way of one. */
+export function createWayOutSearch({
+  ways,
+  object,
+  kind,
+  own,
+  speedMs,
+  direction = 1,
+  drawsAhead,
+  canMove,
+  clock,
+}: WayOutSearchOptions): PathSearch {
+  const start = poseOf(object);
+  return createSteeringSearch({
+    ...start,
+    direction,
+    reverseTurns: kind !== 'baggage',
+    limit: MOST_EXPANSIONS,
+    canMove: (point, yaw) =>
+      drawsAhead?.(point, yaw) ??
+      (canMove(point, yaw) &&
+        !ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMs))),
+    clearance: (point) => ENDS_CLEAR_M - ways.metresOut(point, kind, own),
+    clock,
+  });
+}
