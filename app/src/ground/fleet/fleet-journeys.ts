@@ -3,16 +3,20 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { orientedBoxesOverlap, serviceFootprint } from '../routing/boxes';
 import { createFleetRouteSearch } from '../routing/fleet-route-search';
+import type { KnownWays } from '../routing/known-ways';
 import { type Clock, createTurns, type MoveTest } from '../routing/search';
+import { createWayOutSearch } from '../routing/way-out-search';
 import { copyBaggageTrainState } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { copyPose, poseOf } from '../vehicles/motion';
+import { createCrossings } from './crossings';
 import {
   DRIVE,
   driveUnit,
   type FleetUnit,
   type FleetUnitState,
   isUnderWay,
+  type RoutePoint,
   recordHistory,
   routeBack,
   shapeRouteSpeeds,
@@ -32,6 +36,8 @@ export type JourneyOptions = {
   getObstacleVersion(about: PlanPoint): string;
   /** Whether an aircraft that waits for no one comes there, or is there in `inS` seconds. */
   isInTheWay(place: GroundPose, unit: FleetUnit, inS?: number): boolean;
+  /** Those of reported aircraft. */
+  ways?: KnownWays;
   isOccluded(unit: FleetUnit, portal: FleetPortal): boolean;
   clock?: Clock;
 };
@@ -57,11 +63,14 @@ export function createFleetJourneys({
   canPoint,
   getObstacleVersion,
   isInTheWay,
+  ways,
   isOccluded,
   clock,
 }: JourneyOptions) {
   const nextSearching = createTurns<FleetUnit>(({ search }) => search?.status === 'pending');
+  const nextFleeing = createTurns<FleetUnit>(({ search, flees }) => flees === true && search?.status === 'pending');
   const meetings = createMeetings({ units, now, canMove, isInTheWay });
+  const crossings = createCrossings({ ways, now });
   const fromBay = ({ object, home }: FleetUnit) => distance(poseOf(object).point, home.point);
 
   function send(unit: FleetUnit, target: GroundPose, state: FleetUnitState): void {
@@ -76,7 +85,7 @@ export function createFleetJourneys({
     unit.stateAt = unit.retryAt = now();
     unit.route = unit.search = null;
     unit.stuckAt = unit.savedReturn = unit.resumedAt = unit.cachedReturn = unit.goalVersion = undefined;
-    unit.givesWay = unit.gaveWay = undefined;
+    unit.givesWay = unit.gaveWay = unit.flees = unit.looksAgainAt = undefined;
     unit.blocked = unit.speed = unit.failures = 0;
   }
 
@@ -121,8 +130,19 @@ export function createFleetJourneys({
   function keepRouted(unit: FleetUnit): void {
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
-    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay;
-    if (isStopped && isInTheWay(poseOf(unit.object), unit) && meetings.clearTheWay(unit)) return;
+    if (unit.flees) {
+      if (unit.blocked < STUCK_S.onRoute) return;
+      unit.route = null;
+      unit.flees = undefined;
+      unit.blocked = 0;
+    }
+    const isStopped = !unit.route || unit.blocked > STUCK_S.inTheWay || stops(unit, unit.route);
+    if (isStopped) {
+      const isCaught = crossings.isCaught(unit);
+      if (isCaught && !crossings.leadsBack(unit) && flee(unit)) return;
+      if ((isCaught || isInTheWay(poseOf(unit.object), unit)) && meetings.clearTheWay(unit)) return;
+      if (isCaught && flee(unit)) return;
+    }
     if (meetings.waits(unit)) return;
     const saved = unit.route ? undefined : unit.savedReturn;
     if (saved && canMove(saved.route[saved.index].point, saved.route[saved.index].yaw, unit, false)) {
@@ -181,6 +201,31 @@ export function createFleetJourneys({
     };
   }
 
+  /** Not when it has only just tried, and no train: that would find no other way home. */
+  const mayFlee = ({ kind, fledAt = -Infinity }: FleetUnit) => kind !== 'baggage' && now() >= fledAt + RETRY_S.blocked;
+  const stops = (unit: FleetUnit, route: readonly RoutePoint[]) => crossings.stops(unit, route, mayFlee(unit));
+
+  /** From where an aircraft comes. */
+  function flee(unit: FleetUnit): boolean {
+    const { object, kind, reference } = unit;
+    if (!ways || !mayFlee(unit)) return false;
+    unit.search = createWayOutSearch({
+      ways,
+      object,
+      kind,
+      own: reference,
+      speedMs: DRIVE.speedMs,
+      canMove: searchTestOf(unit),
+      clock,
+    });
+    unit.route = null;
+    unit.givesWay = unit.savedReturn = unit.cachedReturn = undefined;
+    unit.blocked = unit.speed = 0;
+    unit.flees = true;
+    unit.fledAt = now();
+    return true;
+  }
+
   function startSearch(unit: FleetUnit): void {
     const version = getObstacleVersion(poseOf(unit.object).point) + getObstacleVersion(unit.target.point);
     if (version === unit.goalVersion && now() < unit.retryAt + RETRY_S.regardless) return;
@@ -198,14 +243,18 @@ export function createFleetJourneys({
 
   function dropSearch(unit: FleetUnit): void {
     unit.search = null;
+    if (unit.flees) {
+      unit.flees = undefined;
+      return;
+    }
     unit.failures = (unit.failures ?? 0) + 1;
     unit.goalVersion = unit.searchVersion;
     unit.retryAt = now() + RETRY_S.blocked;
   }
 
-  /** One search goes on, each in its turn. Returns the iterations given to it. */
+  /** One search goes on, each in its turn, and first that of who flees. Returns the iterations given to it. */
   function advanceSearch(budget: number): number {
-    const unit = budget > 0 ? nextSearching(units) : undefined;
+    const unit = budget > 0 ? (nextFleeing(units) ?? nextSearching(units)) : undefined;
     if (!unit?.search) return 0;
     if (unit.search.step(budget) === 'blocked') dropSearch(unit);
     else if (unit.search.path) {
@@ -222,12 +271,17 @@ export function createFleetJourneys({
     const { route } = unit;
     if (!route || !isUnderWay(unit) || meetings.isPassed(unit)) return;
     if (unit.routeIndex < route.length) {
-      driveUnit(unit, route, dt, canMove);
+      if (stops(unit, route)) unit.speed = 0;
+      else driveUnit(unit, route, dt, canMove);
       return;
     }
     unit.route = null;
     unit.speed = 0;
     if (unit.givesWay) return;
+    if (unit.flees) {
+      unit.flees = undefined;
+      return;
+    }
     if (unit.state === 'returning') rest(unit, 'standby');
     else if (unit.state === 'inbound') unit.state = 'arrived';
     else Object.assign(unit, { state: 'at-portal', portalAt: now(), visibilityAt: undefined, hiddenSince: undefined });

@@ -3,7 +3,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { distance, type PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
-import type { FleetRouteSearch } from '../routing/fleet-route-search';
+import type { PathSearch } from '../routing/search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
 import { copyPose, newPose, placeAt, poseBetween, poseOf } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
@@ -47,7 +47,7 @@ export type FleetUnit = {
   profile: AircraftExtent | null;
   target: GroundPose;
   speed: number;
-  search: FleetRouteSearch | null;
+  search: PathSearch | null;
   route: RoutePoint[] | null;
   routeIndex: number;
   retryAt: number;
@@ -66,6 +66,12 @@ export type FleetUnit = {
   givesWay?: GivingWay;
   /** It has done so for another vehicle on this journey. */
   gaveWay?: boolean;
+  /** It stops before the way of a reported aircraft, until it looks again. */
+  letsPass?: boolean;
+  looksAgainAt?: number;
+  /** It leaves such a way by the shortest one out, and only then looks for one to its target. */
+  flees?: boolean;
+  fledAt?: number;
   /** Where it last took its route up again. */
   resumedAt?: number;
   /** The obstacles among which its last search failed, and among which this one began. */

@@ -45,7 +45,7 @@ type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
 type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
-  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isInTheWay' | 'isOccluded'>> & {
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isInTheWay' | 'ways' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;
     sites: Pick<FleetSites, 'bays' | 'portals'>;

@@ -189,6 +189,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
         canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
       isInTheWay: (place, { kind }, inS) => isInTheWay(grounded, place, kind, inS),
+      ways,
     });
   }
 

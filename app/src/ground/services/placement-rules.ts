@@ -20,7 +20,7 @@ import { isCrew, type ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
 import { newTrainBoxes, trainUnitBoxes } from '../vehicles/train-kinematics';
 import { type Actor, boxesOf } from './actors';
-import { comingM, escapedM } from './coming-aircraft';
+import { comingM, escapedM, wasPushedBack } from './coming-aircraft';
 import { groundSpeedOf, type ServicedAircraft } from './serviced-aircraft';
 
 export type PlacementOptions = {
@@ -122,22 +122,23 @@ export function createPlacementTest({
       clearance.own = object === served;
       if (clearance.own && coarse) continue;
       const moves = groundSpeedOf(aircraft) > MOVING_KMH;
-      const waits = !coarse && !moves && Boolean(aircraft.departurePlan); // and taxies off as soon as it may
+      // And taxies off as soon as it may.
+      const waits = !coarse && !moves && (Boolean(aircraft.departurePlan) || wasPushedBack(aircraft));
       clearance.moving = !clearance.own && (coarse || moves || waits);
       clearance.ahead = ahead;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
+      let getsOut = !moves;
       if ((ahead !== 0 || waits) && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
         clearance.moving = false;
         const isCart = unit > 0; // goes where the tractor does
-        const getsOut =
-          waits ||
+        getsOut ||=
           isCart ||
           escapedM(box.center, object, ahead) >= escapedM(boxOf(actor, kind, margin, unit).center, object, ahead);
         if (getsOut && serviceClearOfAircraft(box, kind, object, clearance)) continue;
       }
-      if (moves || !actor || !isPresent(actor) || !mayLeave(box, kind, actor, object, margin)) return false;
+      if (!getsOut || !actor || !isPresent(actor) || !mayLeave(box, kind, actor, object, margin)) return false;
     }
     return true;
   }
