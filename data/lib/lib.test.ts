@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { splitLine } from './core-bounds';
 import { type DataStep, runSteps } from './steps';
 
@@ -43,14 +43,15 @@ test('steps go on side by side, each after those that it reads, and one that fai
     after,
     async run() {
       story.push(`${name} begins`);
-      await new Promise((done) => setTimeout(done));
       if (name === 'roads') throw new Error('a road is broken');
+      if (name === 'rails') await vi.waitFor(() => expect(story).toContain('roads begins'));
       story.push(`${name} ends`);
     },
   });
   const steps = [step('rails'), step('roads'), step('buses', ['roads']), step('trains', ['rails'])];
   await expect(runSteps(steps, { root: folder, atOnce: 2 })).rejects.toThrow('roads: a road is broken');
-  expect(story).toEqual(['rails begins', 'roads begins', 'rails ends', 'trains begins', 'trains ends']);
+  const others = story.filter((line) => line !== 'roads begins'); // either of the first two may be ready sooner
+  expect(others).toEqual(['rails begins', 'rails ends', 'trains begins', 'trains ends']);
 });
 
 test('a line that leaves a rectangle and returns shares its border points with both sides', () => {
