@@ -13,7 +13,7 @@ const here = newPose();
 export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
   /** Whether a unit gets along a route to where no aircraft comes, before one comes to it. */
   function getsThrough(
-    { kind, reference }: FleetUnit,
+    { object, kind, reference }: FleetUnit,
     route: readonly RoutePoint[],
     from: number,
     step: 1 | -1,
@@ -21,7 +21,7 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
   ): boolean {
     let metres = 0;
     let tested = -Infinity;
-    let last = here.point;
+    let last = poseOf(object, here).point;
     let isOnWay = isCaught;
     for (let index = from; index >= 0 && index < route.length && metres < LOOK.mostM; index += step) {
       const place = route[index];
@@ -44,7 +44,6 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
   /** Whether one that is caught gets out in time as it came. */
   function leadsBack(unit: FleetUnit): boolean {
     if (!unit.route || unit.givesWay) return false;
-    poseOf(unit.object, here);
     return getsThrough(unit, unit.route, unit.routeIndex - 1, -1, true);
   }
 
