@@ -10,7 +10,6 @@ import { serviceBoxesOf } from '../../app/src/ground/vehicles/baggage-train';
 import type { ServiceVehicleKind } from '../../app/src/ground/vehicles/kinds';
 import { poseOf } from '../../app/src/ground/vehicles/motion';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
-import { isModelledOnGround } from '../../app/src/traffic/fleet/ground-traffic';
 import type { TrafficLayer } from '../../app/src/traffic/traffic-layer';
 
 type ApronDay = ReturnType<ReturnType<typeof createApronWatch>['report']>;
@@ -161,9 +160,9 @@ export function createApronWatch({
         .map((flight) => ({
           object: flight.object,
           name: flight.flight_code,
-          source: isModelledOnGround(flight) ? 'model' : 'reports',
+          isScheduled: false,
         })),
-      ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, source: 'schedule' })),
+      ...[...layer.parked.values()].map(({ object, flight }) => ({ object, name: flight.code, isScheduled: true })),
     ].filter(({ object }) => object.visible);
     for (const { object, kind, footprint } of actors) {
       const at = [object.position.x, object.position.z].map((metres) => metres.toFixed(2)).join();
@@ -180,16 +179,14 @@ export function createApronWatch({
           continue;
         if (meets(other.object) && hasMoved) fault(`${where} moves into a ${other.kind}`, time);
       }
-      for (const { object: model, name, source } of aircraft) {
+      for (const { object: model, name, isScheduled } of aircraft) {
         if (!isNear(object, model) || !footprintsTouch(footprint, aircraftFootprintOf(model)) || !meets(model))
           continue;
         // A tug belongs under the nose of its own aircraft; with pools no vehicle is tested against its own.
         if (servedBy(object) === model && (kind === 'tug' || !services.fleet)) continue;
         const isNew = !places.has(model); // its first report puts it where the vehicles of its estimate stand
-        const comes = source !== 'schedule' && (!hasMoved || isNew || places.get(model)!.since > time - 2);
-        // Nobody is told where one rolls that was lost and is modelled since.
-        if (comes && (isNew || source === 'model'))
-          cameOver.add(`${name} ${isNew ? 'appeared' : 'rolled as modelled'} over a ${kind}`);
+        const comes = !isScheduled && (!hasMoved || isNew || places.get(model)!.since > time - 2);
+        if (comes && isNew) cameOver.add(`${name} appeared over a ${kind}`);
         else fault(comes ? `${name} rolls over a ${where}` : `${where} touches ${name}`, time);
       }
       places.set(object, { at, since: hasMoved ? time : last!.since, touches });

@@ -1,7 +1,10 @@
 import type { Object3D } from 'three';
 import { createPose } from '../../aircraft/motion/aircraft-pose';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
+import { nextSpeed } from '../../aircraft/motion/ground/taxi-motion';
 import { isNumber } from '../../aircraft/motion/motion-units';
+import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
 import type { ObservationTrack } from '../../aircraft/motion/track/observed-aircraft';
 import { smoothedPose } from '../../aircraft/motion/track/observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from '../../aircraft/motion/track/render-clock';
@@ -12,14 +15,18 @@ import type { AircraftReference } from './aircraft-clearance';
 import { boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, serviceFootprint, writeBox } from './boxes';
 import { boundsMeet } from './plan-cells';
 
-// Traffic is drawn half a minute late, so it is known where a reported aircraft rolls next, also round a bend.
+// Traffic is drawn half a minute late, so it is known where a reported aircraft rolls next, also round a bend. When its
+// reports end, the model takes it on to its stand, on a way that is known as well.
 
 /** Only one that is reported has a history. */
 type Rolling = {
   object: Object3D;
   history?: ObservationTrack['history'];
   renderState?: { ground?: boolean; inferredArrival?: boolean };
+  arrivalPlan?: Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'> | null;
 };
+
+type Reported = Rolling & Pick<ObservationTrack, 'history'>;
 
 /** `own` is the aircraft that the vehicle serves or leaves: it doesn't count. */
 export type KnownWays = {
@@ -33,6 +40,7 @@ export type KnownWays = {
 
 /** Where it will be in so many seconds. */
 type Covered = { inS: number; box: OrientedBox };
+type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type Way = { object: Object3D; bounds: PlanBounds; covered: readonly Covered[] };
 
 const PLACE_EVERY_S = 2;
@@ -43,8 +51,7 @@ const ROLLS_M = 3;
 /** Two places that lie farther apart are a jump, not a way. */
 const JUMP_M = 60;
 
-const isReported = (aircraft: Rolling): aircraft is Rolling & Pick<ObservationTrack, 'history'> =>
-  Boolean(aircraft.history?.length && aircraft.renderState?.ground && !aircraft.renderState.inferredArrival);
+const isReported = (aircraft: Rolling): aircraft is Reported => Boolean(aircraft.history?.length);
 
 /** `bearing` is that of the scene, as the reports have true headings. */
 export function createKnownWays(everyone: readonly Rolling[], bearing = 0): KnownWays {
@@ -53,16 +60,14 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
   let ways: Way[] = [];
   let lookedAt = Number.NaN;
 
-  function wayOf(aircraft: Rolling, shown: number): Way[] {
-    const { object } = aircraft;
-    if (!isReported(aircraft)) return [];
-    const rolls = aircraft.history.some(
+  function reportedWay(aircraft: Reported, shown: number, boxAt: BoxAt): Covered[] {
+    const { object, history } = aircraft;
+    const rolls = history.some(
       ({ observed_at, position: [x, , z] }) =>
         observed_at > shown && Math.hypot(x - object.position.x, z - object.position.z) > ROLLS_M,
     );
     if (!rolls) return [];
-    const { length, span }: AircraftProfile = object.userData.profile;
-    const heard = aircraft.history[aircraft.history.length - 1].observed_at;
+    const heard = history[history.length - 1].observed_at;
     const covered: Covered[] = [];
     for (let inS = 0; shown + inS <= heard; inS += PLACE_EVERY_S) {
       const at = smoothedPose(aircraft, shown + inS, bearing, pose);
@@ -70,8 +75,19 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
       const [x, , z] = at.position;
       const last = covered.at(-1)?.box.center;
       if (last && Math.hypot(x - last[0], z - last[1]) > JUMP_M) break;
-      covered.push({ inS, box: writeBox(newBox(), [x, z], at.yaw, length / 2, span / 2) });
+      covered.push({ inS, box: boxAt([x, z], at.yaw) });
     }
+    return goStraightOn(covered);
+  }
+
+  function wayOf(aircraft: Rolling, shown: number): Way[] {
+    const { object, renderState, arrivalPlan } = aircraft;
+    if (!isReported(aircraft) || !renderState?.ground) return [];
+    const { length, span }: AircraftProfile = object.userData.profile;
+    const boxAt: BoxAt = (point, yaw) => writeBox(newBox(), point, yaw, length / 2, span / 2);
+    const isModelled = renderState.inferredArrival && arrivalPlan; // on the runway it also follows its reports
+    const covered = isModelled ? modelledWay(arrivalPlan, boxAt) : reportedWay(aircraft, shown, boxAt);
+    if (covered.length === 0) return [];
     const bounds = boundsOf(
       covered.map(({ box }) => box.center),
       Math.hypot(length, span) / 2,
@@ -116,4 +132,31 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
       return most;
     },
   };
+}
+
+/** The soonest that it can be anywhere: it may still have to wait for others. */
+function modelledWay(plan: NonNullable<Rolling['arrivalPlan']>, boxAt: BoxAt): Covered[] {
+  const covered: Covered[] = [];
+  let { distance, speed } = plan;
+  for (let inS = 0; inS <= OBSERVATION_DISPLAY_DELAY && distance < plan.length; inS += PLACE_EVERY_S) {
+    const { point, yaw, limit } = locateOnRoute(plan, distance);
+    covered.push({ inS, box: boxAt(point, yaw) });
+    speed = nextSpeed(speed, limit, Infinity, PLACE_EVERY_S);
+    distance += speed * PLACE_EVERY_S;
+  }
+  return covered;
+}
+
+/** Beyond its last report it probably goes on as it does there. */
+function goStraightOn(covered: Covered[]): Covered[] {
+  const [before, last] = covered.slice(-2);
+  if (!last) return covered;
+  const { center, axes, half } = last.box;
+  const [dx, dz] = [center[0] - before.box.center[0], center[1] - before.box.center[1]];
+  if (Math.hypot(dx, dz) < ROLLS_M) return covered;
+  for (let inS = last.inS + PLACE_EVERY_S; inS <= OBSERVATION_DISPLAY_DELAY; inS += PLACE_EVERY_S) {
+    const steps = (inS - last.inS) / PLACE_EVERY_S;
+    covered.push({ inS, box: { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } });
+  }
+  return covered;
 }

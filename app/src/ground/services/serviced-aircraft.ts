@@ -27,7 +27,7 @@ export type ServicedAircraft = {
   matchedService?: ScheduleRow;
   arrivalCandidate?: { row?: ScheduleRow; gate?: SceneFeature | null } | null;
   serviceGate?: SceneFeature;
-  arrivalPlan?: Partial<Pick<ArrivalPlan, 'layout' | 'length' | 'distance' | 'parkedAt'>> | null;
+  arrivalPlan?: Pick<ArrivalPlan, 'layout' | 'stations' | 'length' | 'distance' | 'speed' | 'parkedAt'> | null;
   renderState?: Partial<
     Pick<AircraftPose, 'ground' | 'speed' | 'phase' | 'modelLanding' | 'inferredArrival' | 'reanchored' | 'reverse'>
   > &
