@@ -51,6 +51,10 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
     isCaught,
     leadsBack,
 
+    /** Whether an aircraft surely comes to where a unit's route ends. */
+    endsOnWay: ({ route, kind, reference }: FleetUnit): boolean =>
+      route !== null && (ways?.isCrossed(route[route.length - 1], kind, reference, Infinity, true) ?? false),
+
     /** Whether a unit must not go on along its route. One that is caught does, if it knows nothing better. */
     stops(unit: FleetUnit, route: readonly RoutePoint[], mayFlee: boolean): boolean {
       if (!ways || unit.givesWay || unit.flees) return false;

@@ -131,7 +131,9 @@ export function createFleetJourneys({
     if (unit.state === 'exiting' && !unit.route && now() - unit.stateAt > PORTAL_S.withoutRoute)
       return void giveUpPortals(unit);
     if (unit.flees) {
-      if (unit.blocked < STUCK_S.onRoute) return;
+      const isOvertaken = crossings.endsOnWay(unit); // the aircraft turned after it
+      if (unit.blocked < STUCK_S.onRoute && !isOvertaken) return;
+      if (isOvertaken) unit.fledAt = undefined;
       unit.route = null;
       unit.flees = undefined;
       unit.blocked = 0;
@@ -216,6 +218,7 @@ export function createFleetJourneys({
       own: reference,
       speedMs: DRIVE.speedMs,
       canMove: searchTestOf(unit),
+      mayBeLate: true,
       clock,
     });
     unit.route = null;

@@ -98,6 +98,10 @@ const SAME_M = 1e-7;
 export const isUnderWay = ({ state }: FleetUnit): boolean =>
   state === 'inbound' || state === 'returning' || state === 'exiting';
 
+/** By a way that is known to lead out. */
+export const getsOutOfWay = ({ flees, givesWay, letsPass }: FleetUnit): boolean =>
+  Boolean(flees || (givesWay && letsPass));
+
 export const isWaiting = ({ state }: FleetUnit): boolean =>
   state === 'standby' || state === 'stored' || state === 'unplaced';
 

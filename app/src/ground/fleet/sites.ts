@@ -1,4 +1,5 @@
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
+import { yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import { bridgePointsOrdered } from '../../aircraft/placement/taoyuan-gate-plans';
 import { boundsOf, distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 import { bridgeSegmentKey } from '../../scene/blocks/airfield/bridge-keys';
@@ -24,8 +25,11 @@ type Gate = SceneFeature & { stand: PlanPoint; ref: string };
 type SiteTest = (pose: GroundPose, kind: FleetKind) => boolean;
 
 export const WORKING_KINDS = ['fuel', 'baggage', 'tug'] as const;
-/** The piers, and the remote stands of the north side: those are a kilometre away from pier D. */
-const ZONES = ['A', 'B', 'C', 'D', '7'];
+/** The piers, and the remote stands of the north side and of the cargo terminal: those are up to a kilometre away. */
+const ZONES = ['A', 'B', 'C', 'D', '7', '5'];
+/** No service road leads past its stands: vehicles wait before the noses, between two of them. */
+const CARGO_ZONE = '5';
+const BEFORE_NOSES_M = { ahead: 64, aside: 40 };
 /** In the morning three or four aircraft of a pier leave within ten minutes, and each needs its tug for nearly as long. */
 const BAYS_OF_A_ZONE = ['fuel', 'baggage', 'tug', 'baggage', 'tug', 'tug'] as const;
 const SITE = { marginM: 0.6, usualLineM: 10, fromLineM: 12 };
@@ -54,11 +58,22 @@ export function planFleetSites(data: AirportSceneData, pavement: PavementMap): F
         return [{ ...spot, zone: gate.ref[0], roadId, distance }];
       }),
     )
+    .concat(spotsBeforeNoses(data).filter((spot) => isSite(spot, 'baggage')))
     .sort(byDistance);
   const bays = chooseBays(candidates, gates, isSite);
   if (!WORKING_KINDS.every((kind) => bays.some((bay) => bay.kind === kind))) return null;
   const source = 'mapped paved service-road margins; illustrative fleet bays';
   return { bays, ...planBridgeSites(data, gates, isSite), source };
+}
+
+function spotsBeforeNoses({ features }: AirportSceneData): Candidate[] {
+  return features.flatMap(({ kind, ref = '', center, stand_heading }) => {
+    if (kind !== 'stand' || !stand_heading || ref[0] !== CARGO_ZONE) return [];
+    const { ahead, aside } = BEFORE_NOSES_M;
+    const yaw = yawOfDirection(stand_heading);
+    const { point } = offsetPose({ point: center, yaw }, ahead, aside);
+    return [{ point, yaw: yaw + Math.PI / 2, zone: ref[0], roadId: '', distance: Math.hypot(ahead, aside) }];
+  });
 }
 
 function chooseBays(candidates: readonly Candidate[], gates: readonly Gate[], isSite: SiteTest): FleetBay[] {

@@ -8,7 +8,7 @@ import {
   distanceToAircraft,
   referencePose,
 } from '../routing/aircraft-clearance';
-import { createEscapeSearch } from '../routing/escape-search';
+import { createEscapeSearch, WALKS_CLEAR_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
 import type { KnownWays } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
@@ -109,9 +109,15 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
 
   const isCrossed = (place: GroundPose, { kind, reference }: WithdrawalRecord, withinS?: number): boolean =>
     ways?.isCrossed(place, kind, reference, withinS) ?? false;
+  /** On foot nobody is faster than the aircraft that he leaves, which taxies off behind him. */
+  const isWalkCrossed = (place: GroundPose, { kind }: WithdrawalRecord): boolean =>
+    ways?.isCrossed(place, kind, null) ?? false;
 
   function walk(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     const { motion, object } = record;
+    const isCaught = isWalkCrossed(motion, record);
+    if (isCaught && !record.flees) walkOut(record);
+    record.flees = isCaught;
     const goal = goalOf(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
@@ -122,7 +128,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const covered = Math.min(remaining, speed * dt);
     copyPose(motion, next).yaw = heading;
     offsetPose(next, covered, 0, yaw - heading, next);
-    if (canMove(next.point, yaw, record)) {
+    if (!isCaught && isWalkCrossed(next, record)) {
+      motion.speed = motion.walkingSpeed = 0; // he lets the aircraft pass
+    } else if (canMove(next.point, yaw, record)) {
       copyPose(next, motion);
       placeAt(object, next);
       record.yaw = yaw;
@@ -139,17 +147,21 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(object, motion, record.travel);
   }
 
-  function searchOnFoot(record: WithdrawalRecord): void {
+  function searchOnFoot(record: WithdrawalRecord, clearance = (point: PlanPoint) => clearanceAt(point, record)): void {
     record.route = null;
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
     record.search = createEscapeSearch({
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
-      clearance: (point) => clearanceAt(point, record),
+      clearance,
       clock,
     });
   }
+
+  /** To where no aircraft comes. */
+  const walkOut = (record: WithdrawalRecord) =>
+    searchOnFoot(record, (point) => WALKS_CLEAR_M - ways!.metresOut(point, record.kind, null));
 
   function drive(record: WithdrawalRecord, dt: number, isClear: boolean): void {
     if (record.backs) {
@@ -237,6 +249,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       direction,
       drawsAhead: bentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
       canMove: (point, yaw) => canMove(point, yaw, record, true) && (kind === 'baggage' || canMove(point, yaw, record)),
+      mayBeLate: true,
       clock,
     });
   }

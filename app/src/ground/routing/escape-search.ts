@@ -40,7 +40,8 @@ const STRIDES_M = [2, 1, 0.5];
 const CELL_M = 0.5;
 /** As close as a walker's own steps: between two tested points he must not meet the corner of a wall. */
 const TESTED_EVERY_M = 0.1;
-const CLEAR_M = 104;
+/** So far from the aircraft a search ends. */
+export const WALKS_CLEAR_M = 104;
 const GREED = 1.6;
 /** Shorter strides wait until detours this long have been tried: they would comb every dead end by half metres. */
 const SHORTER_STRIDE_M = 150;
@@ -63,7 +64,7 @@ export function createEscapeSearch({
   function queue(node: Node): void {
     bestCosts.set(node.key, node.cost);
     open.add(
-      node.cost + (node.stride ?? 0) * SHORTER_STRIDE_M + GREED * Math.max(0, CLEAR_M - clearance(node.point)),
+      node.cost + (node.stride ?? 0) * SHORTER_STRIDE_M + GREED * Math.max(0, WALKS_CLEAR_M - clearance(node.point)),
       node,
     );
   }
@@ -73,7 +74,7 @@ export function createEscapeSearch({
     if (!node) return finishSearch(search, null);
     if (node.cost !== bestCosts.get(node.key)) return;
     search.expanded++;
-    if (clearance(node.point) < CLEAR_M) {
+    if (clearance(node.point) < WALKS_CLEAR_M) {
       const { stride = 0 } = node;
       if (!expand(node, STRIDES_M[stride]) && stride + 1 < STRIDES_M.length) queue({ ...node, stride: stride + 1 });
       return;

@@ -1,9 +1,10 @@
 import type { Object3D } from 'three';
 import { createPose } from '../../aircraft/motion/aircraft-pose';
+import { ACCELERATION_MS2 } from '../../aircraft/motion/ground/guide';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { nextSpeed } from '../../aircraft/motion/ground/taxi-motion';
-import { isNumber } from '../../aircraft/motion/motion-units';
+import { isNumber, KMH_PER_MS } from '../../aircraft/motion/motion-units';
 import type { ArrivalPlan } from '../../aircraft/motion/runway/arrival-continuation';
 import type { ObservationTrack } from '../../aircraft/motion/track/observed-aircraft';
 import { smoothedPose } from '../../aircraft/motion/track/observed-track';
@@ -22,7 +23,7 @@ import { boundsMeet } from './plan-cells';
 type Rolling = {
   object: Object3D;
   history?: ObservationTrack['history'];
-  renderState?: { ground?: boolean; inferredArrival?: boolean };
+  renderState?: { ground?: boolean; inferredArrival?: boolean; speed?: number };
   arrivalPlan?: Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'> | null;
 };
 
@@ -32,14 +33,20 @@ type Reported = Rolling & Pick<ObservationTrack, 'history'>;
 export type KnownWays = {
   /** `time` on the page clock. */
   update(time: number): void;
-  /** Whether an aircraft comes to a vehicle at a place, within so many seconds. */
-  isCrossed(place: GroundPose, kind: ServiceVehicleKind, own: AircraftReference, withinS?: number): boolean;
+  /** Whether an aircraft comes to a vehicle at a place, within so many seconds; or whether it surely does. */
+  isCrossed(
+    place: GroundPose,
+    kind: ServiceVehicleKind,
+    own: AircraftReference,
+    withinS?: number,
+    surely?: boolean,
+  ): boolean;
   /** How far a vehicle at a point has to go at least until no aircraft comes to it, however it is turned. */
   metresOut(point: PlanPoint, kind: ServiceVehicleKind, own: AircraftReference): number;
 };
 
-/** Where it will be in so many seconds. */
-type Covered = { inS: number; box: OrientedBox };
+/** Where it will be in so many seconds; a guess beyond its last report. */
+type Covered = { inS: number; box: OrientedBox; isGuess?: boolean };
 type BoxAt = (point: PlanPoint, yaw: number) => OrientedBox;
 type Way = { object: Object3D; bounds: PlanBounds; covered: readonly Covered[] };
 
@@ -48,6 +55,9 @@ const LOOKS_AGAIN_S = 1;
 const MARGIN_M = 1;
 /** The reports of one that stands differ by less. */
 const ROLLS_M = 3;
+/** Until the next report, usually. */
+const GOES_ON_S = 15;
+const LATE = { m: 30, mostS: 60 };
 /** Two places that lie farther apart are a jump, not a way. */
 const JUMP_M = 60;
 
@@ -60,8 +70,18 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
   let ways: Way[] = [];
   let lookedAt = Number.NaN;
 
+  /** After a silence it is drawn behind its reports, and hurries after them. */
+  function lateness(aircraft: Reported, shown: number): number {
+    const { x, z } = aircraft.object.position;
+    for (let lateS = 0; lateS < LATE.mostS; lateS += PLACE_EVERY_S) {
+      const at = smoothedPose(aircraft, shown - lateS, bearing, pose);
+      if (at && Math.hypot(at.position[0] - x, at.position[2] - z) < LATE.m) return lateS;
+    }
+    return 0;
+  }
+
   function reportedWay(aircraft: Reported, shown: number, boxAt: BoxAt): Covered[] {
-    const { object, history } = aircraft;
+    const { object, history, renderState } = aircraft;
     const rolls = history.some(
       ({ observed_at, position: [x, , z] }) =>
         observed_at > shown && Math.hypot(x - object.position.x, z - object.position.z) > ROLLS_M,
@@ -69,13 +89,17 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
     if (!rolls) return [];
     const heard = history[history.length - 1].observed_at;
     const covered: Covered[] = [];
-    for (let inS = 0; shown + inS <= heard; inS += PLACE_EVERY_S) {
+    const speedMs = (renderState?.speed ?? 0) / KMH_PER_MS;
+    let metres = 0;
+    for (let inS = -lateness(aircraft, shown); shown + inS <= heard; inS += PLACE_EVERY_S) {
       const at = smoothedPose(aircraft, shown + inS, bearing, pose);
       if (!at?.ground || !isNumber(at.yaw)) break;
       const [x, , z] = at.position;
       const last = covered.at(-1)?.box.center;
-      if (last && Math.hypot(x - last[0], z - last[1]) > JUMP_M) break;
-      covered.push({ inS, box: boxAt([x, z], at.yaw) });
+      const step = last ? Math.hypot(x - last[0], z - last[1]) : 0;
+      if (step > JUMP_M) break;
+      metres += step;
+      covered.push({ inS: Math.max(inS, soonestS(metres, speedMs)), box: boxAt([x, z], at.yaw) });
     }
     return goStraightOn(covered);
   }
@@ -102,16 +126,17 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
       ways = everyone.flatMap((aircraft) => wayOf(aircraft, time - OBSERVATION_DISPLAY_DELAY));
     },
 
-    isCrossed({ point, yaw }, kind, own, withinS = Infinity) {
+    isCrossed({ point, yaw }, kind, own, withinS = Infinity, surely = false) {
       if (ways.length === 0) return false;
       serviceFootprint(point, yaw, kind, MARGIN_M, stance);
       const [x, z] = stance.center;
       const reach = boxRadius(stance);
       for (const { object, bounds, covered } of ways) {
         if (object === own || !boundsMeet(bounds, x, z, reach)) continue;
-        for (const { inS, box } of covered) {
-          if (inS > withinS) break;
+        for (const { inS, box, isGuess } of covered) {
+          if (surely && isGuess) break;
           if (orientedBoxesOverlap(stance, box)) return true;
+          if (inS > withinS) break; // it is between two of its places then
         }
       }
       return false;
@@ -134,6 +159,10 @@ export function createKnownWays(everyone: readonly Rolling[], bearing = 0): Know
   };
 }
 
+/** How soon it is so far on, however much it hurries. */
+const soonestS = (metres: number, speedMs: number): number =>
+  (Math.sqrt(speedMs ** 2 + 2 * ACCELERATION_MS2.up * metres) - speedMs) / ACCELERATION_MS2.up;
+
 /** The soonest that it can be anywhere: it may still have to wait for others. */
 function modelledWay(plan: NonNullable<Rolling['arrivalPlan']>, boxAt: BoxAt): Covered[] {
   const covered: Covered[] = [];
@@ -154,9 +183,10 @@ function goStraightOn(covered: Covered[]): Covered[] {
   const { center, axes, half } = last.box;
   const [dx, dz] = [center[0] - before.box.center[0], center[1] - before.box.center[1]];
   if (Math.hypot(dx, dz) < ROLLS_M) return covered;
-  for (let inS = last.inS + PLACE_EVERY_S; inS <= OBSERVATION_DISPLAY_DELAY; inS += PLACE_EVERY_S) {
-    const steps = (inS - last.inS) / PLACE_EVERY_S;
-    covered.push({ inS, box: { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } });
+  for (let steps = 1; steps * PLACE_EVERY_S <= GOES_ON_S; steps++) {
+    const inS = last.inS + steps * PLACE_EVERY_S;
+    const box = { center: [center[0] + steps * dx, center[1] + steps * dz], axes, half } satisfies OrientedBox;
+    covered.push({ inS, box, isGuess: true });
   }
   return covered;
 }

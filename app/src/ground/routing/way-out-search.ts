@@ -18,11 +18,16 @@ type WayOutSearchOptions = {
   /** For the first metres of a bent train, where `canMove` knows nothing. */
   drawsAhead?(point: PlanPoint, yaw: number): boolean | undefined;
   canMove: MoveTest;
+  /**
+   * Where no way leads out in time, one that doesn't is better than standing still: only the wings pass over who is nearly
+   * out.
+   */
+  mayBeLate?: boolean;
   clock: Clock | undefined;
 };
 
 const STARTS_S = 1; // until it is up to speed
-const MOST_EXPANSIONS = 2000;
+const MOST_EXPANSIONS = { inTime: 800, late: 2000 };
 
 export const secondsFor = (metres: number, speedMs: number): number => metres / speedMs + STARTS_S;
 
@@ -36,19 +41,42 @@ export function createWayOutSearch({
   direction = 1,
   drawsAhead,
   canMove,
+  mayBeLate = false,
   clock,
 }: WayOutSearchOptions): PathSearch {
   const start = poseOf(object);
-  return createSteeringSearch({
-    ...start,
-    direction,
-    reverseTurns: kind !== 'baggage',
-    limit: MOST_EXPANSIONS,
-    canMove: (point, yaw) =>
-      drawsAhead?.(point, yaw) ??
-      (canMove(point, yaw) &&
-        !ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMs))),
-    clearance: (point) => ENDS_CLEAR_M - ways.metresOut(point, kind, own),
-    clock,
-  });
+  const searchWay = (inTime: boolean) =>
+    createSteeringSearch({
+      ...start,
+      direction,
+      reverseTurns: kind !== 'baggage',
+      limit: inTime ? MOST_EXPANSIONS.inTime : MOST_EXPANSIONS.late,
+      canMove: (point, yaw) =>
+        drawsAhead?.(point, yaw) ??
+        (canMove(point, yaw) &&
+          !(inTime && ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMs)))),
+      clearance: (point) => ENDS_CLEAR_M - ways.metresOut(point, kind, own),
+      clock,
+    });
+
+  let mayTryAgain = mayBeLate;
+  let current = searchWay(true);
+  const search: PathSearch = {
+    status: 'pending',
+    path: null,
+    expanded: 0,
+    step(maxIterations, maxMillis) {
+      const status = current.step(maxIterations, maxMillis);
+      search.expanded = current.expanded;
+      if (status === 'blocked' && mayTryAgain) {
+        mayTryAgain = false;
+        current = searchWay(false);
+      } else {
+        search.path = current.path;
+        search.status = status;
+      }
+      return search.status;
+    },
+  };
+  return search;
 }

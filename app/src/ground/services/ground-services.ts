@@ -2,6 +2,7 @@ import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
+import { getsOutOfWay } from '../fleet/fleet-unit';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
 import { createServiceFleet } from '../fleet/service-fleet';
 import { createServicePool, type ServicePool } from '../fleet/service-pool';
@@ -17,7 +18,7 @@ import { createApronActors, footprintOf, isOwnedBy } from './actors';
 import { createAircraftServicing } from './aircraft-servicing';
 import { isInTheWay } from './coming-aircraft';
 import { createObstacleVersion } from './obstacle-version';
-import { createPlacementTest, type Neighbourhood, STRICT } from './placement-rules';
+import { createPlacementTest, FLEES, type Neighbourhood, STRICT } from './placement-rules';
 import type { AircraftServiceEntry, Apron } from './service-entries';
 import { createServicePlans } from './service-plans';
 import { distinctServicedAircraft, type ServicedAircraft } from './serviced-aircraft';
@@ -124,8 +125,8 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     clock,
     reroute: true,
     getObstacleVersion,
-    canMove: (point, yaw, { kind, object, reference }, strict) =>
-      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : undefined),
+    canMove: (point, yaw, { kind, object, reference, flees }, strict) =>
+      canPlace(point, yaw, kind, object, reference as Object3D, strict ? STRICT : flees ? FLEES : undefined),
     canPoint: (point, { kind, object, reference }) => canPoint(point, kind, object, reference as Object3D),
     canPass: (point, yaw, { kind, object, reference }) =>
       canPlace(point, yaw, kind, object, reference as Object3D, FRESH),
@@ -185,8 +186,10 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
       sites: bays,
       createModel,
       getObstacleVersion,
-      canMove: (point, yaw, { kind, actor, reference }, strict) =>
-        canPlace(point, yaw, kind, actor, reference, strict ? STRICT : undefined),
+      canMove: (point, yaw, unit, strict) => {
+        const options = strict ? STRICT : getsOutOfWay(unit) ? FLEES : undefined;
+        return canPlace(point, yaw, unit.kind, unit.actor, unit.reference, options);
+      },
       canPoint: (point, { kind, actor, reference }) => canPoint(point, kind, actor, reference),
       isInTheWay: (place, { kind }, inS) => isInTheWay(grounded, place, kind, inS),
       ways,

@@ -35,6 +35,8 @@ export type PlacementOptions = {
   fresh?: boolean;
   /** For strict tests of many places side by side, while nobody moves. */
   among?: Neighbourhood;
+  /** On a way out before an aircraft that comes: it leads where that one won't be, though its nose may point there. */
+  flees?: boolean;
 };
 
 /** Who may touch something near a place. */
@@ -65,6 +67,7 @@ export type PlacementTestOptions = {
 };
 
 export const STRICT: PlacementOptions = { strict: true };
+export const FLEES: PlacementOptions = { flees: true };
 const PLAIN: PlacementOptions = {};
 /** Searches look at a way every half metre, so they keep a little more room than whoever drives it. */
 const STRICT_MARGIN_M = { trainBox: 0.8, box: 0.5, trainPaving: 0.5, paving: 0.15 };
@@ -113,7 +116,7 @@ export function createPlacementTest({
     served: Object3D | null,
     margin: number,
     unit: number,
-    strict = false,
+    { strict, flees = false }: PlacementOptions,
   ): boolean {
     for (const aircraft of asked.aircraft) {
       const { object } = aircraft;
@@ -125,9 +128,9 @@ export function createPlacementTest({
       // And taxies off as soon as it may.
       const waits = !coarse && !moves && (Boolean(aircraft.departurePlan) || wasPushedBack(aircraft));
       clearance.moving = !clearance.own && (coarse || moves || waits);
-      clearance.ahead = ahead;
+      clearance.ahead = flees ? 0 : ahead;
       if (serviceClearOfAircraft(box, kind, object, clearance)) continue;
-      let getsOut = !moves;
+      let getsOut = !moves || flees;
       if ((ahead !== 0 || waits) && actor && isPresent(actor) && standsIn(actor, kind, object, USUAL_MARGIN_M)) {
         // Its wings are over him already, perhaps: now only what he would touch counts.
         clearance.ahead = 0;
@@ -222,8 +225,7 @@ export function createPlacementTest({
     margin: number,
     unit = -1,
   ) {
-    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin, unit, options.strict))
-      return false;
+    if (!isClearOfAircraft(box, options.aircraftKind ?? kind, actor, served, margin, unit, options)) return false;
     for (const support of supports) {
       if (!isBeyond(box, support.center[0], support.center[1], REACH_M.support) && orientedBoxesOverlap(box, support))
         return false;
