@@ -38,9 +38,11 @@ function wayOfWingWalker(bays: readonly PlanPoint[]): PlanPoint[] {
   return [...stations, ...exitRoute].map(({ point }) => [...point] as PlanPoint);
 }
 
-test('a wing walker keeps out of the bays, to which their vehicles may come home before him', () => {
+test('a wing walker keeps out of the bays, to which their vehicles may come home before him, unless he stands in one', () => {
   const straight = wayOfWingWalker([]);
   const bay = straight[straight.length >> 1];
   const around = wayOfWingWalker([bay]);
   expect(Math.min(...around.map((point) => distance(point, bay)))).toBeGreaterThanOrEqual(5);
+  const [[x, z]] = straight;
+  expect(wayOfWingWalker([[x + 3, z]]).length).toBeGreaterThan(1);
 });
