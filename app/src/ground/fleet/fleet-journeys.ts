@@ -80,6 +80,7 @@ export function createFleetJourneys({
     } else if (unit.state === 'returning' && state === 'inbound') {
       unit.history = unit.route?.slice(unit.routeIndex).reverse(); // from the next aircraft it drives home as it would now
     }
+    if (!isUnderWay(unit)) unit.movedAt = now();
     unit.target = copyPose(target);
     unit.state = state;
     unit.stateAt = unit.retryAt = now();
@@ -276,6 +277,7 @@ export function createFleetJourneys({
     if (unit.routeIndex < route.length) {
       if (stops(unit, route)) unit.speed = 0;
       else driveUnit(unit, route, dt, canMove);
+      if (unit.speed > 0) unit.movedAt = now();
       return;
     }
     unit.route = null;

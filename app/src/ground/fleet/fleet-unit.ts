@@ -5,6 +5,7 @@ import { distance, type PlanPoint } from '../../core/plan';
 import type { AircraftExtent } from '../routing/aircraft-clearance';
 import type { PathSearch } from '../routing/search';
 import { baggageTrainState, moveBaggageTrain, previewBaggageTrainPath } from '../vehicles/baggage-train';
+import type { MaterialFade } from '../vehicles/material-fade';
 import { copyPose, newPose, placeAt, poseBetween, poseOf } from '../vehicles/motion';
 import type { BaggageTrainState } from '../vehicles/train-kinematics';
 import type { GivingWay } from './meetings';
@@ -53,6 +54,10 @@ export type FleetUnit = {
   retryAt: number;
   /** Seconds for which it has been stuck. */
   blocked: number;
+  /** When it last got on. */
+  movedAt: number;
+  /** It has been stuck for so long that it fades. */
+  fade?: MaterialFade;
   /** Jobs taken. */
   used: number;
   created: number;

@@ -241,7 +241,9 @@ function openFleet({
   let now = 0;
   function play(seconds: number, isWanted: boolean): void {
     for (const end = now + seconds; now < end; now += 0.1) {
-      const before = poseOf(fleet.units[0].actor).point;
+      const { actor } = fleet.units[0];
+      const before = poseOf(actor).point;
+      const isGone = actor.userData.serviceOpacity < 0.05;
       fleet.begin(now);
       if (isWanted)
         fleet.request(source, {
@@ -252,7 +254,7 @@ function openFleet({
           profile: reference.userData.profile,
         });
       fleet.update(0.1, { now });
-      expect(distance(before, poseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
+      if (!isGone) expect(distance(before, poseOf(fleet.units[0].actor).point)).toBeLessThan(0.31);
     }
   }
   return { fleet, source, play };
@@ -387,6 +389,26 @@ test('a truck that draws back from an aircraft drives on when that turns to wher
   comesAt = 26;
   play(15, true);
   expect(truck.position.x).toBeGreaterThan(41);
+});
+
+test('a truck that has been shut in for five minutes fades, and sets out again from its bay', () => {
+  let isShutIn = false;
+  const { fleet, source, play } = openFleet({
+    canMove: (_point, _yaw, { object }) => !isShutIn || object.position.x < 1,
+  });
+  play(15, true);
+  isShutIn = true;
+  const truck = fleet.units[0].object;
+  const stuckAt = truck.position.x;
+  play(299, true);
+  expect([truck.position.x, truck.userData.serviceOpacity]).toEqual([stuckAt, undefined]);
+  play(3, true);
+  expect(truck.userData.serviceOpacity).toBeLessThan(0.7);
+  play(2, true);
+  expect(truck.position.x).toBeLessThan(1);
+  isShutIn = false;
+  play(100, true);
+  expect([truck.userData.serviceOpacity, fleet.ready(source)]).toEqual([1, true]);
 });
 
 test('after a pause nobody stands where he was driving: he sets out again', () => {

@@ -8,11 +8,13 @@ import { FRAME_ITERATIONS, framesIn } from '../routing/search';
 import { copyBaggageTrainState, resetBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { flashServiceBeacons } from '../vehicles/beacons';
 import { APRON_SURFACE_M, SERVICE_KINDS, SERVICES_SEEN_M, type ServiceModelName } from '../vehicles/kinds';
+import { createMaterialFade } from '../vehicles/material-fade';
 import { copyPose, newPose, placeAt, poseOf, stepsIn } from '../vehicles/motion';
 import { createBridgeOcclusionTest } from './bridge-occlusion';
 import { createFleetJourneys, detachSource, type JourneyOptions } from './fleet-journeys';
 import { type FleetUnit, type FleetUnitState, isUnderWay, isWaiting, recordHistory } from './fleet-unit';
 import type { FleetBay, FleetSites, WorkingKind } from './sites';
+import { FADE_S, GIVES_UP_S } from './withdrawal';
 import { CLEAR_M as WITHDRAWN_M } from './withdrawal-moves';
 
 export type FleetRequest = {
@@ -114,7 +116,7 @@ export function createServiceFleet({
     restWhileHidden(cover);
     root.add(cover);
     const idle = { source: null, reference: null, profile: null, search: null, route: null };
-    const counts = { stateAt: 0, speed: 0, routeIndex: 0, retryAt: 0, blocked: 0, used: 0, created };
+    const counts = { stateAt: 0, movedAt: 0, speed: 0, routeIndex: 0, retryAt: 0, blocked: 0, used: 0, created };
     return { id, kind, home, object, actor: object, state: 'unplaced', target: home, ...idle, ...counts };
   }
 
@@ -287,7 +289,10 @@ export function createServiceFleet({
     }
     isAfterPause = options?.isAfterPause ?? false;
     assignJobs();
-    for (const unit of units) if (isUnderWay(unit)) journeys.keepRouted(unit);
+    for (const unit of units) {
+      if (isUnderWay(unit)) fadeLost(unit);
+      if (isUnderWay(unit)) journeys.keepRouted(unit);
+    }
     const budget = Math.min(FRAME_ITERATIONS, options?.routingBudget ?? FRAME_ITERATIONS);
     let spent = 0;
     for (let frame = framesIn(dt); frame > 0; frame--) spent = Math.max(spent, journeys.advanceSearch(budget));
@@ -318,6 +323,30 @@ export function createServiceFleet({
     return true;
   }
 
+  function bringHome(unit: FleetUnit, isDone: boolean): void {
+    const job = unit.source && jobs.get(unit.source);
+    if (job) Object.assign(job, { unit: null, completed: isDone });
+    unit.actor = unit.object;
+    detachSource(unit);
+    placeAt(unit.object, unit.home);
+    resetBaggageTrain(unit.object);
+    journeys.send(unit, unit.home, 'unplaced');
+    unit.reference = unit.profile = null;
+    unit.history = unit.portal = undefined;
+  }
+
+  /** One that an aircraft has shut in would stand there for hours. It fades, and is in its bay again. */
+  function fadeLost(unit: FleetUnit): void {
+    const lostS = now - unit.movedAt - GIVES_UP_S;
+    if (lostS < 0 && !unit.fade) return;
+    unit.fade ??= createMaterialFade(unit.object);
+    unit.fade.set(1 - Math.max(0, lostS) / FADE_S);
+    if (lostS >= 0 && lostS < FADE_S) return;
+    unit.fade.dispose();
+    unit.fade = undefined;
+    if (lostS >= FADE_S) bringHome(unit, false);
+  }
+
   /**
    * After a pause: meanwhile others have come to where somebody was driving. Nobody saw him go on, so he is home, and
    * sets out again if he is still wanted. Whoever was at work has done it, but a tug stays with its aircraft.
@@ -326,15 +355,7 @@ export function createServiceFleet({
     for (const unit of units) {
       const isDone = unit.state === 'working' && unit.kind !== 'tug';
       if (!isDone && !isUnderWay(unit) && unit.state !== 'at-portal') continue;
-      const job = unit.source && jobs.get(unit.source);
-      if (job) Object.assign(job, { unit: null, completed: isDone });
-      unit.actor = unit.object;
-      detachSource(unit);
-      placeAt(unit.object, unit.home);
-      resetBaggageTrain(unit.object);
-      journeys.send(unit, unit.home, 'unplaced');
-      unit.reference = unit.profile = null;
-      unit.history = unit.portal = undefined;
+      bringHome(unit, isDone);
     }
   }
 
