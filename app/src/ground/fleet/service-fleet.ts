@@ -326,6 +326,7 @@ export function createServiceFleet({
   function bringHome(unit: FleetUnit, isDone: boolean): void {
     const job = unit.source && jobs.get(unit.source);
     if (job) Object.assign(job, { unit: null, completed: isDone });
+    endFade(unit);
     unit.actor = unit.object;
     detachSource(unit);
     placeAt(unit.object, unit.home);
@@ -335,16 +336,17 @@ export function createServiceFleet({
     unit.history = unit.portal = undefined;
   }
 
+  function endFade(unit: FleetUnit): void {
+    unit.fade?.dispose();
+    unit.fade = undefined;
+  }
+
   /** One that an aircraft has shut in would stand there for hours. It fades, and is in its bay again. */
   function fadeLost(unit: FleetUnit): void {
     const lostS = now - unit.movedAt - GIVES_UP_S;
-    if (lostS < 0 && !unit.fade) return;
-    unit.fade ??= createMaterialFade(unit.object);
-    unit.fade.set(1 - Math.max(0, lostS) / FADE_S);
-    if (lostS >= 0 && lostS < FADE_S) return;
-    unit.fade.dispose();
-    unit.fade = undefined;
-    if (lostS >= FADE_S) bringHome(unit, false);
+    if (lostS < 0) endFade(unit);
+    else if (lostS >= FADE_S) bringHome(unit, false);
+    else (unit.fade ??= createMaterialFade(unit.object)).set(1 - lostS / FADE_S);
   }
 
   /**

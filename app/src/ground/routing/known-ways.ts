@@ -57,6 +57,7 @@ const MARGIN_M = 1;
 const ROLLS_M = 3;
 /** Until the next report, usually. */
 const GOES_ON_S = 15;
+/** So far behind its reports one is drawn late, and not only beside them; longer silences tell no way. */
 const LATE = { m: 30, mostS: 60 };
 /** Two places that lie farther apart are a jump, not a way. */
 const JUMP_M = 60;

@@ -78,8 +78,8 @@ export function advanceLap(
 }
 
 /**
- * Whether a bus that is in the way of an aircraft gets out of it sooner by backing. With `inTime` only a way counts on
- * which the aircraft doesn't meet it; null when there is none.
+ * Whether a bus that is in the way of an aircraft gets out of it sooner by backing, or at least farther from what shuts it
+ * in. With `inTime` only a way counts on which the aircraft doesn't meet it; null when there is none.
  */
 export function isSoonerOutBackwards(
   { distance, speed }: ShuttleLap,
@@ -88,19 +88,21 @@ export function isSoonerOutBackwards(
   isInTheWay: (pose: GroundPose, inS?: number) => boolean,
   inTime: boolean,
 ): boolean | null {
-  const secondsAt = (speedMs: number, startsS: number) => {
-    for (let metres = LOOK.everyM; metres < WAY_OUT_M; metres += LOOK.everyM) {
+  const wayOut = (speedMs: number, startsS: number) => {
+    let metres = LOOK.everyM;
+    for (; metres < WAY_OUT_M; metres += LOOK.everyM) {
       const place = sampleShuttleRoute(route, distance + Math.sign(speedMs) * metres, pose);
       const seconds = startsS + metres / Math.abs(speedMs);
       if (!isClear(place)) break;
-      if (!isInTheWay(place)) return seconds;
+      if (!isInTheWay(place)) return { seconds, metres };
       if (inTime && isInTheWay(place, seconds)) break;
     }
-    return Infinity;
+    return { seconds: Infinity, metres };
   };
-  const back = secondsAt(-DRIVE.backwardsMs, 0);
-  const ahead = secondsAt(DRIVE.speedMs, (DRIVE.speedMs - speed) / (2 * DRIVE.accelerationMs2));
-  return inTime && back === Infinity && ahead === Infinity ? null : back < ahead;
+  const back = wayOut(-DRIVE.backwardsMs, 0);
+  const ahead = wayOut(DRIVE.speedMs, (DRIVE.speedMs - speed) / (2 * DRIVE.accelerationMs2));
+  if (Math.min(back.seconds, ahead.seconds) < Infinity) return back.seconds < ahead.seconds;
+  return inTime ? null : back.metres >= ahead.metres;
 }
 
 export function backLap(
