@@ -480,13 +480,14 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       (isCaught || !isInTheWay(place));
     if (!bus.visible && !isClear(sampleShuttleRoute(entry.route, entry.distance, pose))) return;
     const outBackwards = (inTime: boolean) => isSoonerOutBackwards(entry, entry.route!, isClear, isInTheWay, inTime);
-    if (isCaught && !entry.aside && bus.visible && outBackwards(true) === null) leaveRoute(entry, at, obstacles, time);
+    const inTime = isCaught && !entry.aside ? outBackwards(true) : null;
+    if (isCaught && !entry.aside && bus.visible && inTime === null) leaveRoute(entry, at, obstacles, time);
     if (entry.aside) {
       entry.phase = SHUTTLE_PHASES.blocked;
       if (!stepAside(entry.aside, entry, dt, isClear, isInTheWay)) entry.aside = null;
     } else {
       const backs = isCaught
-        ? (outBackwards(true) ?? outBackwards(false))
+        ? (inTime ?? outBackwards(false))
         : entry.phase === SHUTTLE_PHASES.blocked && letsPass(entry);
       if (backs) backLap(entry, entry.route, dt, isClear);
       else advanceLap(entry, entry.route, dt, isClear);
