@@ -10,7 +10,7 @@ import { chance, pick } from '../../host/world/random';
 import { truePlaceOf } from '../../host/world/true-places';
 import type { openSession } from '../page-session';
 import { createLeapWatch } from './leaps';
-import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, type TrueWay } from './misplaced';
+import { COACH_OFF_M, COMPARED_KINDS, findMisplaced, metresApart, SAME_PLACE_M, type TrueWay } from './misplaced';
 import type { SharedTime } from './shared-time';
 
 const AWAY_S = { shortest: 0.5, longest: 900 };
@@ -31,6 +31,8 @@ const UNTOLD_MS = OBSERVATION_DISPLAY_DELAY * 1000 + FRESH_MS;
 const ALL_PLANNED_MS = 30_000;
 const SPOILT_S = 20; // the feeds of what moves ask at least so often
 const LATE_MS = 6000;
+/** Each page asks every half minute whether boarding is over, and then its tug has to come. */
+const SETS_OUT_S = 45;
 /** Whoever looks on sees no jump: an aircraft that the page had to guess is led to its place within so long. */
 const LED_BACK_MS = 10_000;
 const COACHES_WITHIN_M = 1000;
@@ -143,6 +145,28 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     return ({ kind, id }) => (kind !== 'flight' && kind !== 'observation') || heard.includes(id);
   }
 
+  /**
+   * A departure that no receiver hears leaves its stand when a page learns that boarding is over: one page may be ahead
+   * of the other, which must come by there soon.
+   */
+  async function letCatchUp(other: Page, here: Sight, beside: Sight): Promise<void> {
+    let apart = [...here.things].flatMap(([key, thing]) => {
+      const there = thing.kind === 'parked' && beside.things.get(key);
+      return there && metresApart(thing, there) > SAME_PLACE_M ? [{ key, thing, there }] : [];
+    });
+    for (let second = 0; apart.length && second < SETS_OUT_S; second++) {
+      await time.run(1000);
+      const [laterHere, laterBeside] = await seeBoth(page, other);
+      const comesTo = (place: PlacedThing, one: PlacedThing | undefined) =>
+        one !== undefined && metresApart(one, place) < SAME_PLACE_M;
+      apart = apart.filter(({ key, thing, there }) => {
+        if (!comesTo(there, laterHere.things.get(key)) && !comesTo(thing, laterBeside.things.get(key))) return true;
+        here.things.set(key, there);
+        return false;
+      });
+    }
+  }
+
   async function askAnew(...pages: Page[]): Promise<void> {
     for (const one of pages) await one.evaluate(() => window.dispatchEvent(new Event('online')));
   }
@@ -199,6 +223,7 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     };
     await letPlan(page, after, steady, FRESH_MS);
     await letPlan(other, steady, after, ALL_PLANNED_MS);
+    await letCatchUp(other, after, steady);
     const moves = (key: string, one: Sight, next: Sight) => {
       const [from, to] = [one, next].map(({ things }) => things.get(key));
       return from !== undefined && to !== undefined && metresApart(from, to) >= 1;

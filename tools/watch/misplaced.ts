@@ -20,7 +20,7 @@ const MOST_OFF_M = {
 export const COMPARED_KINDS = Object.keys(MOST_OFF_M) as (keyof typeof MOST_OFF_M)[];
 
 /** An aircraft that leaves its stand is another thing from then on, with the same name. */
-const SAME_PLACE_M = 30;
+export const SAME_PLACE_M = 30;
 
 /** What a page draws, by kind and id. */
 export type Things = ReadonlyMap<string, PlacedThing>;
