@@ -195,9 +195,9 @@ export async function watchAway({ session, time, icao, turns, seed, hasSamples }
     const { page: other } = await openBeside();
     await page.evaluate(look, true);
     await askAnew(...(spoil ? [page, other] : [other])); // who comes back asks by itself
-    // Whoever comes back knows as little of the time until then as a new page.
-    if (!spoil && awayS >= MOMENT_S && !hasSamples) await time.run(UNTOLD_MS);
     const goOn = spoil || awayS < MOMENT_S ? lookOn : time.run;
+    // Whoever comes back, or was not answered, knows as little of the time until then as a new page.
+    if (!hasSamples && (spoil || awayS >= MOMENT_S)) await goOn(UNTOLD_MS);
     await goOn(SETTLED_MS);
     await askAnew(page, other); // else one of them may have asked since, and know who was heard for the first time
     await goOn(ANSWERED_MS);
