@@ -234,7 +234,10 @@ test.each([-60, 70])('a coach whose bay lies %i m beyond its stop halts once, an
   expect(page.placeOf('one').x).toBeGreaterThan(bayM + 150);
 });
 
-test('coaches stand and drive behind each other, until a report has one far ahead of those that it waits for', async () => {
+test.each([
+  ['far ahead of', -250, 18],
+  ['driving away from', -430, 36],
+])('coaches keep behind each other, until a report has one %s those that it waits for', async (_, metres, kmh) => {
   const at = (id: string, metres: number, speed_kmh: number) => ({ ...coach, id, ...east(metres), speed_kmh });
   const others = [at('standing', -500, 0), at('left', 500, 0), at('right', 500, 0), at('driving', 700, 9)];
   const page = await open(
@@ -247,7 +250,8 @@ test('coaches stand and drive behind each other, until a report has one far ahea
     expect(least).toBeGreaterThan(11.8);
   }
   page.answer = payload({
-    vehicles: [{ ...at('coming', -250, 18), observed_at: START + 49 }, at('next', -650, 18), ...others],
+    vehicles: [{ ...at('coming', metres, kmh), observed_at: START + 49 }, at('next', -650, 18), ...others],
+    services: [],
   });
   await page.layer.refresh();
   await settle();

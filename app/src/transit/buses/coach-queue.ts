@@ -8,11 +8,11 @@ const BRAKING_MS2 = 1.2;
 const LOOK = { everyM: 4, asideM: 3 };
 const STOREY_M = 3;
 /**
- * Whoever was so far ahead of another has passed that one, and does not wait for it. Measured on all airports: with less,
- * who halts at the next bay drives through those that stand at the first, and with more, seconds decide for minutes who
- * goes first where roads meet.
+ * Whoever will be so far ahead of another soon after their reports has passed that one, and does not wait for it. Measured
+ * on all airports: with less, who halts at the next bay drives through those that stand at the first, and without looking
+ * ahead, who has just driven off waits for them until its next report.
  */
-const PASSED_M = 130;
+const PASSED = { byM: 230, withinS: 20 };
 
 const place = createRoadPose();
 const near: PreparedCoach[] = [];
@@ -71,13 +71,13 @@ function beyondPlace(x: number, z: number, dx: number, dz: number): number {
 }
 
 /**
- * Whether a coach has passed one that is drawn so far ahead of it: where were both when the later of their reports was
- * made? That is the same for everybody. Where they are drawn depends on when a page heard of them, and two seconds would
+ * Whether a coach has passed one that is drawn so far ahead of it: where are both soon after the later of their reports
+ * was made? That is the same for everybody. Where they are drawn depends on when a page heard of them, and two seconds would
  * decide who waits for whom, for minutes.
  */
 function hasPassed(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
-  const reportedAt = Math.max(coach.observed_at, other.observed_at);
-  return leadAt(coach, reportedAt) - leadAt(other, reportedAt) - aheadM > PASSED_M;
+  const time = Math.max(coach.observed_at, other.observed_at) + PASSED.withinS;
+  return leadAt(coach, time) - leadAt(other, time) - aheadM > PASSED.byM;
 }
 
 /** How far before its drawn place a coach was by its last report. */
