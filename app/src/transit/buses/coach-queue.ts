@@ -8,9 +8,9 @@ const BRAKING_MS2 = 1.2;
 const LOOK = { everyM: 4, asideM: 3 };
 const STOREY_M = 3;
 /**
- * Whoever will be so far ahead of another soon after their reports has passed that one, and does not wait for it. Measured
- * on all airports: with less, who halts at the next bay drives through those that stand at the first, and without looking
- * ahead, who has just driven off waits for them until its next report.
+ * Whoever will be so far ahead of another soon after their reports has passed that one, and does not wait for it.
+ * Measured on all airports: with less, who halts at the next bay drives through those that stand at the first, and
+ * without looking ahead, who has just driven off waits for them until its next report.
  */
 const PASSED = { byM: 230, withinS: 20 };
 
@@ -72,8 +72,8 @@ function beyondPlace(x: number, z: number, dx: number, dz: number): number {
 
 /**
  * Whether a coach has passed one that is drawn so far ahead of it: where are both soon after the later of their reports
- * was made? That is the same for everybody. Where they are drawn depends on when a page heard of them, and two seconds would
- * decide who waits for whom, for minutes.
+ * was made? That is the same for everybody. Where they are drawn depends on when a page heard of them, and two seconds
+ * would decide who waits for whom, for minutes.
  */
 function hasPassed(coach: PreparedCoach, other: PreparedCoach, aheadM: number): boolean {
   const time = Math.max(coach.observed_at, other.observed_at) + PASSED.withinS;

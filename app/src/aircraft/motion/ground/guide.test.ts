@@ -8,7 +8,8 @@ import type { ObservedAircraft, PositionReport } from '../track/observed-aircraf
 import { appendObservation, observedMotionPose } from '../track/observed-track';
 import { createGroundGuide } from './guide';
 
-// A taxiway along z = 300 with another one that ends on it at x = 200, a far parallel, one that slants, and a runway along z = 0.
+// A taxiway along z = 300 with another one that ends on it at x = 200, a far parallel, one that slants, and a runway
+// along z = 0.
 const taxiway = (id: string, ...points: Polyline) => ({ id, points, width: 23 });
 const DATA = {
   meta: { icao: 'RCTP', bearing: EASTWARD_BEARING },

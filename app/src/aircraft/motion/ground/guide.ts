@@ -138,7 +138,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MS, target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
       const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
-      // Never ahead of its reports; but whoever is lets them come, and doesn't stop at once. Before the first one none come.
+      // Never ahead of its reports; but whoever is lets them come, and doesn't stop at once. Before the first none come.
       const rollsOn = state.distance > target && time >= state.span[0] ? Math.min(wanted, limit) : 0;
       const braked = Math.max(rollsOn, state.speed - ACCELERATION_MS2.down * slice);
       const furthest = Math.max(target, state.distance + braked * slice);
