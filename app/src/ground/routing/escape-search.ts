@@ -11,8 +11,8 @@ import {
   type MoveTest,
   NEIGHBOURS,
   type PathSearch,
-  pageClock,
   SEARCH_RADIUS_M,
+  searchClock,
 } from './search';
 
 /** The yaws of its path are all 0: a walker faces the next point. */
@@ -52,7 +52,7 @@ export function createEscapeSearch({
   canMove,
   clearance,
   limit = MOST_EXPANSIONS,
-  clock = pageClock,
+  clock = searchClock,
 }: EscapeSearchOptions): EscapeSearch {
   const [startX, startZ] = point;
   const open = createCostQueue<Node>();

@@ -17,8 +17,8 @@ import {
   type MoveTest,
   NEIGHBOURS,
   type PathSearch,
-  pageClock,
   SEARCH_RADIUS_M,
+  searchClock,
 } from './search';
 import { createSteeringSearch, type SteeringSearch } from './steering-search';
 
@@ -75,7 +75,7 @@ export function createFleetRouteSearch({
   canMove,
   canPoint = (place) => canMove(place, yaw),
   kind = 'tug',
-  clock = pageClock,
+  clock = searchClock,
 }: FleetRouteSearchOptions): FleetRouteSearch {
   const start = copyPose({ point, yaw });
   const target = copyPose(wanted);

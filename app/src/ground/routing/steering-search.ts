@@ -12,8 +12,8 @@ import {
   MOST_EXPANSIONS,
   type MoveTest,
   type PathSearch,
-  pageClock,
   SEARCH_RADIUS_M,
+  searchClock,
 } from './search';
 
 export type SteeringSearch = PathSearch;
@@ -85,7 +85,7 @@ export function createSteeringSearch({
   reverseTurns = true,
   minTurnRadius = 0,
   guidance,
-  clock = pageClock,
+  clock = searchClock,
 }: SteeringSearchOptions): SteeringSearch {
   const start = copyPose({ point, yaw });
   const radius = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
