@@ -63,7 +63,6 @@ export function bindObservationList({ doc, view, panel, tools, activity, onAsk, 
     setText(part('#traffic-status'), STATUS_TEXTS[feed?.status ?? ''] ?? 'ADS-B · 每 15 秒更新／緩衝 30 秒');
     setText(part('#traffic-updated'), feed?.server_time ? `更新於 ${clockText(feed.server_time)}` : '等待更新');
     part('#traffic-dot')?.classList.toggle('offline', !feed || failed);
-    part('#traffic-dot')?.classList.toggle('live', Boolean(feed) && !failed);
   }
 
   const currentEntries = () => [...view.entries.values()].filter(view.isCurrent);
