@@ -153,6 +153,7 @@ export function createTracking({
     resetLeg: () => legDetector.reset(),
     concludeBoarding,
     findRideOf: (course: Course) => whereabouts.findRideOf(beliefOf(course)),
+    forget: whereabouts.forget,
     dispose: unsubscribe,
   };
 }
