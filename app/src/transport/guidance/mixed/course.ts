@@ -51,14 +51,10 @@ export type Course = {
   /** Tells of the last change that the guidance made by itself. */
   message: string;
   dueReminder: DueReminder | null;
-  /** The ways that a new plan has replaced, the newest last. */
-  earlier: readonly EarlierWay[];
   replanTries: number;
   /** Epoch ms. */
   nextReplanAt: number;
 };
-
-export type EarlierWay = Pick<Course, 'journey' | 'alternative' | 'leg'>;
 
 export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey' | 'alternative'>): Course => ({
   ...given,
@@ -75,7 +71,6 @@ export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey'
   lastFixAtStop: null,
   message: '',
   dueReminder: null,
-  earlier: [],
   replanTries: 0,
   nextReplanAt: 0,
 });

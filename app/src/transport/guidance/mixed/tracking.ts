@@ -152,7 +152,6 @@ export function createTracking({
     ask,
     resetLeg: () => legDetector.reset(),
     concludeBoarding,
-    findRideOf: (course: Course) => whereabouts.findRideOf(beliefOf(course)),
     forget: whereabouts.forget,
     dispose: unsubscribe,
   };
