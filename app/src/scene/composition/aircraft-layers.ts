@@ -1,4 +1,3 @@
-import { pageClock } from '../../runtime/requests/page-clock';
 import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
@@ -35,7 +34,6 @@ export function addAircraft(context: SceneContext, preview?: KaohsiungPreview): 
     groundContinuation: preview?.groundContinuation,
     operationsSimulation: preview?.operationsSimulation ?? taichungOperations(context),
     onGate: (gate) => selectGate(context, gate),
-    deviceNow: pageClock.now, // the device's may be wrong by more than the layer follows a server
   });
   things.unshift(...layers.traffic.things);
   preview?.addApronContext();
