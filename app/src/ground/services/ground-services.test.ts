@@ -521,7 +521,7 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
     choice.targetFor(
       choice.demandOf(entry, existing)!,
       { now: 0, recent: [], used: new Set() },
-      [blocker],
+      () => [blocker],
       existing,
       undefined,
     );
