@@ -7,7 +7,6 @@ import { resetBaggageTrain } from '../vehicles/baggage-train';
 import { poseOf } from '../vehicles/motion';
 import { createServiceModel } from '../vehicles/service-models';
 import { type Actor, createApronActors, footprintOf } from './actors';
-import { isInTheWay } from './coming-aircraft';
 import { createPlacementTest, type PlacementTestOptions } from './placement-rules';
 
 /** The test on an apron with nothing but one aircraft, or other vehicles. */
@@ -84,47 +83,6 @@ test('a baggage train below a wing that leaves it no headroom may draw back, but
   train.position.set(-15, 0, -4);
   resetBaggageTrain(train);
   expect([canBe(-14.6), canBe(-13.5)]).toEqual([true, false]);
-});
-
-test('a vehicle stays out of the way of a reported aircraft that comes, and gets out of it at the near side', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 15 };
-  const canPlace = testBeside(aircraft);
-  const tug = createServiceModel('牽引車');
-  const canBe = (x: number, z: number) => canPlace([x, z], Math.PI / 2, 'tug', tug, null);
-  tug.position.set(40, 0, 25);
-  expect([canBe(40, 24), canBe(40, 20)]).toEqual([true, false]);
-  tug.position.z = 15;
-  expect([canBe(40, 16), canBe(40, 14), canBe(20, 16)]).toEqual([true, false, false]);
-  tug.position.x = 26; // close before the nose, where a way out to the side may lead a little nearer
-  tug.rotation.y = Math.PI / 2;
-  expect([canBe(25.5, 15.7), canBe(25.5, 15.3)]).toEqual([true, false]);
-});
-
-test('an aircraft is at a place on its way for some time only', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 15 };
-  const isThere = (inS?: number) => isInTheWay([aircraft], { point: [60, 0], yaw: 0 }, 'tug', inS);
-  expect([isThere(), isThere(2), isThere(12), isThere(30)]).toEqual([true, false, true, false]);
-});
-
-test('behind the tail of an aircraft that is pushed back nobody crosses', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 6 };
-  const canPlace = testBeside(aircraft);
-  const tug = createServiceModel('牽引車');
-  const canBe = (x: number) => canPlace([x, 15], Math.PI / 2, 'tug', tug, null);
-  tug.position.set(0, 0, 60);
-  expect([canBe(-40), canBe(40)]).toEqual([true, false]); // ahead of the nose, as long as nobody knows better
-  aircraft.object.position.x = -1;
-  expect([canBe(-40), canBe(40)]).toEqual([false, true]);
-});
-
-test('no bus waits before the nose of an aircraft that has been pushed back', () => {
-  const aircraft = { object: standIn('A321', [0, 0]), on_ground: true, speed_kmh: 6 };
-  const comesTo = (x: number) => isInTheWay([aircraft], { point: [x, 0], yaw: 0 }, 'bus');
-  expect(comesTo(60)).toBe(true);
-  aircraft.object.position.x = -1;
-  expect(comesTo(60)).toBe(false);
-  aircraft.speed_kmh = 0;
-  expect([comesTo(60), comesTo(-60)]).toEqual([true, false]);
 });
 
 test('two vehicles that have come too near to each other may part, but come no nearer', () => {
