@@ -1,5 +1,6 @@
 import { airportSteps } from './airports/airports-step';
 import { groundCycleStep } from './airports/kaohsiung/ground-cycle-step';
+import { standSteps } from './airports/stands-step';
 import { busStep } from './bus/bus-step';
 import { homeMapStep } from './home-map/home-map-step';
 import { kaohsiungCityStep } from './kaohsiung-city/city-step';
@@ -30,6 +31,7 @@ export const steps: readonly DataStep[] = [
   taipeiLandmarksStep,
   offlineNetworkStep,
   busStep,
+  ...standSteps,
   modelExportStep,
   groundCycleStep,
 ];

@@ -16,6 +16,7 @@ import { UNCONFIRMED } from './airfield';
 import { airportStepNames } from './airports-step';
 import { checkGates } from './gate-check';
 import { kaohsiungWays } from './kaohsiung/taxiways';
+import { standSteps } from './stands-step';
 import { placeTaoyuanGates } from './taoyuan/gates';
 import { taoyuanTaxiways } from './taoyuan/taxiways';
 
@@ -145,6 +146,10 @@ test('a gate too narrow for its aircraft is found', () => {
   const data = airports.get('RCTP')!;
   const { parked } = placeTaoyuanGates(taoyuanTaxiways());
   const wrong = parked.map((entry) => (entry.gate.ref === 'A4' ? { ...entry, largest: 'A388' } : entry));
-  expect(checkGates(data, parked).faults).toEqual([]);
-  expect(checkGates(data, wrong).faults.join()).toContain('A4: touches the aircraft of a neighbour');
+  expect(checkGates(data, wrong, [], null).faults.join()).toContain('A4: touches the aircraft of a neighbour');
+});
+
+test('every stand can be served, which is proved anew when the rules of the apron have changed', async () => {
+  await runSteps(steps, { only: standSteps.map(({ name }) => name) });
+  for (const { inputs } of standSteps) expect(inputs).toContain('app/src/ground/services/service-spots.ts');
 });

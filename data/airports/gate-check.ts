@@ -16,6 +16,7 @@ import {
 import type { AirportSceneData, SceneFeature } from '../../app/src/scene/contracts/scene-data';
 import { widenLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
+import { FILLED_GAP } from './pavements';
 import { crossing } from './taxi-network';
 
 /** A gate's or stand's nose wheel stop with its heading, as the aircraft of the scene will use it. */
@@ -35,8 +36,6 @@ const FREE_AHEAD_M = 9; // a tug with its bar
 const PUSH_STEPS_M = [3, 6, 9, 12, 25, 40];
 const LEAD_IN_HALF_M = 11.5;
 const TAXIWAY_CLEAR_M = 22; // half a taxiway and a margin
-/** Status of the pavement that closes gaps of the map, also below parked aircraft: it proves nothing about a stand. */
-export const FILLED_GAP = 'filled-gap';
 const BUILDINGS = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'tower']);
 // Where an aircraft waits before a runway, and how much of it a landing needs before it can leave.
 const HOLDING = { side: [65, 220], along: [-40, 350] } as const;

@@ -19,6 +19,9 @@ export type PavedGround = {
 
 export type Gaps = { aprons: PolygonSet; taxiways: PolygonSet };
 
+/** Status of the pavement that closes gaps of the map, also below parked aircraft: it proves nothing about a stand. */
+export const FILLED_GAP = 'filled-gap';
+
 const LEAD_IN_M = 23;
 const NARROWEST_TURF_M = 12; // no airport keeps a strip of grass between pavements that a mower can't turn on
 const SMALLEST_TURF_M2 = { amongTaxiways: 250, besideApron: 3000 };

@@ -3,7 +3,6 @@ import type { SceneFeature } from '../../../app/src/scene/contracts/scene-data';
 import { readAirfield } from '../../lib/airport-map';
 import { grow, ribbons } from '../../lib/offset';
 import { type AirportPlan, type BuiltAirport, buildAirport, estimatedAprons } from '../build-airport';
-import { checkGates, crewCheckOf } from '../gate-check';
 import { besideStop } from '../gate-geometry';
 import { type RouteType, rowOfLine, type StandRow } from '../stand-rows';
 import type { TaxiLine } from '../taxi-network';
@@ -32,7 +31,6 @@ const BEFORE_TERMINALS = {
 };
 const ROUTES: readonly RouteType[] = ['domestic', 'international'];
 const WIDE_BODY = new Set(['4', '5', '6', '8']);
-const LONG_787 = 'B78X';
 // These two lie too near their neighbours to be used beside them.
 const ALTERNATES = new Set(['7', '9']);
 const TURBOPROPS_ONLY = new Set(['14']);
@@ -153,13 +151,6 @@ const plan: AirportPlan = {
 
 export function buildSongshanData(): BuiltAirport {
   const { data, parked } = buildAirport(plan);
-  const checkCrew = crewCheckOf(data);
-  const takesLong787 = (ref: string) => {
-    const with787 = parked.map((place) =>
-      place.gate.candidate_stands?.[0] === ref ? { ...place, largest: LONG_787 } : place,
-    );
-    return checkGates(data, with787, [], checkCrew).faults.length === 0;
-  };
   const forecourt = grow(forecourtSurfaces(), KIOSK_M);
   const isKiosk = ({ kind, center }: SceneFeature) => kind === 'building' && pointInPolygonSet(forecourt, ...center);
   const amidCity = amidTaipei(data);
@@ -171,7 +162,7 @@ export function buildSongshanData(): BuiltAirport {
     ...amidCity,
     features: passages.features,
     aprons: [...data.aprons, ...estimatedAprons('PASSAGE', passages.ground)],
-    stand_compatibility: { long_787: [...WIDE_BODY].filter(takesLong787) },
+    stand_compatibility: { long_787: [...WIDE_BODY] },
     forecourt: SONGSHAN_FORECOURT,
     parking: [...songshanParking],
     taxiwaySurface: {

@@ -1,0 +1,41 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { AIRPORT_CODES } from '../../app/src/core/capabilities';
+import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
+import { importedFiles } from '../lib/imported-files';
+import { REPOSITORY } from '../lib/sources';
+import type { DataStep } from '../lib/steps';
+import { airportFileOf, airportStepNames, standsFileOf } from './airports-step';
+import type { BuiltAirport } from './build-airport';
+import { checkGates, crewCheckOf, type ParkedGate } from './gate-check';
+
+const LONG_787 = 'B78X';
+
+/**
+ * Prove that every stand can be served. They are steps of their own, as they take seconds: they run again with each
+ * change of a module by which aircraft and crews move on an apron, and making an airport takes much longer.
+ */
+export const standSteps = AIRPORT_CODES.map(
+  (icao): DataStep => ({
+    name: `stands-${icao}`,
+    after: airportStepNames(icao),
+    get inputs() {
+      return [airportFileOf(icao), standsFileOf(icao), ...importedFiles('data/airports/stands-step.ts')];
+    },
+    run(output) {
+      const data = read<AirportSceneData>(airportFileOf(icao));
+      const { parked, structures } = read<Omit<BuiltAirport, 'data'>>(standsFileOf(icao));
+      const checkCrew = crewCheckOf(data);
+      const { gates, arrivals, departures, faults } = checkGates(data, parked, structures, checkCrew);
+      output.note(`${gates} gates, ${arrivals} ways in and ${departures} out`);
+      const long787s = parked.map((place) => (takesLong787(data, place) ? { ...place, largest: LONG_787 } : place));
+      const all = new Set([...faults, ...checkGates(data, long787s, structures, checkCrew).faults]);
+      if (all.size) throw new Error(`there are gates that cannot be used:\n${[...all].join('\n')}`);
+    },
+  }),
+);
+
+const read = <Content>(path: string): Content => JSON.parse(readFileSync(join(REPOSITORY, path), 'utf8'));
+
+const takesLong787 = ({ stand_compatibility }: AirportSceneData, { gate }: ParkedGate): boolean =>
+  Boolean(stand_compatibility?.long_787?.includes(gate.candidate_stands?.[0] ?? gate.ref!));
