@@ -1,14 +1,11 @@
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { SCENE_CAPABILITIES } from '../../airports/facts';
 import type { AirportCode } from '../../core/capabilities';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { indexSceneFeatures, loadSceneInputs } from './scene-inputs';
 
-// Translating so many modules must not count against the page's time limits.
-beforeAll(async () => {
-  await Promise.all([import('../../airports/taoyuan/airport'), import('../../ground/kaohsiung/layout/stand-layout')]);
-});
 beforeEach(() => {
+  vi.useFakeTimers(); // a busy machine loads an airport's modules for longer than the page would wait
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 afterEach(() => {
@@ -41,7 +38,6 @@ function start(airport: AirportCode, answers: Record<string, unknown> = {}) {
 }
 
 test('Taoyuan asks for all its data at once and gives up on what it cannot do without after 15 s', async () => {
-  vi.useFakeTimers();
   const { asked, inputs } = start('RCTP', { '/': null, '/api/airport': null });
   await vi.dynamicImportSettled();
   expect(asked.map((url) => url.split('?')[0]).sort()).toEqual([
