@@ -25,10 +25,11 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   geometry.setDrawRange(0, 0);
   const material = new PointsMaterial(LOOK);
   material.onBeforeCompile = (shader) => {
+    // A marker stands on its place: round it, its lower half would lie below the ground. `scale` is half the view's height.
     shader.vertexShader =
       `attribute float markerOpacity;\nvarying float vMarkerOpacity;\n${shader.vertexShader}`.replace(
-        '#include <begin_vertex>',
-        '$&\nvMarkerOpacity = markerOpacity;',
+        '#include <project_vertex>',
+        `$&\nvMarkerOpacity = markerOpacity;\ngl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`,
       );
     shader.fragmentShader = `varying float vMarkerOpacity;\n${shader.fragmentShader}`.replace(
       '#include <color_fragment>',
