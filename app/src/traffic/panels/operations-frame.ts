@@ -125,6 +125,7 @@ export function bindOperationsFrame({ bar, labels, hasAnnouncer }: OperationsFra
     const followHeight = follow ? followStatus.getBoundingClientRect().height + GAP_PX.follow : 0;
     write('--operations-clearance', `${Math.ceil(toBottom(bar) + GAP_PX.above)}px`);
     write('--follow-clearance', `${Math.ceil(followHeight)}px`);
+    write('--credit-height', `${Math.ceil(footer?.getBoundingClientRect().height ?? 0)}px`);
     const bottom = currentRuntime()?.native ? NATIVE_BOTTOM : `${Math.ceil(toBottom(footer) + GAP_PX.below)}px`;
     write('--operations-bottom', bottom);
   }
