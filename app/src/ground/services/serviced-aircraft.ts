@@ -14,7 +14,7 @@ export type ServicedAircraft = {
   modelOccluded?: boolean;
 
   /** `seconds` to its departure, at the time `syncedAt`. */
-  flight?: ScheduleRow & { key?: string; seconds?: number };
+  flight?: ScheduleRow & { key?: string; seconds?: number; isAwaited?: boolean };
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
   groundHold?: boolean;

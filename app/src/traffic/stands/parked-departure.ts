@@ -9,7 +9,7 @@ import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/plac
 import type { StandPlacer } from '../../aircraft/placement/stand-placement';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceDispatchFlags } from '../../ground/services/aircraft-servicing';
-import { LEAVING_S, TURNAROUND_S, turnaroundPhase } from '../../ground/services/turnaround';
+import { LEAVING_S, secondsToDeparture, TURNAROUND_S, turnaroundPhase } from '../../ground/services/turnaround';
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
@@ -125,7 +125,7 @@ export function createParkedDepartures({
   }
 
   const secondsLeft = ({ flight, syncedAt }: ParkedAircraft, now: number): number =>
-    (flight.seconds ?? Number.NaN) - (now - syncedAt);
+    secondsToDeparture(flight, now - syncedAt);
 
   function step(aircraft: ParkedAircraft, now: number): void {
     aircraft.lastPoseTime = now;
