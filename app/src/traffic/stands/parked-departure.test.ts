@@ -6,7 +6,7 @@ import type { DepartureRoute, RouteStation } from '../../aircraft/motion/ground/
 import { locateOnRoute } from '../../aircraft/motion/ground/route-stations';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { NOON, testAircraft } from '../panels/flight-page.fixture';
-import { boardAt, departure, gateAt, openStands } from './boarding-stands.fixture';
+import { boardAt, clockAt, departure, gateAt, openStands } from './boarding-stands.fixture';
 import { departurePlansConflict } from './departure-conflicts';
 import { createDeparturePreparation } from './departure-preparation';
 
@@ -100,6 +100,22 @@ test('a departure that is held for long is not left by its crew, and so never go
   first(stands).object.userData['serviceFleetPushReady'] = false;
   stands.play(200, [row]);
   expect(first(stands).groundPlan).toMatchObject({ phase: '牽引車派遣中（推估）', tug: true, marshal: true });
+});
+
+test('who is awaited until the board says that he has left waits for a tug and a crew before he is pushed back', () => {
+  const stands = openStands({ route });
+  const row = departure(10, { remark: '準時ON TIME' });
+  stands.play(600, [row]);
+  const { userData } = first(stands).object;
+  Object.assign(userData, { serviceFleetPushReady: true, serviceCrewReady: true }); // none is wanted yet
+  const gone = { ...row, remark: '出發DEPARTED', completed: true, actual: clockAt(600) };
+  const phaseAt = (second: number) => {
+    stands.play(second, [gone]);
+    return first(stands).groundPlan?.phase;
+  };
+  expect(phaseAt(602)).toBe('地勤人員派遣中（推估）');
+  userData['serviceCrewReady'] = true;
+  expect(phaseAt(605)).toBe('後推轉向推估');
 });
 
 test('the second of two departures that cross waits until the first is at the runway', () => {

@@ -154,6 +154,9 @@ export function createParkedDepartures({
     const waits = (phase: string) => ({ ...base, tug: crew, marshal: crew, push: 0, phase });
 
     const hooks = hooksOf(aircraft);
+    // Nobody is missing while nobody is wanted: until the services have answered for a tug and a crew, these are.
+    const isNewlyWanted = crew && !aircraft.groundPlan?.tug && !aircraft.departureAttempted;
+    if (isNewlyWanted && hooks.serviceCrewReady) hooks.serviceCrewReady = false;
     if (t > LEAVING_S) hooks.allowBoardingBridge?.();
     else if (hooks.releaseBoardingBridge?.() === false) return waits('空橋撤離中（推估）');
 
