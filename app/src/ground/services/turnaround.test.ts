@@ -55,6 +55,12 @@ test('a reported departure is served on every stand of its gate, however far fro
   });
   const phaseAt = (x: number) => planFor(at(x), NOON)?.phase;
   expect([0, 200, 440].map(phaseAt)).toEqual(['行李裝載推估', undefined, '行李裝載推估']);
+  matchedService.scheduled = clock(-1200); // while it is awaited and stands there, its tug does not leave it
+  expect(planFor({ ...at(0), matchedService: { ...matchedService, remark: '準時ON TIME' } }, NOON)).toMatchObject({
+    tug: true,
+    marshal: true,
+    push: 0,
+  });
 });
 
 test('services come to an arrival when it stands', () => {
