@@ -3,7 +3,8 @@ import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/place
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
-type Swept = Pick<DeparturePlan, 'segments' | 'model'>;
+/** `distance` is how far it has come, in metres. */
+type Swept = Pick<DeparturePlan, 'segments' | 'model'> & Partial<Pick<DeparturePlan, 'distance'>>;
 
 const ENVELOPE_STEP_M = 4;
 
@@ -23,8 +24,8 @@ export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept
   return { model, center, u: [1, 0], bounds, wheels: [], parts };
 }
 
-/** A stretch of a departure's way; `reverse` while it is pushed. */
-type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean };
+/** A stretch of a departure's way, which ends `endM` from its stand; `reverse` while it is pushed. */
+type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean; endM: number };
 
 const PIECE_M = 8;
 const NOTHING_M = 1e-6;
@@ -33,6 +34,7 @@ const pieces = new WeakMap<Swept, SweepPiece[]>();
 function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
   let known = pieces.get(plan);
   if (!known) {
+    const pushM = plan.segments[0].length;
     known = plan.segments.flatMap(({ stations }, index) => {
       const found: SweepPiece[] = [];
       let from: PlanPoint = stations[0].point;
@@ -41,7 +43,9 @@ function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
         const length = distance(to, from);
         if (length < PIECE_M && at < stations.length - 1) continue;
         const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-        if (length >= NOTHING_M) found.push({ from, to, direction, reverse: index === 0 });
+        const reverse = index === 0;
+        const endM = stations[at].distance + (reverse ? 0 : pushM);
+        if (length >= NOTHING_M) found.push({ from, to, direction, reverse, endM });
         from = to;
       }
       return found;
@@ -53,21 +57,26 @@ function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
 
 const BETWEEN_WINGS_M = 6;
 const SAME_WAY = -0.5; // aircraft that taxi on behind each other see each other
-const verdicts = new WeakMap<Swept, WeakMap<Swept, boolean>>();
+const ends = new WeakMap<Swept, WeakMap<Swept, number>>();
 
-/** Whether one of two departures has to wait until the other is out of its way. */
+/** Whether a departure has to wait until another one is out of its way: at the runway, or past. */
 export function departurePlansConflict(plan: Swept, other: Swept): boolean {
-  let known = verdicts.get(plan);
-  if (!known) verdicts.set(plan, (known = new WeakMap()));
-  let verdict = known.get(other);
-  if (verdict === undefined) {
-    const clearance =
-      (aircraftProfileFor(plan.model).span + aircraftProfileFor(other.model).span) / 2 + BETWEEN_WINGS_M;
-    const theirs = departureSweepSegments(other);
-    verdict = departureSweepSegments(plan).some((piece) => theirs.some((their) => piecesMeet(piece, their, clearance)));
-    known.set(other, verdict);
-  }
-  return verdict;
+  let known = ends.get(plan);
+  if (!known) ends.set(plan, (known = new WeakMap()));
+  let endM = known.get(other);
+  if (endM === undefined) known.set(other, (endM = conflictEndM(plan, other)));
+  return (other.distance ?? 0) < endM;
+}
+
+/** How far the other has come when all of it is out of the way; 0 if it never is in the way. */
+function conflictEndM(plan: Swept, other: Swept): number {
+  const [own, their] = [aircraftProfileFor(plan.model), aircraftProfileFor(other.model)];
+  const clearance = (own.span + their.span) / 2 + BETWEEN_WINGS_M;
+  const pieces = departureSweepSegments(plan);
+  const last = departureSweepSegments(other).findLast((piece) =>
+    pieces.some((mine) => piecesMeet(mine, piece, clearance)),
+  );
+  return last ? last.endM + their.length / 2 : 0;
 }
 
 function piecesMeet(a: SweepPiece, b: SweepPiece, clearance: number): boolean {

@@ -147,7 +147,9 @@ test.each([
       ] as DepartureSegments,
     };
   };
-  expect(departurePlansConflict(plan([0, 0], [500, 0], 500), plan(from, to, pushedTo))).toBe(conflict);
+  const [own, other] = [plan([0, 0], [500, 0], 500), plan(from, to, pushedTo)];
+  expect(departurePlansConflict(own, other)).toBe(conflict);
+  expect(departurePlansConflict(own, { ...other, distance: 250 })).toBe(false); // it is past
 });
 
 test('new models come one a frame, and those that move meanwhile move no faster', () => {
