@@ -3,11 +3,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ask } from '../../../../host/transit/ask.fixture';
 import { look } from '../../runtime/page/sight.fixture';
+import { pageClock, pageNow } from '../../runtime/requests/page-clock';
 import type { AirportAppRuntime } from '../../runtime/runtime-object';
 import { offlineMetroNetwork } from '../transit/offline-network';
 import { shifted } from '../transit/transit.fixture';
 import { createGuidanceBridge, type GuidancePlugin } from './bridge';
-import type { GuidanceNotice } from './notices';
+import type { GuidanceNotice, TransferReminderNotice } from './notices';
 
 const to = offlineMetroNetwork.stations['TRTC:BR13']!;
 const tell = (name: string) => document.dispatchEvent(new Event(name));
@@ -27,7 +28,8 @@ function start() {
   const plugin = {
     addListener: vi.fn(async (_: string, _listener: (notice: GuidanceNotice) => void) => ({ remove: async () => {} })),
     guidanceMonitoring: vi.fn(async (_: object) => undefined),
-    guidanceProgress: vi.fn(async () => ({ key: 'k' })),
+    guidanceProgress: vi.fn(async () => ({ key: 'k', at: Date.now() })),
+    transferReminder: vi.fn(async (_: { at?: number }) => undefined),
   };
   const notify = vi.fn();
   dispose = createGuidanceBridge({ plugin: plugin as unknown as GuidancePlugin, notify }).dispose;
@@ -52,7 +54,7 @@ test('a return asks once for progress, and a native notice shows only beside the
   summary.trackingApproved = false;
   look(false);
   look(true);
-  await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress.mock.calls).toEqual([[{ key: 'k' }]]));
+  await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress.mock.calls).toMatchObject([[{ key: 'k' }]]));
   expect(plugin.guidanceProgress).toHaveBeenCalledTimes(1);
 
   const [, raise] = plugin.addListener.mock.calls[0]!;
@@ -61,4 +63,22 @@ test('a return asks once for progress, and a native notice shows only beside the
     raise({ id: 'n', kind: 'overshot', title: '', body: `page ${state}` });
   }
   expect(notify.mock.calls).toEqual([['page hidden']]);
+});
+
+test('beside a phone whose clock is slow, the native side goes by its time and the page by that of the server', async () => {
+  const { runtime, summary, plugin, transportGuidance } = start();
+  pageClock.follow(Date.now() / 1000 + 600);
+  const isNow = (time: number | undefined, now: number) => Math.abs(time! - now) < 60_000;
+  runtime.notifyTransferReminder!({ at: pageNow() } as TransferReminderNotice);
+  Object.assign(summary, { lastReliableFixAt: pageNow() });
+  look(false);
+  look(true);
+  await vi.waitFor(() => expect(transportGuidance.adoptNativeProgress).toHaveBeenCalled());
+  const { lastFixAt } = plugin.guidanceMonitoring.mock.lastCall![0] as { lastFixAt: number };
+  expect([lastFixAt, plugin.transferReminder.mock.lastCall![0].at].map((at) => isNow(at, Date.now()))).toEqual([
+    true,
+    true,
+  ]);
+  expect(isNow(transportGuidance.adoptNativeProgress.mock.lastCall![0].at, pageNow())).toBe(true);
+  pageClock.follow(Date.now() / 1000);
 });

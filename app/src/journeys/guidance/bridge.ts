@@ -2,6 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import type { PluginEvents } from '../../runtime/native/native-bridge';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
+import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { RoutePreview } from '../routes/road-answers';
 import { createWalkingManeuverClient } from '../routes/road-clients';
@@ -56,7 +57,7 @@ function requestOf(summary: GuidanceSummary | null | undefined): Omit<GuidanceMo
     active: summary?.trackingApproved === true,
     key,
     revision: summary?.trackingRevision ?? 0,
-    lastFixAt: summary?.lastReliableFixAt ?? 0,
+    lastFixAt: summary?.lastReliableFixAt ? summary.lastReliableFixAt - aheadOfDeviceMs() : 0,
     walk: summary?.walkTarget ?? null,
     ride: summary?.rideTarget ?? null,
     boarding: boarding ? { key: boarding.key ?? key, from: boarding.from, to: boarding.to } : null,
@@ -104,7 +105,8 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     polling = true;
     try {
       const progress = await plugin.guidanceProgress({ owner: nativeOwner() });
-      if (progress?.key) runtime.transportGuidance.adoptNativeProgress(progress as NativeGuidanceProgress);
+      const at = Number(progress?.at) + aheadOfDeviceMs();
+      if (progress?.key) runtime.transportGuidance.adoptNativeProgress({ ...(progress as NativeGuidanceProgress), at });
     } catch (cause) {
       report(cause);
     }
@@ -121,7 +123,7 @@ export function createGuidanceBridge({ plugin, notify }: GuidanceBridgeOptions):
     ({ ...notice, cancel: !notice, owner: nativeOwner() }) as Delivery<Notice>;
   const members = {
     notifyTransferReminder: (notice?: TransferReminderNotice | null) =>
-      void plugin.transferReminder(delivery(notice)).catch(report),
+      void plugin.transferReminder(delivery(notice && { ...notice, at: notice.at - aheadOfDeviceMs() })).catch(report),
     notifyGuidanceNotice: (notice?: GuidanceNotice | null) =>
       void plugin.guidanceNotice(delivery(notice)).catch(report),
   };

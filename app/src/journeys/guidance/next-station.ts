@@ -1,5 +1,6 @@
 import { haversineMeters } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { type NetworkLeg, type NetworkSegment, networkSegmentForLeg } from '../transit/offline-network';
 import { isGuidanceFix, progressThresholds } from './progress-detector';
 
@@ -83,7 +84,7 @@ export function createNextStationEstimator() {
     return segment?.key === anchored?.key ? segment : null;
   }
 
-  function anchor(leg: Leg, { now = Date.now(), index = 0, fraction = 0 } = {}): boolean {
+  function anchor(leg: Leg, { now = pageNow(), index = 0, fraction = 0 } = {}): boolean {
     clear();
     const segment = networkSegmentForLeg(leg, now);
     if (!segment?.stops[index] || !(fraction >= 0 && fraction <= 1)) return false;
@@ -91,7 +92,7 @@ export function createNextStationEstimator() {
     return true;
   }
 
-  function view(leg: Leg, now = Date.now()): NextStationView | null {
+  function view(leg: Leg, now = pageNow()): NextStationView | null {
     const segment = anchoredSegment(leg, now);
     if (!segment || !anchored) return null;
     const scheduledS = sum(costsFrom(segment, { index: anchored.index, fraction: 0 }));
@@ -115,7 +116,7 @@ export function createNextStationEstimator() {
   }
 
   /** Some seconds at one station anchor the estimate there. Says whether this fix did. */
-  function observePosition(leg: Leg, fix: PositionFix, now = Date.now()): boolean {
+  function observePosition(leg: Leg, fix: PositionFix, now = pageNow()): boolean {
     const segment = anchoredSegment(leg, now);
     const near = (segment && isGuidanceFix(fix, now) ? segment.stops : []).flatMap((stop, index) =>
       haversineMeters(stop, fix.coords) + fix.coords.accuracy <= AT_STATION.metres ? index : [],
@@ -138,7 +139,7 @@ export function createNextStationEstimator() {
   }
 
   /** Between two stations the position tells how far the train is, and where it goes: by the clock, a late one is far ahead. */
-  function followPosition(leg: Leg, fix: PositionFix, now = Date.now()): void {
+  function followPosition(leg: Leg, fix: PositionFix, now = pageNow()): void {
     const segment = anchoredSegment(leg, now);
     if (!segment || !anchored || !isGuidanceFix(fix, now)) return;
     const { stops } = segment;
@@ -164,7 +165,7 @@ export function createNextStationEstimator() {
   }
 
   /** When the train will be at the stop before the one at which the traveller gets off. */
-  function transferReminderAt(leg: Leg, now = Date.now()): { at: number; station: string; estimated: true } | null {
+  function transferReminderAt(leg: Leg, now = pageNow()): { at: number; station: string; estimated: true } | null {
     const [segment, shown] = [anchoredSegment(leg, now), view(leg, now)];
     if (!segment || !anchored || anchored.isBack || !shown || shown.stale || shown.atEnd) return null;
     const at = anchored.at + secondsToLastChance(segment, anchored) * 1000;

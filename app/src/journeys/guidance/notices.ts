@@ -1,4 +1,5 @@
 import { isFiniteNumber } from '../../core/shape';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import type { WalkPurpose } from './summary';
 
@@ -84,7 +85,7 @@ export function createTransferReminder(
   }
 
   /** The reminder for the card, once it is due. */
-  function update(reminder: Reminder | null | undefined, now = Date.now()): DueReminder | null {
+  function update(reminder: Reminder | null | undefined, now = pageNow()): DueReminder | null {
     const isUsable = typeof reminder?.key === 'string' && reminder.station && isFiniteNumber(reminder.at);
     if (!isUsable || reminder.stale || reminder.atEnd) {
       clear();
@@ -129,7 +130,7 @@ export function createGuidanceNotices(
     kind: GuidanceNoticeKind,
     key: string,
     { title, body }: NoticeText,
-    { cooldown = 0, now = Date.now() } = {},
+    { cooldown = 0, now = pageNow() } = {},
   ): boolean {
     const id = `${key}|${kind}`;
     if (sent.has(id) || now - (lastOfKind.get(kind) ?? -Infinity) < cooldown) return false;
@@ -139,7 +140,7 @@ export function createGuidanceNotices(
     return true;
   }
 
-  function weak(isWeak: boolean, key: string, now = Date.now()): void {
+  function weak(isWeak: boolean, key: string, now = pageNow()): void {
     if (!isWeak) weakSpell = undefined;
     else if (weakSpell?.key !== key) weakSpell = { key, since: now };
     else if (now - weakSpell.since >= WEAK.afterMs)

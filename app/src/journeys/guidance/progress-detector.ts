@@ -2,6 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/shape';
 import { haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { isAccurateFix } from '../transit/proximity';
 
 /** Metres and milliseconds. A dwell is how long the evidence must hold. */
@@ -156,7 +157,7 @@ export function createProgressDetector() {
     return answer(overshot ? 'overshot' : inside ? 'arriving' : 'tracking');
   }
 
-  function observe(fix: PositionFix, target: ProgressTarget, now = Date.now()): ProgressObservation {
+  function observe(fix: PositionFix, target: ProgressTarget, now = pageNow()): ProgressObservation {
     if (target.key !== key) reset(target.key);
     if (!isGuidanceFix(fix, now) || !isOnGlobe(target.from) || !isOnGlobe(target.to)) return refuse();
     const { coords, timestamp: time } = fix;

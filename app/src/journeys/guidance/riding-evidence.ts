@@ -2,6 +2,7 @@ import type { GeoPoint } from '../../core/geo-frame';
 import { isFiniteNumber } from '../../core/shape';
 import { flatOffset, footOnSegment, haversineMeters, isOnGlobe } from '../../flights/geo-helpers';
 import type { PositionFix } from '../../runtime/location/device-location';
+import { pageNow } from '../../runtime/requests/page-clock';
 import type { LegGeometry, TransitLeg } from '../transit/answers';
 import { isAccurateFix } from '../transit/proximity';
 import type { GuidanceState, LocationEvidenceStatus } from './state';
@@ -68,7 +69,7 @@ function isVerifiedTrack(track: VerifiedTrack | null | undefined, context: Track
 export function verifiedLegTrack(
   leg: TransitLeg | null | undefined,
   context: TrackSelection,
-  now = Date.now(),
+  now = pageNow(),
 ): VerifiedTrack | null {
   const geometry = leg?.geometry;
   if (leg?.mode !== 'rail' || !geometry || !(geometry.valid_until * 1000 > now)) return null;
@@ -112,7 +113,7 @@ export function observeRidingEvidence(
   state: GuidanceState<TrackSelection>,
   fix: PositionFix,
   track: VerifiedTrack | null | undefined,
-  now = Date.now(),
+  now = pageNow(),
 ): boolean {
   if (!state.automatic || (state.phase !== 'waiting' && state.phase !== 'riding')) return false;
   const startOver = (locationStatus: LocationEvidenceStatus, lastPosition: GuidanceState['lastPosition']) => {

@@ -1,4 +1,5 @@
 import type { GeoPoint } from '../../core/geo-frame';
+import { pageNow } from '../../runtime/requests/page-clock';
 import type { TravelMode } from '../transit/answers';
 import type { TransitSystemIdentity } from '../transit/identity';
 import type { GuidancePhase } from './state';
@@ -68,7 +69,7 @@ const PROGRESS_AGE_MS = { least: -2000, most: 12 * 3_600_000 };
 
 /** Whether the progress was found for the guidance as it stands, and not before the traveller's last own step. */
 export function isCurrentProgress(progress: NativeGuidanceProgress, key: string, revision: number): boolean {
-  const age = Number.isFinite(progress.at) ? Date.now() - progress.at : Number.NaN;
+  const age = Number.isFinite(progress.at) ? pageNow() - progress.at : Number.NaN;
   return (
     progress.key === key &&
     progress.revision === revision &&

@@ -33,5 +33,5 @@ export const pageClock = createPageClock();
 /** Its time in milliseconds, in place of `Date.now()` wherever that is compared with what a server says. */
 export const pageNow = (): number => Math.round(pageClock.now() * 1000);
 
-/** How far it is ahead of the device's clock, by which positions are dated, and so what a guidance notes: milliseconds. */
+/** How far it is ahead of the device's clock, by which positions come dated and the native side goes: milliseconds. */
 export const aheadOfDeviceMs = (): number => pageNow() - Date.now();

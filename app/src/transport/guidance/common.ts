@@ -1,6 +1,7 @@
 import { escapeHtml } from '../../core/text';
 import { stripStationSystem } from '../../journeys/transit/stations';
-import { createGeolocation, getLocationSettings } from '../../runtime/location/device-location';
+import { createGeolocation, getLocationSettings, type PositionFix } from '../../runtime/location/device-location';
+import { aheadOfDeviceMs } from '../../runtime/requests/page-clock';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createPanelDialog, sheetHeadingMarkup } from '../../runtime/sheets/panel-dialog';
 import './guidance.css';
@@ -12,6 +13,12 @@ export const WATCH_OPTIONS = { timeout: 10_000 };
 export const currentOwner = (): string => currentRuntime()?.guidanceOwner || 'guest';
 export const pageLocationSettings = () => currentRuntime()?.location ?? getLocationSettings();
 export const pageGeolocation = () => currentRuntime()?.geolocation ?? createGeolocation();
+
+/** As it arrives: the device's clock may be wrong by minutes, and all that a guidance notes goes by the page's. */
+export const datedByPage = (fix: PositionFix): PositionFix => ({
+  ...fix,
+  timestamp: fix.timestamp + aheadOfDeviceMs(),
+});
 
 export const announceChange = (): void => void document.dispatchEvent(new Event('airport-guidance-change'));
 export const announceLocation = (): void => void document.dispatchEvent(new Event('airport-guidance-location'));

@@ -1,4 +1,5 @@
 import { type Fields, fields, isFiniteNumber } from '../../core/shape';
+import { pageNow } from '../../runtime/requests/page-clock';
 
 const KEYS = { rail: 'airport-active-rail-guidance-v1', mixed: 'airport-active-mixed-guidance-v1' };
 const KEPT_MS = 12 * 3_600_000;
@@ -30,13 +31,13 @@ export function createKeptRecord(kind: keyof typeof KEYS, storage?: Storage) {
 
   return {
     write(record: object, owner: string): void {
-      const text = JSON.stringify({ schema: 1, owner, expires: Date.now() + KEPT_MS, ...record });
+      const text = JSON.stringify({ schema: 1, owner, expires: pageNow() + KEPT_MS, ...record });
       if (text.length < LONGEST) attempt((own) => own.setItem(key, text));
     },
     /** None of another owner, and none that has expired. */
     read(owner: string): Fields | null {
       const record = fields(attempt((own) => JSON.parse(own.getItem(key) ?? 'null')));
-      const isCurrent = isFiniteNumber(record.expires) && record.expires > Date.now();
+      const isCurrent = isFiniteNumber(record.expires) && record.expires > pageNow();
       return record.schema === 1 && record.owner === owner && isCurrent ? record : null;
     },
     clear: (): void => void attempt((own) => own.removeItem(key)),

@@ -1,9 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineMetroNetwork } from '../../journeys/transit/offline-network';
-import { shifted } from '../../journeys/transit/transit.fixture';
+import { fixAt, shifted } from '../../journeys/transit/transit.fixture';
 import { pageClock } from '../../runtime/requests/page-clock';
 import { createMixedGuidance } from '../guidance/mixed/mixed-guidance';
+import { createRailGuidance } from '../guidance/rail/rail-guidance';
 import { createJourneysMode } from '../planner/journeys-mode';
 import { enter, settle, startTransportPage, stopTransportPage, TEN_PAST, tap, texts } from './page-fixture.node';
 
@@ -21,9 +22,9 @@ afterEach(() => {
 
 const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 
-/** What a phone shows of the next trains, of the ways to Taoyuan and of the guidance, at five past ten. */
+/** What a phone shows of the next trains, of the ways to Taoyuan and of both guidances, at five past ten. */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
-  const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
+  const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
   const aheadMs = -phoneIsFastMinutes * 60_000;
   vi.setSystemTime(TEN_PAST - aheadMs);
   page.server.aheadMs = aheadMs;
@@ -36,6 +37,11 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   await enter('select[data-rail-station]', 'TYMC:A1');
   await settle(1000);
   const trains = texts('.app-rail-train-row');
+  await act('plan');
+  await act('start');
+  page.device.send(fixAt(offlineMetroNetwork.stations['TYMC:A1']!));
+  const nearby = texts('.app-guidance-next-label');
+  await tap('[data-guidance-action="end"]');
   await act('use-public');
   await enter('[data-rail-origin-query]', '我家');
   await act('search-origin');
@@ -43,12 +49,13 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   await act('plan');
   const ways = texts('.app-route-compact-card');
   await act('start-journey');
-  return [trains, ways, texts('.app-guidance')];
+  return [trains, nearby, ways, texts('.app-guidance')];
 }
 
 test('a phone that is ten minutes fast or slow shows the same trains, ways and guidance as any other', async () => {
   const right = await shownOn(0);
-  expect(right.map((list) => list.length > 0)).toEqual([true, true, true]);
+  expect(right.map((list) => list.length > 0)).toEqual([true, true, true, true]);
+  expect(right[1]).toEqual(['已接近上車站']);
   for (const minutes of [10, -10]) {
     stopTransportPage();
     sessionStorage.clear();

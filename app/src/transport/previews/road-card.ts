@@ -11,6 +11,7 @@ import { elementOf } from '../page/elements';
 import type { RoadCardOptions, RoadRoutePreview } from '../page/parts';
 import { skeleton } from '../planner/markup';
 import './previews.css';
+import { pageNow } from '../../runtime/requests/page-clock';
 
 const MODES = { walking: '步行', taxi: '計程車' };
 const CONFIRM = '請確認起訖點，再按預覽路線。';
@@ -122,7 +123,7 @@ export function createRoadRoutePreview({ map, fetcher, onShow, onExternal }: Roa
         distance,
         duration,
         target: pointOf(destination),
-        computedAt: Date.now(),
+        computedAt: pageNow(),
       };
       document.dispatchEvent(new CustomEvent('airport-transport-road-summary', { detail }));
     }

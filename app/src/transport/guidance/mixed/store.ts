@@ -5,6 +5,7 @@ import {
   validateJourneyPreview,
 } from '../../../journeys/routes/journey-answers';
 import { instantOf } from '../../../journeys/transit/clock';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import type { MixedGuidanceContext } from '../../page/parts';
 import { createKeptRecord } from '../kept-record';
 import { type Course, createCourse, legOf, legsOf } from './course';
@@ -13,7 +14,7 @@ const FORGOTTEN_MS = 3_600_000;
 
 /** Whoever is that late has long arrived, and only forgot to say so. */
 const isLongOver = (course: Course): boolean =>
-  Date.now() > instantOf(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
+  pageNow() > instantOf(legsOf(course).at(-1)!.scheduled_arrival_at) + FORGOTTEN_MS;
 
 /** By the rules that it had to keep when it came. */
 function readJourney(value: unknown): JourneyPreview | null {

@@ -8,6 +8,7 @@ import type { TransitLeg } from '../../../journeys/transit/answers';
 import { minutesUp } from '../../../journeys/transit/clock';
 import { stripStationSystem } from '../../../journeys/transit/stations';
 import type { PositionFix } from '../../../runtime/location/device-location';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import { outsideMapURL } from '../../guide/controls';
 import { actionRow, joined } from '../common';
 import { boardingStop, type Stop } from './trip';
@@ -31,26 +32,17 @@ export type StationAccess = {
   suggestion: string;
 };
 
-export function recordAccessPosition(
-  state: GuidanceState,
-  fix: PositionFix,
-  leg: TransitLeg,
-  now = Date.now(),
-): boolean {
-  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
+export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
+  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, pageNow())) return false;
   if (state.accessPosition && fix.timestamp <= state.accessPosition.timestamp) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;
 }
 
-export function describeStationAccess(
-  { accessPosition }: GuidanceState,
-  leg: TransitLeg,
-  now = Date.now(),
-): StationAccess {
+export function describeStationAccess({ accessPosition }: GuidanceState, leg: TransitLeg): StationAccess {
   const station = boardingStop(leg);
-  const here = isPositionFixUsable(accessPosition, now) ? accessPosition!.coords : null;
+  const here = isPositionFixUsable(accessPosition, pageNow()) ? accessPosition!.coords : null;
   const distance = station && here && haversineMeters(here, station);
   const nearby = distance !== null && distance + here!.accuracy <= NEARBY_M;
   const far = distance !== null && distance - here!.accuracy > FAR_M;
@@ -86,8 +78,8 @@ const isWalkToStation = (summary: RoadRouteSummary | null | undefined, stop: Geo
   (['latitude', 'longitude'] as const).every((axis) => Math.abs(summary!.target?.[axis] - stop[axis]) < SAME_PLACE_DEG);
 
 /** Whether the summary leads to the leg's station and is still worth showing. */
-export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg, now = Date.now()): boolean {
-  const age = summary ? now - summary.computedAt : Number.NaN;
+export function isCurrentWalk(summary: RoadRouteSummary | null, leg: TransitLeg): boolean {
+  const age = summary ? pageNow() - summary.computedAt : Number.NaN;
   return age >= 0 && age < SUMMARY_VALID_MS && isWalkToStation(summary, boardingStop(leg));
 }
 
@@ -98,10 +90,9 @@ const routeButton = (mode: keyof typeof ACCESS_LABELS): string =>
 export function stationAccessMarkup(
   state: GuidanceState,
   leg: TransitLeg,
-  now = Date.now(),
   { walkingSummary = '', lead = '' } = {},
 ): string {
-  const { label, name, suggestion, far } = describeStationAccess(state, leg, now);
+  const { label, name, suggestion, far } = describeStationAccess(state, leg);
   return joined(
     `<section class="app-guidance-trip-card app-guidance-access-card" aria-label="前往上車站">${lead}`,
     `<p class="app-guidance-next-label">${label}</p><h3>${escapeHtml(name)}</h3>`,

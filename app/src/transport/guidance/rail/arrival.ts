@@ -1,6 +1,5 @@
 import { isFiniteNumber } from '../../../core/shape';
 import type { TransitItinerary } from '../../../journeys/transit/answers';
-import { aheadOfDeviceMs } from '../../../runtime/requests/page-clock';
 import { awaitedRideIndex, type GuidedLeg, legsOf, nextRideIndex, type RailTrip } from './trip';
 
 /** When the whole trip ends. Times are Unix seconds. */
@@ -47,10 +46,7 @@ export function arrivalTimes(trip: RailTrip, now: number, isOffline: boolean): n
   if (!arrivals.length || index < 0) return arrivals;
 
   const planned = plannedDeparture(legs, index, arrivals[0]!);
-  const departure =
-    index === taken
-      ? legs[index]!.boardedAt! + aheadOfDeviceMs() / 1000
-      : expectedDeparture(trip, index, planned, now, isOffline);
+  const departure = index === taken ? legs[index]!.boardedAt! : expectedDeparture(trip, index, planned, now, isOffline);
   if (departure === null) return null;
   // Who leaves early still waits for the train after the change.
   const later = Math.max(departure - planned, nextRideIndex(trip) < 0 ? -Infinity : 0);

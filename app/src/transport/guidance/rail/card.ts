@@ -49,8 +49,8 @@ function legCard(trip: RailTrip, progress: RideProgress, timing: ReturnType<type
   const isThere = phase === 'complete' || (phase === 'walking' && leg.mode === 'rail'); // and awaits no arrival
   const lead = isThere ? '' : itineraryEtaMarkup(trip, timing, now);
   if (isAccess(trip)) {
-    const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg, now);
-    return stationAccessMarkup(state, leg, now, {
+    const hasWalk = timing.envelope.availability === 'online' && isCurrentWalk(walkSummary, leg);
+    return stationAccessMarkup(state, leg, {
       walkingSummary: hasWalk ? walkingSummaryText(walkSummary) : '',
       lead,
     });

@@ -7,6 +7,7 @@ import { transitIdentityMarkup } from '../../../journeys/transit/identity';
 import { railServiceLabel } from '../../../journeys/transit/lines';
 import { legHeadsign } from '../../../journeys/transit/offline-network';
 import { stripStationSystem } from '../../../journeys/transit/stations';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import { alertLine, joined } from '../common';
 import { legOf, type RailTrip } from './trip';
 
@@ -39,8 +40,8 @@ const distancesOf = ({ geometry }: TransitLeg): number[] =>
 
 const stopNameOf = ({ stops }: TransitLeg, id: string | undefined) => stops?.find((stop) => stop?.id === id)?.name;
 
-function directionLine(leg: TransitLeg, now = Date.now()): string {
-  const headsign = legHeadsign(leg, now);
+function directionLine(leg: TransitLeg): string {
+  const headsign = legHeadsign(leg);
   return headsign ? `往 ${headsign}` : '行車方向待確認';
 }
 
@@ -53,7 +54,8 @@ function directionTextOf(state: GuidanceState, line: string, fresh: GuidanceStat
 }
 
 /** The current and the next stop, by the position or by hand. */
-function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.now()): RideProgress {
+function estimateRideProgress(state: GuidanceState, leg: TransitLeg): RideProgress {
+  const now = pageNow();
   const { stations = [] } = leg;
   const lastIndex = Math.max(0, stations.length - 1);
   const distances = distancesOf(leg);
@@ -79,7 +81,7 @@ function estimateRideProgress(state: GuidanceState, leg: TransitLeg, now = Date.
     atEnd: index === stations.length - 1 && !isReverse,
     positionFresh: position !== null,
     direction,
-    directionText: directionTextOf(state, directionLine(leg, now), direction, position !== null),
+    directionText: directionTextOf(state, directionLine(leg), direction, position !== null),
     basis: position ? '定位推估' : state.progressBasis === 'gps' ? '上次定位進度' : BY_HAND,
   };
 }
@@ -98,10 +100,10 @@ export function noteRideProgress(trip: RailTrip, estimator: NextStationEstimator
 }
 
 /** The position while there is one; without one, the estimate. */
-export function progressViewOf(trip: RailTrip, estimator: NextStationEstimator, now = Date.now()): RideProgress {
+export function progressViewOf(trip: RailTrip, estimator: NextStationEstimator): RideProgress {
   const [{ state }, leg] = [trip, legOf(trip)];
-  const progress = estimateRideProgress(state, leg, now);
-  const estimate = state.phase === 'riding' ? estimator.view(leg, now) : null;
+  const progress = estimateRideProgress(state, leg);
+  const estimate = state.phase === 'riding' ? estimator.view(leg) : null;
   if (!estimate || progress.positionFresh || progress.direction === 'reverse') return progress;
   // The offline network spells some names otherwise, and the heading must not change when the signal goes.
   return { ...progress, ...estimate, nextName: stopNameOf(leg, estimate.nextId) ?? estimate.nextName };
