@@ -1,6 +1,6 @@
 import { createTransitClient } from '../../../journeys/transit/client';
-import { deviceClock } from '../../../runtime/page/device-clock';
 import { appFetch } from '../../../runtime/requests/app-fetch';
+import { pageNow } from '../../../runtime/requests/page-clock';
 import { currentRuntime } from '../../../runtime/runtime-object';
 import { type GuidedLeg, legOf, type RailTrip } from './trip';
 
@@ -18,7 +18,7 @@ export function createGuidanceDepartures({ current, isShown, refresh }: Options)
     (trip.state.phase === 'approach' || trip.state.phase === 'waiting') &&
     legOf(trip).mode === 'rail' &&
     currentRuntime()?.centralTransitReady === true &&
-    deviceClock.now() - trip.departuresAskedAt >= REFRESH_MS;
+    pageNow() - trip.departuresAskedAt >= REFRESH_MS;
 
   async function ask(): Promise<void> {
     const trip = current();
@@ -26,7 +26,7 @@ export function createGuidanceDepartures({ current, isShown, refresh }: Options)
     const [{ context }, leg] = [trip.state, legOf(trip)];
     const request = new AbortController();
     running = request;
-    trip.departuresAskedAt = deviceClock.now();
+    trip.departuresAskedAt = pageNow();
     const { pattern_id = '', boarding_station: station, alighting_station: alighting } = leg;
     // A failure is told by the card, which stops counting down.
     const answer = await client

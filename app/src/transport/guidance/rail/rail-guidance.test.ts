@@ -47,11 +47,12 @@ async function openPage(source = 'off') {
 }
 type Page = Awaited<ReturnType<typeof openPage>>;
 
-/** Plans between the station and Taoyuan's second terminal, and starts the first way. */
-async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to'): Promise<void> {
+/** Plans between the station and Taoyuan's second terminal, reads that, and starts the first way. */
+async function startTrip(page: Page, station = CITY_HALL, mode: 'to' | 'from' = 'to', readS = 0): Promise<void> {
   await page.openAt('RCTP', 'T2', mode);
   await enter('select[data-rail-station]', station);
   await tap('[data-rail-action="plan"]');
+  await settle(readS * 1000);
   await tap('[data-rail-action="start"]');
 }
 
@@ -365,6 +366,15 @@ test('the next train is refreshed, also past the start of recognition; a bad ans
   expect(page.asked('departures')).toBe(before + 1);
   expect([cardText().includes('下一班 '), nextStation()]).toEqual([false, '市政府']);
   expect(cardText()).toContain('離線資料，請以現場資訊確認班次');
+});
+
+test('also to who read the plan for minutes before the start, it names the next train all the time', async () => {
+  const page = await openPage();
+  await startTrip(page, CITY_HALL, 'to', 170);
+  for (let second = 0; second < 120; second += 5) {
+    expect([second, cardText()]).toEqual([second, expect.stringContaining('下一班 ')]);
+    await settle(5000);
+  }
 });
 
 test.each(['to', 'from'] as const)('a walk at the end of a trip %s the airport is never boarded', async (mode) => {
