@@ -45,11 +45,15 @@ export type Course = {
   lastReliableFix: PositionFix | null;
   /** Tells of the last change that the guidance made by itself. */
   message: string;
+  /** The way that the present one replaced, as its ride had left. */
+  missed: Way | null;
   dueReminder: DueReminder | null;
   replanTries: number;
   /** Epoch ms. */
   nextReplanAt: number;
 };
+
+export type Way = Pick<Course, 'journey' | 'alternative' | 'leg'>;
 
 export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey' | 'alternative'>): Course => ({
   ...given,
@@ -63,16 +67,16 @@ export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey'
   overshot: false,
   lastReliableFix: null,
   message: '',
+  missed: null,
   dueReminder: null,
   replanTries: 0,
   nextReplanAt: 0,
 });
 
-export const legsOf = ({ journey, alternative }: Course): readonly JourneyLeg[] =>
-  journey.alternatives[alternative]!.legs;
+export const legsOf = ({ journey, alternative }: Way): readonly JourneyLeg[] => journey.alternatives[alternative]!.legs;
 export const legOf = (course: Course): JourneyLeg | undefined => legsOf(course)[course.leg];
-export const firstRideFrom = (course: Course, index: number): JourneyLeg | undefined =>
-  legsOf(course).slice(index).find(isRideLeg);
+export const firstRideFrom = (way: Way, index: number): JourneyLeg | undefined =>
+  legsOf(way).slice(index).find(isRideLeg);
 export const serviceNameOf = (ride: JourneyLeg): string => ride.route_label || transitSystemIdentity(ride).name;
 export const noticeKeyOf = ({ journey, alternative, leg }: Course, index: number | string = leg): string =>
   journeyNoticeKey(journey, alternative, index);
@@ -97,6 +101,11 @@ export const plannedRides = (course: Course): PlannedRide[] =>
     const detour = segment ? DETOUR : Math.max(DETOUR, (BUS_MPS * seconds) / haversineMeters(leg.from, leg.to));
     return { ride, line, detour, seconds };
   });
+
+/** Between the same stops. */
+export const isOtherLine = (ride: JourneyLeg, other: JourneyLeg): boolean =>
+  serviceNameOf(ride) !== serviceNameOf(other) &&
+  (['from', 'to'] as const).every((end) => haversineMeters(ride[end], other[end]) <= AT_THE_STOP_M);
 
 export type NextRide = { index: number; leg: JourneyLeg };
 

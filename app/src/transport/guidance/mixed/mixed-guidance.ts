@@ -137,14 +137,15 @@ export function createMixedGuidance(options: Options): MixedGuidanceSession {
       notices.emit('walk-arrival', key, noticeTexts.arrived(leg.to.name || course.journey.destination.label));
   }
 
-  function goToLeg(course: Course, index: number, how: { boardedAt?: number } = {}): void {
+  function goToLeg(course: Course, wanted: number, how: { boardedAt?: number } = {}): void {
     const boarded = how.boardedAt !== undefined;
-    if (!boarded && index === course.leg + 1) tellWalkDone(course);
+    if (!boarded && wanted === course.leg + 1) tellWalkDone(course);
     dialog.close();
     estimator.clear();
     replanning.cancel();
     tracking.resetLeg();
     lastTick = '';
+    const index = boarded ? replanning.rideTaken(course, wanted, how.boardedAt!) : wanted;
     Object.assign(course, {
       leg: Math.max(0, Math.min(index, legsOf(course).length)),
       boarded,
