@@ -12,7 +12,8 @@ import { createEscapeSearch, WALKS_CLEAR_M } from '../routing/escape-search';
 import { createExitSearch } from '../routing/exit-search';
 import type { KnownWays } from '../routing/known-ways';
 import type { Clock, PathSearch, SearchStatus } from '../routing/search';
-import { createWayOutSearch, secondsFor } from '../routing/way-out-search';
+import { createWayOutSearch } from '../routing/way-out-search';
+import { leadsThrough, wayAlong } from '../routing/way-through';
 import { moveBaggageTrain, serviceClearance } from '../vehicles/baggage-train';
 import { bentTrainTest } from '../vehicles/bent-train';
 import { animateCrewFigure } from '../vehicles/crew-figure';
@@ -225,18 +226,12 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
   }
 
   /** Whether its route leads out of an aircraft's way in time. */
-  function leadsOut(record: WithdrawalRecord): boolean {
-    const { route, routeIndex, object } = record;
-    let metres = 0;
-    let last = poseOf(object).point;
-    for (let index = routeIndex; route && index < route.length; index++) {
-      metres += distance(last, route[index].point);
-      last = route[index].point;
-      if (!isCrossed(route[index], record)) return true;
-      if (isCrossed(route[index], record, secondsFor(metres, DRIVE.speedMs))) return false;
-    }
-    return false;
-  }
+  const leadsOut = (record: WithdrawalRecord): boolean =>
+    record.route !== null &&
+    leadsThrough(wayAlong(poseOf(record.object), record.route, record.routeIndex), {
+      isCrossed: (place, withinS) => isCrossed(place, record, withinS),
+      speedMs: DRIVE.speedMs,
+    });
 
   function searchWayOut(record: WithdrawalRecord): void {
     if (!ways) return;
