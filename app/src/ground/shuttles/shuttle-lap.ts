@@ -31,6 +31,7 @@ const LOOK = { leastM: 5, spareM: 4, everyM: 2.5 };
 /** How fast it gets to the other side of an aircraft's way, bends and all. */
 const CROSSES_MPS = 4;
 const AT_END_M = 0.02;
+const WAY_EVERY_M = 0.5;
 
 export const newLap = (): ShuttleLap => ({
   distance: 0,
@@ -103,6 +104,14 @@ export const getsThrough = (
     speedMs: CROSSES_MPS,
     brakesM: reachOf(speed),
   });
+
+/** Of a bus that is not wanted any more: home, or if it was still on its way out, as far as it takes to brake. */
+export function wayOn({ distance, speed, remoteStopped }: ShuttleLap, route: ApronShuttleRoute): GroundPose[] {
+  const end = remoteStopped ? route.length : distance + reachOf(speed);
+  const poses: GroundPose[] = [];
+  for (let at = distance; at < end; at += WAY_EVERY_M) poses.push(sampleShuttleRoute(route, at));
+  return poses;
+}
 
 export function backLap(
   lap: ShuttleLap,
