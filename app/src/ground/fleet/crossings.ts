@@ -6,7 +6,6 @@ import { DRIVE, type FleetUnit, type RoutePoint } from './fleet-unit';
 // A reported aircraft waits for no one: who would meet it on its known way stops before that.
 
 const LOOKS_EVERY_S = 0.5;
-const BRAKES_M = 5;
 
 const here = newPose();
 
@@ -15,7 +14,6 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
     leadsThrough(wayAlong(poseOf(unit.object), route, from, step), {
       isCrossed: (place, withinS) => ways!.isCrossed(place, unit.kind, unit.reference, withinS),
       speedMs: DRIVE.speedMs,
-      brakesM: BRAKES_M,
     });
 
   /** Whether a unit stands where an aircraft comes. */

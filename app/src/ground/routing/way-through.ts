@@ -11,24 +11,20 @@ type WayTests = {
   /** Who meets somebody on an aircraft's way would have to wait there. */
   isClear?(place: GroundPose): boolean;
   speedMs: number;
-  /** So far it needs to look where no aircraft comes. */
-  brakesM?: number;
 };
 
-const LOOK = { everyM: 2, mostM: 120 };
+/** `haltsM`: so far before an aircraft's way a vehicle waits. Who stood at its edge would be caught by the next report. */
+const LOOK = { everyM: 2, haltsM: 15, mostM: 120 };
 
 /** Whether a vehicle gets along its own way to where no aircraft comes, before one comes to it. */
-export function leadsThrough(
-  way: WayAhead,
-  { isCrossed, isClear = () => true, speedMs, brakesM = 0 }: WayTests,
-): boolean {
+export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMs }: WayTests): boolean {
   let isOnWay = false;
   for (let metres = 0; metres < LOOK.mostM; metres += LOOK.everyM) {
     const place = way(metres);
     if (!place) break;
     if (!isCrossed(place)) {
       if (isOnWay) return isClear(place);
-      if (metres > brakesM) return true;
+      if (metres > LOOK.haltsM) return true;
     } else if (isCrossed(place, secondsFor(metres, speedMs))) return false;
     else isOnWay = true;
     if (isOnWay && metres > 0 && !isClear(place)) return false;

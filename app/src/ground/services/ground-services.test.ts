@@ -410,7 +410,7 @@ test.each([
     const here = poseOf(bus);
     const shown = distance(last.point, here.point) / FRAME_S;
     hardest = Math.max(hardest, speed - shown);
-   
+
     [last, speed] = [here, shown];
     return false;
   };
