@@ -1,3 +1,4 @@
+import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import type { KnownWays } from '../routing/known-ways';
 import { leadsThrough, wayAlong } from '../routing/way-through';
 import { newPose, poseOf } from '../vehicles/motion';
@@ -10,21 +11,25 @@ const LOOKS_EVERY_S = 0.5;
 const here = newPose();
 
 export function createCrossings({ ways, now }: { ways: KnownWays | undefined; now(): number }) {
+  /** Whether an aircraft comes there, within so many seconds. */
+  const isCrossed = (place: GroundPose, { kind, reference }: FleetUnit, withinS?: number): boolean =>
+    ways?.isCrossed(place, kind, reference, withinS) ?? false;
+
   const leads = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
     leadsThrough(wayAlong(poseOf(unit.object), route, from, step), {
-      isCrossed: (place, withinS) => ways!.isCrossed(place, unit.kind, unit.reference, withinS),
+      isCrossed: (place, withinS) => isCrossed(place, unit, withinS),
       speedMs: DRIVE.speedMs,
     });
 
   /** Whether a unit stands where an aircraft comes. */
-  const isCaught = (unit: FleetUnit): boolean =>
-    ways?.isCrossed(poseOf(unit.object, here), unit.kind, unit.reference) ?? false;
+  const isCaught = (unit: FleetUnit): boolean => isCrossed(poseOf(unit.object, here), unit);
 
   /** Whether one that is caught gets out in time as it came. */
   const leadsBack = (unit: FleetUnit): boolean =>
     unit.route !== null && !unit.givesWay && leads(unit, unit.route, unit.routeIndex - 1, -1);
 
   return {
+    isCrossed,
     isCaught,
     leadsBack,
 

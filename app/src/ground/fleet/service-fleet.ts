@@ -47,7 +47,7 @@ type FleetJob = Required<Omit<FleetRequest, 'dueInS'>> & {
 export type ServiceFleet = ReturnType<typeof createServiceFleet>;
 
 type ServiceFleetOptions = Pick<JourneyOptions, 'canMove' | 'canPoint' | 'clock'> &
-  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'isInTheWay' | 'ways' | 'isOccluded'>> & {
+  Partial<Pick<JourneyOptions, 'getObstacleVersion' | 'ways' | 'isOccluded'>> & {
     group: Object3D;
     camera?: Camera;
     sites: Pick<FleetSites, 'bays' | 'portals'>;
@@ -78,7 +78,6 @@ export function createServiceFleet({
   sites,
   createModel,
   getObstacleVersion = () => '',
-  isInTheWay = () => false,
   isOccluded = createBridgeOcclusionTest(sceneOf(group), camera),
   ...tests
 }: ServiceFleetOptions) {
@@ -97,7 +96,6 @@ export function createServiceFleet({
     portals: sites.portals,
     now: () => now,
     getObstacleVersion,
-    isInTheWay,
     isOccluded,
   });
   const pose = newPose();
