@@ -147,6 +147,17 @@ test('a bus that leaves a remote stand before Terminal 3 drives through no colum
   expect(manager.isRetiring(bus)).toBe(false);
 });
 
+test("a vehicle whose known way has ended near its aircraft backs off, and doesn't take that way again", () => {
+  const aircraft = standIn('A321', [0, 0]);
+  const manager = createWithdrawalManager(new Group(), { clock });
+  const bus = createServiceModel(SERVICE_KINDS.bus.model);
+  placeAt(bus, { point: [-80, 0], yaw: 0 });
+  const route = Array.from({ length: 30 }, (_, half) => offsetPose(poseOf(bus), half / 2));
+  manager.retire(bus, aircraft, aircraft.userData.profile, { kind: 'bus', route, speedMs: 5 });
+  for (let second = 0; second < 60; second++) manager.update(1);
+  expect(manager.isRetiring(bus)).toBe(false);
+});
+
 test('a unit of a pool is not free before it has left, and its fade begins again when the aircraft comes near', () => {
   const parent = new Group();
   const aircraft = standIn('A321', [0, 0]);

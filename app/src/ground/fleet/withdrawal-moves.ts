@@ -179,7 +179,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     resume(record);
     const { route } = record;
     if (route && record.routeIndex >= route.length) {
-      record.route = null;
+      record.route = record.way = null;
       record.retryAt = record.travel;
       record.routeComplete = isClear;
       record.speed = 0;
