@@ -18,7 +18,7 @@ export type ServicedAircraft = {
   syncedAt?: number;
   groundPlan?: ServicePlan & { speed?: number };
   groundHold?: boolean;
-  departurePlan?: { speed?: number } | null;
+  departurePlan?: Pick<ArrivalPlan, 'stations' | 'length' | 'distance' | 'speed'> | null;
 
   id?: string;
   on_ground?: boolean | null;
