@@ -40,12 +40,16 @@ export function searchOn(detour: Detour, search: PathSearch): void {
   Object.assign(detour, { search, route: [], routeIndex: 0, returns: false, speed: 0, blocked: 0 });
 }
 
-/** One frame. False when the bus is on its route again, or found no way off it. */
+/**
+ * One frame. False when the bus is on its route again, or found no way off it. `mayGoOn`: from where it left that, as it
+ * would only leave it again there.
+ */
 export function driveDetour(
   detour: Detour,
   dt: number,
   isClear: (pose: GroundPose) => boolean,
   isCrossed: (pose: GroundPose) => boolean,
+  mayGoOn: () => boolean,
 ): boolean {
   const { search } = detour;
   if (search?.step() === 'pending') return true;
@@ -57,7 +61,7 @@ export function driveDetour(
   }
   if (detour.path.length === 1) return false;
   const mayReturn = detour.returns || detour.routeIndex >= detour.route.length;
-  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(poseOf(detour.object)));
+  const waits = mayReturn && (isCrossed(detour.path[0]) || isCrossed(poseOf(detour.object)) || !mayGoOn());
   if (detour.routeIndex >= detour.route.length) {
     if (detour.returns) return false;
     if (waits) return true;
