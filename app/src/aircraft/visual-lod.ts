@@ -187,6 +187,11 @@ export function createVisualLodManager({
     sourceDraws: 0,
     proxyDraws: 0,
   };
+  /** A round looks at each of these once, a few in each frame. `counted` become the figures when it ends. */
+  const round: Tracked[] = [];
+  const counted = { ...stats };
+  let next = 0;
+  let built = false;
   let lastProfile: RenderProfile | undefined;
   let updatedAt = -Infinity;
   let scannedAt = -Infinity;
@@ -205,50 +210,62 @@ export function createVisualLodManager({
         tracked.set(object, { object, spec: specs.get(object)!, far: false });
       }
     }
+    round.length = 0;
+    for (const entry of tracked.values()) round.push(entry);
   }
 
-  /** `end` is the clock's time until which it may go on simplifying; a frame has time for one object. */
-  function update(now: number, end = 0): void {
-    shapes.work(end);
-    const current = profile();
-    if (current === lastProfile && now >= updatedAt && now - updatedAt < UPDATE_MS) return;
-    lastProfile = current;
-    updatedAt = now;
+  function beginRound(now: number): void {
     if (now < scannedAt || now - scannedAt >= RESCAN_MS) {
       scannedAt = now;
       scan();
     }
+    for (const key in counted) counted[key as keyof VisualLodStats] = 0;
+    built = false;
+    next = 0;
+  }
 
-    for (const key in stats) stats[key as keyof VisualLodStats] = 0;
-    let built = false;
-    root.updateMatrixWorld(); // once for all, rather than up from each
-    for (const entry of tracked.values()) {
-      const { object, spec } = entry;
-      const forceNear = needsDetail(object) || isFocused(object);
-      position.setFromMatrixPosition(object.matrixWorld);
-      entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
-      if (entry.far && !entry.simplified && (!built || clock() < end)) {
-        const shape = shapes.shapeOf(object, spec, 'body');
-        if (shape === null) {
-          empty.add(object);
-          tracked.delete(object);
-          continue;
-        }
-        if (shape) {
-          entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
-          built = true;
-        }
-      }
-      stats.registered++;
-      if (entry.simplified) {
-        const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-        show(entry, entry.simplified, pixels);
-        coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
-      }
-      if (entry.far && entry.simplified) count(entry.simplified);
-      else stats.near++;
-    }
+  /** `end` is the clock's time until which it may go on simplifying; a round has time for one object. */
+  function update(now: number, end = 0): void {
+    shapes.work(end);
+    const current = profile();
+    const isAtOnce = current !== lastProfile || !(now >= updatedAt && now - updatedAt < UPDATE_MS);
+    const looks = isAtOnce ? Infinity : Math.ceil((round.length * (now - updatedAt)) / UPDATE_MS);
+    lastProfile = current;
+    updatedAt = now;
+    if (isAtOnce || next >= round.length) beginRound(now);
+    const until = Math.min(next + looks, round.length);
+    while (next < until) look(round[next++]!, end);
+    if (next < round.length) return;
+    Object.assign(stats, counted);
     isSettled = !built && !shapes.isBusy();
+  }
+
+  function look(entry: Tracked, end: number): void {
+    const { object, spec } = entry;
+    const forceNear = needsDetail(object) || isFocused(object);
+    object.updateWorldMatrix(true, false);
+    position.setFromMatrixPosition(object.matrixWorld);
+    entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
+    if (entry.far && !entry.simplified && (!built || clock() < end)) {
+      const shape = shapes.shapeOf(object, spec, 'body');
+      if (shape === null) {
+        empty.add(object);
+        tracked.delete(object);
+        return;
+      }
+      if (shape) {
+        entry.simplified = simplify(object, shape, shapes.panesOf(object, spec));
+        built = true;
+      }
+    }
+    counted.registered++;
+    if (entry.simplified) {
+      const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
+      show(entry, entry.simplified, pixels);
+      coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
+    }
+    if (entry.far && entry.simplified) count(entry.simplified);
+    else counted.near++;
   }
 
   function settle(budgetMs: number): boolean {
@@ -289,13 +306,13 @@ export function createVisualLodManager({
   }
 
   function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
-    stats.far++;
-    stats.sourceDraws += fullDraws;
-    stats.sourceTriangles += fullTriangles;
+    counted.far++;
+    counted.sourceDraws += fullDraws;
+    counted.sourceTriangles += fullTriangles;
     for (const part of proxy.children) {
       if (!part.visible) continue;
-      stats.proxyDraws += drawCount(part as Mesh);
-      stats.proxyTriangles += triangleCount((part as Mesh).geometry);
+      counted.proxyDraws += drawCount(part as Mesh);
+      counted.proxyTriangles += triangleCount((part as Mesh).geometry);
     }
   }
 
