@@ -2,6 +2,7 @@ import {
   BackSide,
   type BatchedMesh,
   BoxGeometry,
+  type DataTexture,
   Group,
   InstancedMesh,
   Matrix4,
@@ -25,6 +26,15 @@ const box = (x: number, material = new MeshStandardMaterial({ color: x })) => {
   return mesh;
 };
 
+/** The pieces that the renderer would draw now. */
+function listOf(pool: BatchedMesh): number[] {
+  const { _indirectTexture: list, _multiDrawCount: length } = pool as unknown as {
+    _indirectTexture: DataTexture;
+    _multiDrawCount: number;
+  };
+  return [...(list.image.data as Uint32Array).subarray(0, length)];
+}
+
 function open(...objects: Object3D[]) {
   return openWith({}, ...objects);
 }
@@ -44,9 +54,8 @@ function openWith({ renderer = {}, clock = () => 0 }: { renderer?: object; clock
       const pool = object as BatchedMesh;
       if (pool.isBatchedMesh) {
         pool.onBeforeRender({} as never, scene, camera, pool.geometry, pool.material as never, null as never);
-        const ids = (pool as unknown as { _instanceInfo: { active: boolean; visible: boolean }[] })._instanceInfo;
         const xOf = (id: number) => pool.getMatrixAt(id, new Matrix4()).premultiply(pool.matrixWorld).elements[12];
-        found.push(ids.flatMap(({ active, visible }, id) => (active && visible ? xOf(id) : [])).sort());
+        found.push(listOf(pool).map(xOf).sort());
       } else if ((object as Points).isPoints) {
         const { attributes, drawRange } = (object as Points).geometry;
         const length = Math.min(drawRange.count, attributes['position'].count);

@@ -1,19 +1,11 @@
-import {
-  type BufferGeometry,
-  type Camera,
-  Frustum,
-  Group,
-  type Mesh,
-  Object3D,
-  type Scene,
-  type WebGLRenderer,
-} from 'three';
+import { type BufferGeometry, type Camera, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { putDarkSpotsLast } from './light-order';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
-import { createPool, frustumOf, type Pool, type Room } from './pool';
+import { createPool, type Pool, type Room } from './pool';
 import { createSceneReader } from './scene-reader';
 import { instancesOf, poolShapeOf } from './shapes';
+import { createSight, NEVER_LOOKED_AT } from './sight';
 
 /** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
 const JOIN_MS = { least: 0.8, forEachWaiting: 0.02, most: 8 };
@@ -43,7 +35,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   /** For each pool of the first picture: one that grows copies all that it holds. */
   let expected: Map<string, Room> | undefined;
   let isWatched = true;
-  const view = new Frustum();
+  const picture = createSight();
   let frame = 0;
   let joinMs = 0;
   let waiting = 0;
@@ -157,6 +149,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     member.place.copy(mesh.matrixWorld);
     member.bounds.copy(bounded.boundingSphere!).applyMatrix4(member.place);
     if (!mesh.frustumCulled) member.bounds.radius = Number.POSITIVE_INFINITY;
+    member.inPicture.in = member.inSun.in = NEVER_LOOKED_AT;
     for (const { piece, ownLooks } of shares) if (ownLooks) piece!.pool.mesh.setMatrixAt(piece!.id, member.place);
   }
 
@@ -214,7 +207,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   function show(member: Member): void {
     member.shownIn = frame;
-    member.inView = view.intersectsSphere(member.bounds);
+    picture.sees(member.bounds, member.inPicture);
     member.casts = member.mesh.castShadow;
     for (const { piece } of member.shares) piece!.pool.show(member);
   }
@@ -247,7 +240,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     joinMs = budgetMs;
     waiting = 0;
     if (++frame % SWEEP_FRAMES === 0) sweep();
-    frustumOf(camera, view);
+    picture.lookThrough(camera);
     for (const alike of pools.values()) for (const pool of alike) pool.beginFrame(frame);
     lights.begin();
     reader.begin(camera);

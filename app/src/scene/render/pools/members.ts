@@ -12,6 +12,7 @@ import { originalMaterial } from '../stand-in';
 import { isPlain, isSeenThrough, plainAttributes, plainLookKey } from './looks';
 import type { Drawn, Piece } from './pool';
 import { instancesOf, type Stretch } from './shapes';
+import { NEVER_LOOKED_AT } from './sight';
 
 /** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
 const MOST_VERTICES = 40_000;
@@ -66,9 +67,10 @@ export function describeMember(mesh: Mesh, changes: number): Member {
   const place = new Matrix4().copy(mesh.matrixWorld);
   const member: Member = {
     shownIn: -1,
-    inView: false,
     casts: false,
     bounds: new Sphere(),
+    inPicture: { is: false, in: NEVER_LOOKED_AT },
+    inSun: { is: false, in: NEVER_LOOKED_AT },
     mesh,
     worn,
     geometry,

@@ -1,22 +1,22 @@
 import {
   BatchedMesh,
   type BufferGeometry,
-  type Camera,
   DataTexture,
   FloatType,
-  Frustum,
   type Material,
-  Matrix4,
   MeshDepthMaterial,
   type MeshStandardMaterial,
   RGBAFormat,
   type Sphere,
 } from 'three';
+import { createDrawList, type Listed } from './draw-list';
 import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
+import { createSight, type Seen } from './sight';
 
 /** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
-export type Drawn = { shownIn: number; inView: boolean; casts: boolean; bounds: Sphere };
-export type Piece = { pool: Pool; id: number; shapeKey: string; drawn: Drawn };
+export type Drawn = { shownIn: number; casts: boolean; bounds: Sphere; inPicture: Seen; inSun: Seen };
+type Shape = Pick<Listed, 'range'> & { id: number; vertices: number; users: number };
+export type Piece = Listed & { pool: Pool; shapeKey: string; drawn: Drawn };
 /** How much room a pool's shapes take. */
 export type Room = { vertices: number; corners: number };
 export type Pool = ReturnType<typeof createPool>;
@@ -30,13 +30,9 @@ const MOST_AHEAD = 4;
 /** What is made larger, or loses its gaps, is copied whole: more than this would halt the running page. */
 const MOST_COPIED = 40_000; // vertices
 const LEAST_ROOM = { vertices: 2048, corners: 4096 };
-const shadowView = new Frustum();
-const toClip = new Matrix4();
+const sun = createSight();
 /** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
 const depthOfPools = new MeshDepthMaterial();
-
-export const frustumOf = (camera: Camera, into: Frustum): Frustum =>
-  into.setFromProjectionMatrix(toClip.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse));
 
 const looksFor = (rows: number) =>
   new DataTexture(new Float32Array(rows * LOOK_FLOATS), LOOK_FLOATS / 4, rows, RGBAFormat, FloatType);
@@ -58,22 +54,30 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
   mesh.customDepthMaterial = depthOfPools;
-  const shapes = new Map<string, { id: number; vertices: number; users: number }>();
+  const shapes = new Map<string, Shape>();
   /** Vertices of all shapes, without the gaps between them. */
   let held = 0;
+  /** In the order of their numbers, in which they are drawn. */
   const pieces: Piece[] = [];
+  let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
   let hasGaps = false;
   let frame = 0;
 
-  mesh.onBeforeRender = (renderer, scene, camera, geometry, worn, group) => {
-    for (const { id, drawn } of pieces) mesh.setVisibleAt(id, drawn.shownIn === frame && drawn.inView);
-    BatchedMesh.prototype.onBeforeRender.call(mesh, renderer, scene, camera, geometry, worn, group);
+  mesh.onBeforeRender = () => {
+    const { picture } = lists;
+    picture.begin();
+    for (const piece of pieces) if (piece.drawn.shownIn === frame && piece.drawn.inPicture.is) picture.add(piece);
+    picture.use();
   };
-  mesh.onBeforeShadow = (renderer, scene, camera, shadowCamera, geometry, depth, group) => {
-    frustumOf(shadowCamera, shadowView);
-    for (const { id, drawn } of pieces)
-      mesh.setVisibleAt(id, drawn.shownIn === frame && drawn.casts && shadowView.intersectsSphere(drawn.bounds));
-    BatchedMesh.prototype.onBeforeShadow.call(mesh, renderer, scene, camera, shadowCamera, geometry, depth, group);
+  mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
+    sun.lookThrough(shadowCamera);
+    const { shadows } = lists;
+    shadows.begin();
+    for (const piece of pieces) {
+      const { drawn } = piece;
+      if (drawn.shownIn === frame && drawn.casts && sun.sees(drawn.bounds, drawn.inSun)) shadows.add(piece);
+    }
+    shadows.use();
   };
 
   /** Some stays free: the next mesh would else have all of it copied and sent to the graphics card again. */
@@ -82,11 +86,12 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     return Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH));
   }
 
-  function store(shape: BufferGeometry) {
+  function store(shape: BufferGeometry): Shape {
     const [vertices, corners] = [shape.attributes['position'].count, shape.index!.count];
     const fits = () => vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
     if (hasGaps && !fits()) {
       mesh.optimize();
+      for (const { id, range } of shapes.values()) mesh.getGeometryRangeAt(id, range);
       hasGaps = false;
     }
     if (!fits()) {
@@ -95,17 +100,25 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       mesh.setGeometrySize(room.vertices, room.corners);
     }
     held += vertices;
-    return { id: mesh.addGeometry(shape), vertices, users: 0 };
+    const id = mesh.addGeometry(shape);
+    return { id, vertices, users: 0, range: mesh.getGeometryRangeAt(id) };
   }
 
   function makeRoomForPiece(): void {
     if (pieces.length < mesh.maxInstanceCount) return;
     mesh.setInstanceCount(pieces.length * 2);
+    disposeLists();
+    lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
     if (!ownLooks) return;
     const before = looks.value;
     looks.value = looksFor(mesh.maxInstanceCount);
     (looks.value.image.data as Float32Array).set(before.image.data as Float32Array);
     before.dispose();
+  }
+
+  function disposeLists(): void {
+    lists.picture.dispose();
+    lists.shadows.dispose();
   }
 
   const pool = {
@@ -129,8 +142,9 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       shapes.set(shapeKey, shape);
       makeRoomForPiece();
       looks.value.needsUpdate = true;
-      const piece = { pool, id: mesh.addInstance(shape.id), shapeKey, drawn };
-      pieces.push(piece);
+      const id = mesh.addInstance(shape.id);
+      const piece = { pool, id, range: shape.range, shapeKey, drawn };
+      pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
       return piece;
     },
 
@@ -151,9 +165,9 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     },
 
     /** One of its pieces belongs to this frame's picture, or to its shadows. */
-    show({ casts, inView }: Drawn): void {
+    show({ casts, inPicture }: Drawn): void {
       if (casts) mesh.visible = mesh.castShadow = true;
-      else if (inView) mesh.visible = true;
+      else if (inPicture.is) mesh.visible = true;
     },
 
     /** Takes over what the piece's material looks like now. */
@@ -167,6 +181,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     dispose(): void {
       mesh.removeFromParent();
       mesh.dispose();
+      disposeLists();
       looks.value.dispose();
       material.dispose();
     },

@@ -1,0 +1,49 @@
+import { type BatchedMesh, type BatchedMeshGeometryRange, DataTexture, RedIntegerFormat, UnsignedIntType } from 'three';
+
+/** Where the toolkit looks up what a batched mesh draws next. */
+type Drawing = {
+  _multiDrawStarts: Int32Array;
+  _multiDrawCounts: Int32Array;
+  _multiDrawCount: number;
+  _indirectTexture: DataTexture;
+};
+export type Listed = { id: number; range: BatchedMeshGeometryRange };
+
+/**
+ * One list of a batched mesh's pieces. The toolkit keeps a single one for each mesh: pictures and shadows would write it in
+ * turn, and send it to the graphics card each time.
+ */
+export function createDrawList(mesh: BatchedMesh) {
+  const size = Math.ceil(Math.sqrt(mesh.maxInstanceCount));
+  const ids = new Uint32Array(size ** 2);
+  const sent = new DataTexture(ids, size, size, RedIntegerFormat, UnsignedIntType);
+  sent.needsUpdate = true;
+  const starts = new Int32Array(ids.length);
+  const counts = new Int32Array(ids.length);
+  let length = 0;
+  let bytes = 0;
+
+  return {
+    begin(): void {
+      length = 0;
+      bytes = mesh.geometry.index!.array.BYTES_PER_ELEMENT;
+    },
+    add({ id, range }: Listed): void {
+      if (ids[length] !== id) {
+        ids[length] = id;
+        sent.needsUpdate = true;
+      }
+      starts[length] = range.start * bytes;
+      counts[length++] = range.count;
+    },
+    /** The next draw is of this list. */
+    use(): void {
+      const drawing = mesh as unknown as Drawing;
+      drawing._multiDrawStarts = starts;
+      drawing._multiDrawCounts = counts;
+      drawing._multiDrawCount = length;
+      drawing._indirectTexture = sent;
+    },
+    dispose: () => sent.dispose(),
+  };
+}
