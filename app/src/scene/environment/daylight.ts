@@ -136,10 +136,10 @@ export function createDaylight({
       sun.intensity = levels.direct;
       afterglow.intensity = AFTERGLOW.intensity * levels.day * levels.golden;
     },
-    update(dt: number, wind: WindVector): void {
+    update(dt: number, wind: WindVector, shadows?: { canWait: boolean }): void {
       sky.dome.position.copy(camera.position);
       sky.dome.visible = highestSight(camera) > SKY_ENDS;
-      shadow.update(dt);
+      shadow.update(dt, shadows);
       const drift = dt * wind.speed * DRIFT_PER_KM_H;
       const clouds = sky.uniforms.drift.value;
       clouds.set(clouds.x + drift * wind.x, clouds.y + drift * wind.z);

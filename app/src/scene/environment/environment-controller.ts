@@ -240,8 +240,8 @@ export function createEnvironmentController({
   });
 
   return {
-    update(dt: number): void {
-      daylight.update(dt, wind);
+    update(dt: number, shadows?: { canWait: boolean }): void {
+      daylight.update(dt, wind, shadows);
       if (clock() - lastShown > REAPPLY_MS) show();
       rain.update(dt, camera.position, wind);
     },

@@ -6,6 +6,7 @@ import type { CoachLayer } from '../../transit/buses/coach-layer';
 import type { MetroLayer } from '../../transit/kit/metro-layer';
 import type { SceneControls } from '../camera/orbit-controls';
 import type { CameraTween } from '../camera/tween';
+import type { EnvironmentController } from '../environment/environment-controller';
 
 type Advancing = { update(dt: number): void };
 /**
@@ -44,7 +45,7 @@ export type FrameLayers = {
   deviceLocation?: { followCamera(controls: SceneControls, dt: number): void; update(): void };
   ambience?: Pick<AmbienceController, 'update'>;
 
-  environment?: Advancing & { isNight(): boolean; isLightingEnabled(): boolean };
+  environment?: Pick<EnvironmentController, 'update' | 'isNight' | 'isLightingEnabled'>;
   floodlights?: { update(dt: number, light: { night: boolean; enabled: boolean }): void };
   culling?: Timed;
   peripheralBuildings?: Timed;

@@ -31,12 +31,14 @@ function open({ distance = 1000, profile = LEVEL_1 } = {}) {
   const shadow = fitSunShadow({ sun, camera, focus, airport: model, quality: () => profile });
 
   /** How often the map is drawn in a second of frames. */
-  function drawsInSecond({ panM = 0 } = {}): number {
+  function drawsInSecond({ panM = 0, busyOf = 0 } = {}): number {
     let draws = 0;
     for (let frame = 0; frame < 60; frame += 1) {
       focus.x += panM;
-      shadow.update(1 / 60);
+      const canWait = busyOf > 0 && frame % busyOf === 0;
+      shadow.update(1 / 60, { canWait });
       if (sun.shadow.needsUpdate) draws += 1;
+      if (canWait) expect(sun.shadow.needsUpdate).toBe(false);
       sun.shadow.needsUpdate = false;
     }
     return draws;
@@ -96,6 +98,9 @@ test('the map is drawn a few times a second, more often only while an aircraft m
   expect(drawsInSecond()).toBe(still);
 
   expect(drawsInSecond({ panM: 5 })).toBeLessThanOrEqual(profile.updateHz);
+
+  // Not in frames that have enough to do, and hardly less often
+  expect(drawsInSecond({ busyOf: 3 })).toBeGreaterThanOrEqual(still - 1);
 });
 
 test('a sun on the horizon casts no shadows, but still shines from there', () => {

@@ -115,8 +115,8 @@ export function fitSunShadow({
     draw();
   }
 
-  /** `force` fits anew whatever has changed. */
-  function update(dt: number, force = false): void {
+  /** `force` fits anew whatever has changed. A map that `canWait` leaves this frame to others. */
+  function update(dt: number, { force = false, canWait = false } = {}): void {
     sinceMaterials += dt;
     if (force || sinceMaterials >= MATERIAL_CHECK_S) {
       sinceMaterials = 0;
@@ -133,6 +133,7 @@ export function fitSunShadow({
     architecture?.update(dt, cityCasters, force);
     aircraft?.update(dt, force);
     sinceDrawn += dt;
+    if (canWait && fitted) return;
 
     const seen = camera.position.distanceTo(focus) * Math.tan(MathUtils.degToRad(camera.fov || USUAL_FOV_DEG) / 2);
     const reach = seen * Math.max(1, camera.aspect) * VIEW_SHARE;
@@ -165,7 +166,7 @@ export function fitSunShadow({
       sunDirection(altitude, azimuth, bearing, direction);
       isUp = altitude > LOWEST_SUN_DEG;
       sun.castShadow = isUp;
-      if (isUp) update(0, true);
+      if (isUp) update(0, { force: true });
       else sun.target.position.copy(focus).setY(0);
       placeSun();
       return direction.clone();
