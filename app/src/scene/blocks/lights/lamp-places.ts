@@ -52,7 +52,9 @@ const HOUSES_PER_STEP = 2000;
 
 /** A road that passes a spot: how high, how far within its edge the spot lies, and from where to its middle line. */
 type Crossing = { y: number; slope: number; depth: number; dx: number; dz: number; isOwn: boolean; isOneWay: boolean };
-type Spot = { at: PlanPoint; road?: RoadSegment['id']; crossings: Crossing[]; isInHouse: boolean };
+type Spot = { at: PlanPoint; isInHouse: boolean };
+/** For each cell that holds a spot the stretches of road near it, two numbers each: that of the road and its own. */
+type NearbyRoads = ReadonlyMap<number, number[]>;
 
 /** Both kerbs of a road, that of the foot first. */
 export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
@@ -69,24 +71,29 @@ export function* standLampsSteps(
   { roads, houses = [], groundAt }: LampSurroundings,
 ): BuildSteps<(LampStand | undefined)[]> {
   const cells = new Map<number, Spot[]>();
-  const addSpot = (at: PlanPoint, road?: RoadSegment['id']): Spot => {
-    const spot: Spot = { at, ...(road !== undefined && { road }), crossings: [], isInHouse: false };
-    const key = cellKey(Math.floor(at[0] / CELL_M), Math.floor(at[1] / CELL_M));
+  const nearby = new Map<number, number[]>();
+  const addSpot = (at: PlanPoint): Spot => {
+    const spot = { at, isInHouse: false };
+    const key = cellOf(at);
     const cell = cells.get(key);
     if (cell) cell.push(spot);
-    else cells.set(key, [spot]);
+    else {
+      cells.set(key, [spot]);
+      nearby.set(key, []);
+    }
     return spot;
   };
-  const spots: { feet: Spot[]; middle: Spot | undefined }[] = [];
-  for (const { feet, middle, road } of places) {
+  const spots: Spot[][] = [];
+  for (const { feet, middle } of places) {
     if (spots.length % LAMPS_PER_STEP === 0) yield;
-    spots.push({ feet: feet.map((foot) => addSpot(foot)), middle: middle && addSpot(middle, road) });
+    spots.push(feet.map(addSpot));
+    if (middle) addSpot(middle);
   }
   yield;
   const surfaces: readonly DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   for (const [i, { profile }] of surfaces.entries()) {
     if (i % ROADS_PER_STEP === 0) yield;
-    if (profile) crossSpots(profile, cells);
+    if (profile) noteStretches(profile, i, nearby);
   }
   for (const [i, ring] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
@@ -97,11 +104,13 @@ export function* standLampsSteps(
   const stands: (LampStand | undefined)[] = [];
   for (const [i, place] of places.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
-    const { feet, middle } = spots[i];
-    const own = middle && ownRoad(middle.crossings, place.y);
+    const { middle, road } = place;
+    const own = middle && ownRoad(crossingsAt(middle, nearby, surfaces, road), place.y);
     const y = own?.y ?? place.y;
-    const free = feet.findIndex(({ at, crossings, isInHouse }, rank) => {
-      if (isInHouse || isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
+    const free = spots[i].findIndex(({ at, isInHouse }, rank) => {
+      if (isInHouse) return false;
+      const crossings = crossingsAt(at, nearby, surfaces);
+      if (isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
       return !groundAt || Math.abs(y - groundAt(...at)) < FOOTING_M || isHeld(crossings, y);
     });
     stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
@@ -135,42 +144,68 @@ function ownRoad(crossings: readonly Crossing[], knownY: number): Crossing | und
   );
 }
 
-/** Tells every spot which roads pass it. */
-function crossSpots({ points, elevations, width, id, oneway }: RoadProfile, cells: ReadonlyMap<number, Spot[]>): void {
-  const isOneWay = oneway === 'yes' || oneway === true || oneway === '-1';
-  const reach = width / 2 + ARM_REACH_M;
-  for (let i = 1; i < points.length; i++) {
-    const a = points[i - 1];
-    const b = points[i];
-    const rise = elevations[i] - elevations[i - 1];
-    visitSpots(cells, boundsOf([a, b], reach), ({ at, road, crossings }) => {
-      const t = nearestOnSegment(a, b, at[0], at[1]);
-      const dx = a[0] + (b[0] - a[0]) * t - at[0];
-      const dz = a[1] + (b[1] - a[1]) * t - at[1];
-      const squared = dx * dx + dz * dz;
-      if (squared > reach * reach) return; // most of them
-      const depth = width / 2 - Math.sqrt(squared);
-      const isOwn = id !== undefined && id === road;
-      const slope = rise / (distance(a, b) || 1);
-      crossings.push({ y: elevations[i - 1] + rise * t, slope, depth, dx, dz, isOwn, isOneWay });
-    });
-  }
+const reachOf = ({ width }: RoadProfile): number => width / 2 + ARM_REACH_M;
+
+function noteStretches(profile: RoadProfile, surface: number, nearby: NearbyRoads): void {
+  const { points } = profile;
+  const reach = reachOf(profile);
+  for (let i = 1; i < points.length; i++)
+    visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surface, i));
 }
 
-function visitSpots(
-  cells: ReadonlyMap<number, Spot[]>,
-  [minX, maxX, minZ, maxZ]: PlanBounds,
-  visit: (spot: Spot) => void,
-): void {
-  for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++) {
-    for (let row = Math.floor(minZ / CELL_M); row <= Math.floor(maxZ / CELL_M); row++) {
-      for (const spot of cells.get(cellKey(column, row)) ?? NONE) {
-        const [x, z] = spot.at;
-        if (x >= minX && x <= maxX && z >= minZ && z <= maxZ) visit(spot);
-      }
-    }
+/** The roads that pass a spot. They are worked out when they are needed: those of all spots would fill the memory. */
+function crossingsAt(
+  at: PlanPoint,
+  nearby: NearbyRoads,
+  surfaces: readonly DrivingSurface[],
+  road?: RoadSegment['id'],
+): Crossing[] {
+  const [x, z] = at;
+  const crossings: Crossing[] = [];
+  const stretches = nearby.get(cellOf(at))!;
+  for (let next = 0; next < stretches.length; next += 2) {
+    const profile = surfaces[stretches[next]].profile!;
+    const i = stretches[next + 1];
+    const { points, elevations, width, id, oneway } = profile;
+    const a = points[i - 1];
+    const b = points[i];
+    const reach = reachOf(profile);
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // most of them
+    if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
+    const t = nearestOnSegment(a, b, x, z);
+    const dx = a[0] + (b[0] - a[0]) * t - x;
+    const dz = a[1] + (b[1] - a[1]) * t - z;
+    const squared = dx * dx + dz * dz;
+    if (squared > reach * reach) continue;
+    const rise = elevations[i] - elevations[i - 1];
+    crossings.push({
+      y: elevations[i - 1] + rise * t,
+      slope: rise / (distance(a, b) || 1),
+      depth: width / 2 - Math.sqrt(squared),
+      dx,
+      dz,
+      isOwn: id !== undefined && id === road,
+      isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
+    });
   }
+  return crossings;
+}
+
+function visitSpots(cells: ReadonlyMap<number, Spot[]>, bounds: PlanBounds, visit: (spot: Spot) => void): void {
+  const [minX, maxX, minZ, maxZ] = bounds;
+  visitCells(bounds, (key) => {
+    for (const spot of cells.get(key) ?? NONE) {
+      const [x, z] = spot.at;
+      if (x >= minX && x <= maxX && z >= minZ && z <= maxZ) visit(spot);
+    }
+  });
+}
+
+function visitCells([minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) => void): void {
+  for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++)
+    for (let row = Math.floor(minZ / CELL_M); row <= Math.floor(maxZ / CELL_M); row++) visit(cellKey(column, row));
 }
 
 const NONE: readonly Spot[] = [];
 const cellKey = (column: number, row: number): number => column * CELL_ROW + row;
+const cellOf = ([x, z]: PlanPoint): number => cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M));
