@@ -175,7 +175,7 @@ test('instances are put in place, and pools go with their last mesh', () => {
 
 test('a pool that holds much is not copied for one more mesh while the page runs', () => {
   const large = (x: number) => {
-    const mesh = new Mesh(new PlaneGeometry(1, 1, 150, 150), new MeshStandardMaterial());
+    const mesh = new Mesh(new PlaneGeometry(1, 1, 100, 100), new MeshStandardMaterial());
     return mesh.translateX(x).translateZ(-50);
   };
   const leaving = [large(1), large(2)];

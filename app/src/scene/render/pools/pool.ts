@@ -28,7 +28,9 @@ const GROWTH = 1.5;
 /** What was expected may never come: it may have become simpler since. */
 const MOST_AHEAD = 4;
 /** What is made larger, or loses its gaps, is copied whole: more than this would halt the running page. */
-const MOST_COPIED = 40_000; // vertices
+const MOST_COPIED = 20_000; // vertices
+/** A small shape must not take the place of an aircraft that comes again. */
+const MOST_SPARE = 2;
 const LEAST_ROOM = { vertices: 2048, corners: 4096 };
 const sun = createSight();
 /** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
@@ -60,7 +62,8 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   /** In the order of their numbers, in which they are drawn. */
   const pieces: Piece[] = [];
   let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
-  let hasGaps = false;
+  /** Shapes that nobody needs any more. Others take their room: the same types of aircraft come and go all day. */
+  const unused: Shape[] = [];
   let frame = 0;
 
   mesh.onBeforeRender = () => {
@@ -86,20 +89,43 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     return Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH));
   }
 
-  function store(shape: BufferGeometry): Shape {
-    const [vertices, corners] = [shape.attributes['position'].count, shape.index!.count];
-    const fits = () => vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
-    if (hasGaps && !fits()) {
-      mesh.optimize();
-      for (const { id, range } of shapes.values()) mesh.getGeometryRangeAt(id, range);
-      hasGaps = false;
+  /** The smallest that is large enough, and not much too large. */
+  function unusedFor({ vertices, corners }: Room): Shape | undefined {
+    let best: Shape | undefined;
+    for (const shape of unused) {
+      const { reservedVertexCount, reservedIndexCount } = shape.range;
+      if (reservedVertexCount < vertices || reservedIndexCount < corners) continue;
+      if (reservedVertexCount > vertices * MOST_SPARE) continue;
+      if (!best || reservedVertexCount < best.range.reservedVertexCount) best = shape;
     }
-    if (!fits()) {
+    return best;
+  }
+
+  const fits = ({ vertices, corners }: Room): boolean =>
+    vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
+
+  function closeGaps(): void {
+    for (const { id } of unused.splice(0)) mesh.deleteGeometry(id);
+    mesh.optimize();
+    for (const { id, range } of shapes.values()) mesh.getGeometryRangeAt(id, range);
+  }
+
+  function store(shape: BufferGeometry): Shape {
+    const needed = { vertices: shape.attributes['position'].count, corners: shape.index!.count };
+    const { vertices, corners } = needed;
+    held += vertices;
+    const left = unusedFor(needed);
+    if (left) {
+      unused.splice(unused.indexOf(left), 1);
+      mesh.setGeometryAt(left.id, shape);
+      return { id: left.id, vertices, users: 0, range: mesh.getGeometryRangeAt(left.id, left.range) };
+    }
+    if (unused.length > 0 && !fits(needed)) closeGaps();
+    if (!fits(needed)) {
       room.vertices = roomFor('vertices', room.vertices - mesh.unusedVertexCount + vertices);
       room.corners = roomFor('corners', room.corners - mesh.unusedIndexCount + corners);
       mesh.setGeometrySize(room.vertices, room.corners);
     }
-    held += vertices;
     const id = mesh.addGeometry(shape);
     return { id, vertices, users: 0, range: mesh.getGeometryRangeAt(id) };
   }
@@ -129,10 +155,10 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     isEmpty: () => pieces.length === 0,
 
     /** While nobody watches, it grows as far as it has to. */
-    takes(shapeKey: string, { vertices, corners }: Room, isWatched: boolean): boolean {
+    takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
       if (pieces.length >= MOST_PIECES) return false;
       if (!isWatched || held <= MOST_COPIED || shapes.has(shapeKey)) return true;
-      return vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
+      return fits(needed) || unusedFor(needed) !== undefined;
     },
 
     /** Pieces with one `shapeKey` share one copy of the shape. */
@@ -154,9 +180,8 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       const shape = shapes.get(piece.shapeKey)!;
       if (--shape.users > 0) return;
       shapes.delete(piece.shapeKey);
-      mesh.deleteGeometry(shape.id);
+      unused.push(shape);
       held -= shape.vertices;
-      hasGaps = true;
     },
 
     beginFrame(next: number): void {
