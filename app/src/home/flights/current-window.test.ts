@@ -58,3 +58,16 @@ test('ten flights at most, the earliest first', () => {
   const found = codes({ services }, '12:00');
   expect([found.length, found[0], found.at(-1)]).toEqual([10, 'CI37', 'CI55']);
 });
+
+test('a board of clocks stands in the order of those that it prints, whenever its flights leave', () => {
+  const clocks = [
+    ['12:30', '12:05'],
+    ['12:10', '12:50'],
+    ['12:20', '12:20'],
+  ];
+  const services = clocks.map(([scheduled_clock = '', estimated_clock = '']): ScheduleRow => {
+    return { code: `CI${scheduled_clock}`, kind: 'departure', scheduled_clock, estimated_clock };
+  });
+  const board = { service_date_verified: false, services };
+  expect(codes(board, '12:00')).toEqual(['CI12:10', 'CI12:20', 'CI12:30']);
+});

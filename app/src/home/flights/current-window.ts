@@ -1,6 +1,7 @@
 import { taipeiDate } from '../../core/taipei-time';
 import { eventMs } from '../../flights/flight-day';
 import {
+  inClockOrder,
   isOfficialDisplaySchedule,
   nextFlights,
   type ScheduleKind,
@@ -9,6 +10,7 @@ import {
   uniqueServices,
 } from '../../flights/schedule-payload';
 import { pageNow } from '../../runtime/requests/page-clock';
+import { isClockOnly } from './rows';
 
 const AHEAD_MS = 180 * 60_000;
 
@@ -20,5 +22,6 @@ export function currentHomeScheduleRows(
 ): ScheduleRow[] {
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // of bare clocks; those do not reach past midnight
-  return nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, AHEAD_MS);
+  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, AHEAD_MS);
+  return isClockOnly(payload) ? inClockOrder(next) : next;
 }
