@@ -143,5 +143,8 @@ function hasHappened(row: StatusRow, kind: ScheduleKind): boolean {
   return row.completed === true || remarkSaysDone(row.remark, kind);
 }
 
+/** Nobody waits for it any more: it has left or landed, or never will here. */
+export const isOver = (row: StatusRow): boolean => isCalledOff(row) || hasArrived(row) || hasDeparted(row);
+
 export const hasArrived = (row: StatusRow): boolean => hasHappened(row, 'arrival');
 export const hasDeparted = (row: StatusRow): boolean => hasHappened(row, 'departure');

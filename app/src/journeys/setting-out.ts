@@ -1,5 +1,5 @@
-import { parseTaipeiTime } from '../core/taipei-time';
 import { flightKind } from '../flights/flight-codes';
+import { eventMs, scheduledMs } from '../flights/flight-day';
 import { flightStatusOf } from '../flights/flight-status-text';
 import type { ScheduleRow } from '../flights/schedule-payload';
 import type { JourneyTrack } from './journey-state';
@@ -13,9 +13,7 @@ const MINUTE_MS = 60_000;
  * departure may leave early, and until its scheduled time a delay may shrink again.
  */
 export function readyTime(flight: ScheduleRow, now: number): number {
-  const scheduled = parseTaipeiTime(flight.scheduled) * 1000;
-  const expected = parseTaipeiTime(flight.estimated) * 1000;
-  if (Number.isNaN(expected)) return scheduled;
+  const [scheduled, expected] = [scheduledMs(flight), eventMs(flight)];
   return flightKind(flight) === 'arrival' || scheduled <= now ? expected : Math.min(scheduled, expected);
 }
 

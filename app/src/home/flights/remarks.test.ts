@@ -19,7 +19,7 @@ type Boarding = 'final' | 'boarding' | 'closed' | undefined;
 test.each<[string, object, string, string, Boarding, string?]>([
   // Taoyuan
   ['準時ON TIME', {}, '準時', 'on-time', undefined],
-  ['準時ON TIME', LATE, '準時', 'on-time', undefined],
+  ['準時ON TIME', LATE, '準時', 'on-time', undefined, '預計 11:40 出發'],
   ['時間更改SCHEDULE CHANGE', LATE, '時間更改', 'unknown', undefined, '預計 11:40 出發'],
   ['時間更改SCHEDULE CHANGE', { ...LATE, ...ARRIVAL }, '時間更改', 'unknown', undefined, '預計 11:40 抵達'],
   ['出發DEPARTED', GONE, '已起飛', 'completed', 'closed'],

@@ -1,5 +1,6 @@
 import { fields, isListOf } from '../../core/shape';
 import { scheduleFreshness } from '../../flights/boards';
+import { serviceDate } from '../../flights/flight-day';
 import { isCargoFlight } from '../../flights/flight-status-text';
 import {
   type FlightLookupResult,
@@ -109,7 +110,7 @@ export function mergeFlightLookups(payloads: readonly FlightLookupResult[], { co
   let isCargoSeen = false;
   for (const { airport, services = [], fetched_at = '', status, service_date_verified } of usable) {
     for (const row of services) {
-      if ((row.date || row.scheduled?.slice(0, 10)) !== date || !fliesAs(row, code)) continue;
+      if (serviceDate(row) !== date || !fliesAs(row, code)) continue;
       isCargoSeen ||= isCargoFlight(row);
       if (isCargoFlight(row) || !hasDirection(row) || !guideAirport(airport) || service_date_verified === false)
         continue;
