@@ -41,9 +41,13 @@ const NEWER_DESTINATIONS = [
   ['FKS', 'RJSF', '福島', 'Fukushima Airport', 'Fukushima', 'JP', 37.2274, 140.431],
   ['YGJ', 'RJOH', '米子', 'Miho Yonago Airport', 'Yonago', 'JP', 35.4922, 133.236],
   ['PHX', 'KPHX', '鳳凰城', 'Phoenix Sky Harbor International Airport', 'Phoenix', 'US', 33.4343, -112.012],
+  ['CTU', 'ZUUU', '成都雙流', 'Chengdu Shuangliu International Airport', 'Chengdu', 'CN', 30.5785, 103.947],
+  ['KTI', 'VDTI', '金邊', 'Techo International Airport', 'Phnom Penh', 'KH', 11.3629, 104.9166],
   ['CMJ', 'RCCM', '七美', 'Qimei Airport', 'Qimei', 'TW', 23.2131, 119.4175],
 ] as const;
 const NEWER_AIRLINES: readonly Airline[] = [
+  { iata: '9G', icao: 'SPQ', name: '富國太陽航空', nameEn: 'Sun PhuQuoc Airways' },
+  { iata: 'AS', icao: 'ASA', name: '阿拉斯加航空', nameEn: 'Alaska Airlines' },
   { iata: 'EY', icao: 'ETD', name: '阿提哈德航空', nameEn: 'Etihad Airways' },
   { iata: 'GJ', icao: 'CDC', name: '長龍航空', nameEn: 'Loong Air' },
   { iata: 'LO', icao: 'LOT', name: '波蘭航空', nameEn: 'LOT Polish Airlines' },

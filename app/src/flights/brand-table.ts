@@ -12,6 +12,7 @@ type Row = readonly [
 ];
 
 const ROWS: readonly Row[] = [
+  ['3U', 'CSC', 'Sichuan Airlines', '#d3122a', '#d3122a'],
   ['5J', 'CEB', 'CEBU Pacific Air', '#fdda02', '#0072bc', 'png'],
   ['5X', 'UPS', 'UPS Airlines', '#513024', '#ffb500'],
   ['7C', 'JJA', 'Jeju Air', '#f15b22', '#f15b22', 'png'],
