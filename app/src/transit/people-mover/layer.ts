@@ -1,5 +1,6 @@
 import { type Camera, Group, type Object3D, type Scene, Vector3 } from 'three';
 import { setText } from '../../runtime/page/page-utilities';
+import { pageNow } from '../../runtime/requests/page-clock';
 import { type Choose, markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { applyRailIdentity, serviceHeadline } from '../kit/cards/identity';
@@ -59,7 +60,7 @@ export function createApmLayer({
   onClose,
   choose,
   announcementAudio: announcer = createApmAnnouncer(),
-  clock = () => Date.now(),
+  clock = pageNow,
   stopwatch = () => performance.now(),
 }: ApmLayerOptions): ApmLayer {
   const structure = new Group();

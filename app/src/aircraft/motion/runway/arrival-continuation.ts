@@ -1,5 +1,6 @@
 import { MathUtils, type Object3D } from 'three';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
+import { pageClock } from '../../../runtime/requests/page-clock';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
@@ -439,7 +440,7 @@ export function createArrivalContinuation({
     retain: ({ arrivalPlan }, now) => Boolean(arrivalPlan && now < arrivalPlan.expires),
     retainCandidate: ({ arrivalCandidate, arrivalHoldUntil = 0 }, now) =>
       Boolean(arrivalCandidate && now < arrivalHoldUntil),
-    matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = Date.now() / 1000) {
+    matchedArrivalRoute(aircraft, pose, type, accept = () => true, now = pageClock.now()) {
       const { arrivalCandidate: candidate } = aircraft;
       const age = now - (candidate?.at ?? Number.NaN);
       if (!candidate || !(age >= EARLIEST_S && age <= CANDIDATE_LIVES_S)) return null;
