@@ -48,6 +48,12 @@ export function parseTaipeiTime(text: string | null | undefined): number {
   return Date.parse(HAS_ZONE.test(text) ? text : `${text}+08:00`) / 1000;
 }
 
+/** The Taipei clock of a published time, 07:05; empty when it is none. */
+export function publishedClock(text: string | undefined): string {
+  const seconds = parseTaipeiTime(text);
+  return Number.isNaN(seconds) ? '' : taipeiTimeFormat.format(seconds * 1000);
+}
+
 /** Whether the text is a day of the calendar, 2026-03-09; the 30th of February is none. */
 export function isCalendarDate(text: unknown): text is string {
   const noon =

@@ -1,6 +1,6 @@
 import { aircraftArtMarkup } from '../../aircraft-card-art';
 import { cleanPlaceholder } from '../../core/clean-placeholder';
-import { isCalendarDate, isClockText, parseTaipeiTime, taipeiDayTime } from '../../core/taipei-time';
+import { isCalendarDate, isClockText, parseTaipeiTime, publishedClock, taipeiDayTime } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { airlineTailBadge, chineseAirlineName } from '../../flights/airline-names';
 import { CLOCK_TOLERANCE_MS, destinationScheduledArrival, estimateArrival } from '../../flights/arrival-estimate';
@@ -15,7 +15,6 @@ import type { AirportInfo } from '../../runtime/app-config';
 import { ctaIcon as icon } from '../../runtime/page/page-utilities';
 import { pageNow } from '../../runtime/requests/page-clock';
 import { transportAirports, transportChoiceSummary } from '../../transport/guide/access-guide';
-import { journeyClock } from '../flight-keys';
 import { type Fact, factsMarkup, journeyButton } from '../journey-markup';
 import type { JourneyFlight, JourneyFlightItem } from '../journey-state';
 import { calledOffNote } from '../setting-out';
@@ -121,9 +120,9 @@ function summary(item: JourneyFlightItem, context: FlightDetailContext): string 
 
 // ── Facts ──
 
-function scheduledClock({ scheduled, scheduled_clock = '' }: JourneyFlight): string {
-  if (!Number.isNaN(parseTaipeiTime(scheduled))) return journeyClock(scheduled) + TAIWAN_TIME;
-  return isClockText(scheduled_clock) ? scheduled_clock + TAIWAN_TIME : '';
+function scheduledClock({ scheduled, scheduled_clock }: JourneyFlight): string {
+  const clock = [publishedClock(scheduled), scheduled_clock].find(isClockText);
+  return clock ? clock + TAIWAN_TIME : '';
 }
 
 function expectedClock(flight: JourneyFlight): string {

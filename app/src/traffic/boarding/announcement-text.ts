@@ -1,4 +1,4 @@
-import { isClockText, parseTaipeiTime, taipeiTimeFormat } from '../../core/taipei-time';
+import { isClockText, publishedClock } from '../../core/taipei-time';
 import { escapeHtml } from '../../core/text';
 import { isMoved, latenessMs } from '../../flights/flight-day';
 import type { ScheduleRow } from '../../flights/schedule-payload';
@@ -118,10 +118,7 @@ function kaohsiungTime(row: Fields): string {
   return time;
 }
 
-function clockOf(scheduled: unknown): string {
-  const seconds = parseTaipeiTime(textOf(scheduled));
-  return Number.isFinite(seconds) ? taipeiTimeFormat.format(seconds * 1000) : '';
-}
+const clockOf = (scheduled: unknown): string => publishedClock(textOf(scheduled));
 
 // ── Songshan ──
 
