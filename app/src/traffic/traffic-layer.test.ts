@@ -177,7 +177,7 @@ test('frames filter no track again and build no model; only another family repla
   play(14);
   expect(filteredTrack(aircraft, BEARING)).toBe(filtered);
 
-  const row: ScheduleRow = { code: 'CAL100', service_id: '1', date: '2026-03-20', model: 'B77W', gate: 'A5' };
+  const row: ScheduleRow = { code: 'CAL100', service_id: '1', date: '2026-03-20', model: 'B77W', gate: 'A05' };
   answers.schedule = { airport: 'RCTP', status: 'live', flights: [row], services: [row] };
   await poll([flying(START + 29, { model: 'A321' })]);
   expect(buildModel).toHaveBeenCalledTimes(1);

@@ -1,6 +1,7 @@
 import type { Camera, Object3D } from 'three';
 import type { AircraftModel } from '../aircraft/aircraft-model';
 import { createGroundGuide } from '../aircraft/motion/ground/guide';
+import { normalizeGateRef } from '../aircraft/motion/ground/stand-candidates';
 import { createLandingAirflow } from '../aircraft/motion/runway/landing-airflow';
 import { createApronTest } from '../aircraft/placement/apron-test';
 import type { StandPlacer } from '../aircraft/placement/stand-placement';
@@ -183,9 +184,10 @@ export function createTrafficLayer({
         })
       : undefined;
   const schedule = startSceneSchedule({ ...options, capabilities, now, onChange: applySchedule });
-  const gates = new Map<string | undefined, SceneFeature>();
+  const gates = new Map<string, SceneFeature>();
   for (const feature of data.features) {
-    if (feature.kind === 'gate' && feature.ref && !gates.has(feature.ref)) gates.set(feature.ref, feature);
+    const ref = normalizeGateRef(feature.ref);
+    if (feature.kind === 'gate' && ref && !gates.has(ref)) gates.set(ref, feature);
   }
 
   function applySchedule(): void {
@@ -194,7 +196,7 @@ export function createTrafficLayer({
     const isDated = board !== undefined && !isClockOnlySchedule(board) && board.identity_eligible !== false;
     for (const aircraft of flights.values()) {
       matchScheduleRows(aircraft, isDated ? board : null, now());
-      aircraft.serviceGate = gates.get(aircraft.matchedService?.gate);
+      aircraft.serviceGate = gates.get(normalizeGateRef(aircraft.matchedService?.gate));
       arrivals.prepare(aircraft, board, now());
       fleet.refreshModel(aircraft);
       markers.refreshPositionMarker(aircraft);
