@@ -9,6 +9,7 @@ import {
   Mesh,
   MeshStandardMaterial,
   type Object3D,
+  OrthographicCamera,
   PerspectiveCamera,
   PlaneGeometry,
   type Points,
@@ -82,6 +83,26 @@ test('meshes of any colour are one draw, which follows them as they move, hide, 
   three.material.transparent = false;
   one.removeFromParent();
   expect(draws()).toEqual([[3]]);
+});
+
+test('the sun has a list of its own: what casts shadows and lies in its view, also beside the picture', () => {
+  const parts = [box(1), box(2), box(900)];
+  for (const part of [parts[1], parts[2]]) part.castShadow = true;
+  const { scene, draws } = open(...parts);
+  const sun = new OrthographicCamera(-10, 10, 10, -10, 1, 100);
+  const castBy = () => {
+    const pool = scene.getObjectByName('Pooled meshes') as BatchedMesh;
+    sun.updateMatrixWorld();
+    pool.onBeforeShadow(undefined as never, pool, sun, sun, pool.geometry, undefined as never, undefined as never);
+    return listOf(pool).map((id) => pool.getMatrixAt(id, new Matrix4()).elements[12]);
+  };
+  expect(draws()).toEqual([[1, 2]]);
+  expect(castBy()).toEqual([2]);
+  sun.position.x = 895;
+  expect(castBy()).toEqual([900]);
+  parts[1].position.x = 898; // out of the picture
+  expect(draws()).toEqual([[1]]);
+  expect(castBy()).toEqual([898, 900]);
 });
 
 test('what fades away in one pass is one draw, however far each has faded', () => {
