@@ -6,13 +6,20 @@ import type { SourceFolder } from './source-folder';
 
 const BOARDS: RecordSource = {
   source: 'The flight boards of the four airports, by way of TDX',
-  date: '2026-11-10',
+  date: '2026-11',
   licence: OGDL,
   credit: 'Data: TDX 運輸資料流通服務 (Ministry of Transportation and Communications)',
   url: 'https://tdx.transportdata.tw/',
 };
 
 const AIRPORTS = { RCTP: 'TPE', RCSS: 'TSA', RCKH: 'KHH', RCMQ: 'RMQ' };
+type Recorded = keyof typeof AIRPORTS;
+
+/** Of the Monday, Taoyuan's board only told some hours. */
+const DAYS: readonly { name: string; date: string; folder: string; airports: readonly Recorded[] }[] = [
+  { name: 'Tuesday', date: '2026-11-10', folder: 'boards', airports: ['RCTP', 'RCSS', 'RCKH', 'RCMQ'] },
+  { name: 'Monday', date: '2026-11-16', folder: 'boards/2026-11-16', airports: ['RCSS', 'RCKH', 'RCMQ'] },
+];
 
 /** What Taoyuan's board calls the types, by ICAO designator. The last digits of an Airbus's number say its engines. */
 const TYPES: readonly (readonly [RegExp, string])[] = [
@@ -34,13 +41,15 @@ const TYPES: readonly (readonly [RegExp, string])[] = [
   [/^B787-10/, 'B78X'],
 ];
 
-/** One day of boards, written down by hand: who flies where, when and with what. How each flight went that day is left out. */
+/** Two days of boards, written down by hand: who flies where, when and with what. How each flight went that day is left out. */
 export const boardsSubject: Subject = {
   name: 'boards',
   run(from, write) {
-    const head = { about: 'passenger flights of a Tuesday, as the boards had them at 11:17', sources: [BOARDS] };
-    for (const [icao, iata] of Object.entries(AIRPORTS))
-      write.text(icao.toLowerCase(), head, readBoard(from, `boards/${icao}.txt`, iata));
+    for (const { name, date, folder, airports } of DAYS) {
+      const head = { about: `passenger flights of ${name}, ${date}, as the boards had them`, sources: [BOARDS] };
+      for (const icao of airports)
+        write.text(`${name}-${icao}`.toLowerCase(), head, readBoard(from, `${folder}/${icao}.txt`, AIRPORTS[icao]));
+    }
   },
 };
 

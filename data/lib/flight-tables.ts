@@ -57,6 +57,8 @@ export const readDomesticFlights = table<DomesticFlight>('domestic');
 export const readInternationalWeek = table<WeeklyFlight>('international-week');
 export const readLongestRunways = table<LongestRunway>('runways');
 
-/** The boards of one day, each with all that it told of its airport. */
-export const readBoards = (): RecordedFlight[][] =>
-  ['rctp', 'rcss', 'rckh', 'rcmq'].map((airport) => table<RecordedFlight>(airport, 'boards')());
+/** The boards of a day. Taoyuan's is that of the Tuesday on both. */
+export const readBoards = (day: 'monday' | 'tuesday'): RecordedFlight[] =>
+  ['tuesday-rctp', `${day}-rcss`, `${day}-rckh`, `${day}-rcmq`].flatMap((name) =>
+    table<RecordedFlight>(name, 'boards')(),
+  );

@@ -1,6 +1,6 @@
 import { type RecordedFlight, readBoards } from '../../../data/lib/flight-tables';
 import { AIRLINES } from '../places';
-import { clockSeconds, DAY, HOUR, midnightOf } from '../taipei';
+import { clockSeconds, DAY, HOUR, midnightOf, weekdayOf } from '../taipei';
 import { blockSeconds, isHomeAirline, isWithinTaiwan, roundTripSeconds, VISIT_S } from './round-trips';
 import type { Service } from './timetable';
 
@@ -19,39 +19,46 @@ type Trip = Pick<RecordedFlight, 'code' | 'from' | 'to' | 'type' | 'terminal' | 
   local: number;
 };
 
-const RECORDED: readonly Trip[] = readBoards()
-  .flat()
-  .map(({ departure, arrival, ...flight }) => ({ ...flight, local: clockSeconds(departure ?? arrival) }));
-const RECORDED_KEYS = new Set(RECORDED.map(keyOf));
-const RECORDED_CODES = new Set(RECORDED.map(codeKeyOf));
-const TYPES_OF_RETURNS = new Map(RECORDED.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type])));
-const NOON = spanOf(RECORDED.filter(({ from, to }) => from === 'TPE' || to === 'TPE'));
+function recordedOn(day: Parameters<typeof readBoards>[0]) {
+  const trips: readonly Trip[] = readBoards(day).map(({ departure, arrival, ...flight }) => {
+    return { ...flight, local: clockSeconds(departure ?? arrival) };
+  });
+  return {
+    trips,
+    keys: new Set(trips.map(keyOf)),
+    codes: new Set(trips.map(codeKeyOf)),
+    typesOfReturns: new Map(trips.flatMap((trip) => returnKeysOf(trip).map((key) => [key, trip.type]))),
+    noon: spanOf(trips.filter(({ from, to }) => from === 'TPE' || to === 'TPE')),
+  };
+}
+const RECORDED = { monday: recordedOn('monday'), tuesday: recordedOn('tuesday') };
 
 /**
- * The passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the recorded boards
- * on every day, and the older ones of which the boards could not tell.
+ * The passenger flights of a traffic day, which begins `dayStarts` seconds after midnight: those of the recorded boards,
+ * and the older ones of which the boards could not tell. The Tuesday's stand for every day but Monday.
  */
 export function withRecordedBoards(older: readonly Service[], date: string, dayStarts: number): Service[] {
+  const { trips, keys, codes, typesOfReturns, noon } = RECORDED[weekdayOf(date) === 0 ? 'monday' : 'tuesday'];
   const midnight = midnightOf(date);
   const isTold = (service: Service) => {
     const local = (isOwn(service.from) ? service.departs : service.arrives) - midnight;
-    const isNoon = local >= NOON.from && local <= NOON.to;
-    return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || RECORDED_CODES.has(codeKeyOf(service));
+    const isNoon = local >= noon.from && local <= noon.to;
+    return isNoon || WHOLE_DAY.has(service.from) || WHOLE_DAY.has(service.to) || codes.has(codeKeyOf(service));
   };
   const untold = older.filter((service) => !isTold(service));
-  const known = new Set([...RECORDED_KEYS, ...untold.map(keyOf)]);
-  const returns = RECORDED.filter(
-    (trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)),
-  ).map(returnOf);
+  const known = new Set([...keys, ...untold.map(keyOf)]);
+  const returns = trips
+    .filter((trip) => !WHOLE_DAY.has(trip.to) && !returnKeysOf(trip).some((key) => known.has(key)))
+    .map((trip) => returnOf(trip, trips));
   const taken = new Set(returns.map(codeKeyOf));
   const kept = untold.filter((service) => !taken.has(codeKeyOf(service)));
   const onDay = (local: number) => midnight + dayStarts + ((((local - dayStarts) % DAY) + DAY) % DAY);
   return [
     ...kept.map((service) => {
-      const type = TYPES_OF_RETURNS.get(keyOf(service));
+      const type = typesOfReturns.get(keyOf(service));
       return type ? { ...service, type } : service;
     }),
-    ...[...RECORDED, ...returns].map((trip) => serviceOf(trip, onDay(trip.local))),
+    ...[...trips, ...returns].map((trip) => serviceOf(trip, onDay(trip.local))),
   ];
 }
 
@@ -75,13 +82,13 @@ function serviceOf({ code, from, to, type, terminal, partners = [] }: Trip, loca
 }
 
 /** The other half of a round trip of which the boards tell one. Its number and time are estimates. */
-function returnOf(trip: Trip): Trip {
+function returnOf(trip: Trip, trips: readonly Trip[]): Trip {
   const { code, from, to, type, terminal, local } = trip;
   const isOut = isOwn(from);
   const isHome = isHomeAirline(airlineOf(code));
   // flights that stop in Taiwan and go on under their number come back the same way
-  const onward = isOut ? undefined : RECORDED.find((other) => other.code === code && isOwn(other.from));
-  const isOnward = isOut && RECORDED.some((other) => other.code === code && !isOwn(other.from));
+  const onward = isOut ? undefined : trips.find((other) => other.code === code && isOwn(other.from));
+  const isOnward = isOut && trips.some((other) => other.code === code && !isOwn(other.from));
   const isFirst = isHome === isOut || isOnward || onward !== undefined;
   const gap = onward
     ? onward.local - local + roundTripSeconds(onward) + VISIT_S
