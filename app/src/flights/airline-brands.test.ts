@@ -36,7 +36,7 @@ test('the tables are whole', () => {
   const count = (table: object) => Object.keys(table).length;
   const artwork = airlineBrands.filter(({ tail }) => tail).length;
   expect([count(airlineNameDataset), count(airlineNameOverrides), airlineBrands.length, artwork]).toEqual([
-    145, 20, 78, 43,
+    145, 20, 79, 43,
   ]);
   for (const { iata, icao, tail_colour, colour } of airlineBrands) {
     expect([iata, icao, tail_colour, colour].join()).toMatch(/^[A-Z\d]{2},[A-Z]{3},#[\da-f]{6},#[\da-f]{6}$/);
