@@ -3,7 +3,6 @@ import { type AircraftPose, copyPose } from '../aircraft-pose';
 import { cubicWay, STEEPEST_ENDS } from '../motion-units';
 import type { ObservationSample } from '../track/observed-aircraft';
 import type { GuideRoute } from './guide-lines';
-import { stationAfter } from './route-stations';
 
 // What the parts of the ground guide share.
 
@@ -27,11 +26,14 @@ export type GroundGuideState = {
   time: number;
   distance: number;
   speed: number;
+  /** The aircraft's middle. */
   point: [number, number];
   yaw: number;
-  /** From the route to where the aircraft was drawn when it began; gone after some metres. */
+  /** Metres ahead of its middle that it is led along the route. */
+  reach: number;
+  /** From the route to where it was led when it began; gone after some metres. */
   offset: [number, number];
-  /** It came to where it is tail first. */
+  /** It moves tail first, or came to where it is so. */
   wasPushed?: boolean;
   /** Its reports have left the mapped lines: the way leads straight to the next one. */
   isOffLines?: boolean;
@@ -49,16 +51,6 @@ export const LONGEST_PREDICTION_S = 16;
 export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
 export const LONGEST_FRAME_S = 0.1;
 export const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
-export const TURN_PER_S = 0.5; // rad
-
-export function writePoint({ route: { stations }, distance, point, offset }: GroundGuideState): void {
-  const index = stationAfter(stations, distance);
-  const [before, after] = [stations[Math.max(0, index - 1)], stations[index]];
-  // Past its end the way leads straight on.
-  const part = Math.max(0, (distance - before.distance) / (after.distance - before.distance || 1));
-  point[0] = MathUtils.lerp(before.point[0], after.point[0], part) + offset[0];
-  point[1] = MathUtils.lerp(before.point[1], after.point[1], part) + offset[1];
-}
 
 /** Fills and returns `guided`: the pose, moved to a place on the lines. */
 export function drawGuided(

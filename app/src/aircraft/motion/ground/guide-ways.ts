@@ -18,8 +18,8 @@ import {
   reportedSpeedOf,
   STANDING_KMH,
   wasDriven,
-  writePoint,
 } from './guide-state';
+import { reachOf, takeUp } from './guide-steering';
 import { taxiTurnRadius } from './path-fillets';
 import { stationAfter } from './route-stations';
 
@@ -92,8 +92,12 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
       isGuess = told === null;
     } else {
-      // Whoever comes too fast to stop at the report brakes on the lines behind it.
-      route = joined(route, lines.wayAhead(found.end, yawAt(route, covered, 0), OVERRUN_M));
+      // It turns in time where the next report is known, and whoever comes too fast to stop there brakes on the lines behind.
+      const { samples } = filteredTrack(aircraft, bearing);
+      const next = samples[samples.indexOf(to) + 1];
+      const on = next?.on_ground && lines.routeBetween([found.end], snapsOf(next), radius, yawAt(route, covered, 0));
+      if (on) route = joined(route, on.route);
+      route = joined(route, lines.wayAhead((on || found).end, yawAt(route, route.length, 0), OVERRUN_M));
     }
 
     const stands = isGuess || time < from.observed_at; // whoever was just heard first has yet to begin
@@ -121,6 +125,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
+      reach: reachOf(aircraft),
       offset: [0, 0],
       isGuess,
       wasPushed: wasPushed(aircraft),
@@ -139,8 +144,8 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     const isBefore = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
     if (rolls && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
-    writePoint(state);
-    state.offset = [start.point[0] - state.point[0], start.point[1] - state.point[1]];
+    state.point = [...start.point];
+    takeUp(state);
     return state;
   }
 
@@ -253,7 +258,7 @@ export function offLinesState(
   const route = measured(curve.getPoints(CURVE_PARTS).map((point): PlanPoint => [point.x, point.y]));
   const { length } = route;
   const isNewest = from === to;
-  return {
+  const state: GroundGuideState = {
     stamp,
     from,
     to,
@@ -268,10 +273,13 @@ export function offLinesState(
     speed: start.speed,
     point: [x, z],
     yaw: start.yaw,
+    reach: reachOf(aircraft),
     offset: [0, 0],
     isOffLines: true,
     wasPushed: wasPushed(aircraft),
   };
+  takeUp(state);
+  return state;
 }
 
 /**

@@ -19,11 +19,10 @@ import {
   LONGEST_SPAN_S,
   reportedSpeedOf,
   STANDING_KMH,
-  TURN_PER_S,
   wasDriven,
   wasGuided,
-  writePoint,
 } from './guide-state';
+import { courseOf, follow, placeAnew, takeUp } from './guide-steering';
 import { createGuideWays, offLinesState } from './guide-ways';
 import type { OtherAircraft } from './planner';
 import { roomAhead } from './taxi-queue';
@@ -52,10 +51,10 @@ const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
 const SIDEWAYS_PER_M = 0.12;
 /**
- * The nose turns with the wheels. Whoever stands and points somewhere else than his reports turns to them so slowly that
- * nobody sees it, up to what receivers are off. Radians.
+ * Whoever stands and points somewhere else than his reports turns to them so slowly that nobody sees it, up to what
+ * receivers are off. Radians.
  */
-const TURN = { perM: 0.12, standingPerS: 0.01, askew: 0.2 };
+const ASKEW = { turnPerS: 0.01, most: 0.2 };
 
 /** Keeps aircraft that are reported every few seconds on the pavement: they follow the centre lines between reports. */
 export function createGroundGuide(data: AirportSceneData): GroundGuide {
@@ -103,7 +102,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     return guided;
   }
 
-  /** Returns how far the nose may turn meanwhile. */
+  /** Returns the seconds since its last frame. */
   function advance(
     state: GroundGuideState,
     pose: AircraftPose,
@@ -124,16 +123,16 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     if (isAfterPause && target > before) {
       // Nothing was drawn meanwhile: on a slow page it would fall behind its reports with every frame.
       state.distance = target;
-      state.offset = [0, 0];
+      state.yaw = Number.NaN;
     }
     const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
     const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
     for (let left = seconds; left > 1e-9; left -= SLICE_S) {
       const slice = Math.min(SLICE_S, left);
-      const here = yawAt(route, state.distance, 0);
+      const here = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : courseOf(state);
       const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
       const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
-      const most = Math.cos(here - state.yaw) < REVERSING.facing ? FASTEST_MS.backwards : fastest;
+      const most = state.wasPushed ? FASTEST_MS.backwards : fastest;
       const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
       const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MS, target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
@@ -152,21 +151,27 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.distance = next;
     }
     state.time = time;
-    const rolls = state.speed >= STOPPED_MS; // over the last centimetres it keeps its nose, as it does when it stands
-    const rolled = rolls ? Math.min(TURN_PER_S * seconds, TURN.perM * (state.distance - before)) : 0;
-    return rolled + (standsAskew(state, pose) ? TURN.standingPerS * seconds : 0);
+    return seconds;
   }
 
-  function taxi(state: GroundGuideState, pose: AircraftPose, mostTurn: number): AircraftPose {
+  function taxi(state: GroundGuideState, pose: AircraftPose, seconds: number): AircraftPose {
     const { route, distance, speed, point } = state;
-    writePoint(state);
     const along = yawAt(route, distance, pose.yaw ?? 0);
     const reverse =
       isNumber(pose.yaw) && reportedSpeedOf(pose) < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
-    const stands = speed < STOPPED_MS && reportedSpeedOf(pose) < STANDING_KMH;
-    if (speed >= STOPPED_MS) state.wasPushed = reverse;
-    const yaw = stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0);
-    state.yaw = Number.isNaN(state.yaw) ? wrapAngle(yaw) : steer(state.yaw, yaw, mostTurn);
+    const isTurned = speed >= STOPPED_MS && state.wasPushed !== reverse;
+    if (isTurned) state.wasPushed = reverse;
+    if (Number.isNaN(state.yaw)) {
+      const stands = speed < STOPPED_MS && reportedSpeedOf(pose) < STANDING_KMH;
+      placeAnew(state, stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0));
+    } else if (isTurned) {
+      takeUp(state);
+    } else if (standsAskew(state, pose)) {
+      state.yaw = steer(state.yaw, pose.yaw ?? state.yaw, ASKEW.turnPerS * seconds);
+      takeUp(state);
+    } else {
+      follow(state);
+    }
     drawGuided(guided, pose, point[0], point[1], false);
     guided.yaw = state.yaw;
     guided.speed = speed * KMH_PER_MS;
@@ -296,7 +301,7 @@ const standsAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: Airc
   speed < STOPPED_MS &&
   reportedSpeedOf(pose) < STANDING_KMH &&
   !wasPushed &&
-  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > TURN.askew;
+  Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > ASKEW.most;
 
 function letGo(aircraft: ObservedAircraft, pose: AircraftPose): AircraftPose {
   aircraft.groundGuide = null;

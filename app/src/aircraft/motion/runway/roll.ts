@@ -9,7 +9,6 @@ import {
   LONGEST_FRAME_S,
   LONGEST_SPAN_S,
   OFF_ROUTE_M,
-  TURN_PER_S,
   wasDriven,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
@@ -29,6 +28,7 @@ const ROLL = {
   turnsBelowKmh: 10, // on the spot, or nearly
   turnsOff: MathUtils.degToRad(60),
   turnPerS: MathUtils.degToRad(3),
+  slowTurnPerS: 0.5,
 };
 
 /** How an aircraft that is drawn elsewhere comes to its place on the runway. Render time, seconds, metres, m/s. */
@@ -167,7 +167,8 @@ export function createRunwayRoll(lines: GuideLines) {
     if (speed < ROLL.fromKmh) {
       // On the centre line its nose points along it, also when the next report is from the way off the runway.
       const nose = speed > ROLL.turnsBelowKmh && off < ROLL.turnsOff ? along : yaw;
-      if (renderState && wasDriven(renderState)) guided.yaw = steer(renderState.yaw ?? nose, nose, TURN_PER_S * dt);
+      if (renderState && wasDriven(renderState))
+        guided.yaw = steer(renderState.yaw ?? nose, nose, ROLL.slowTurnPerS * dt);
       return guided;
     }
     if (off >= ROLL.nose) return guided;
