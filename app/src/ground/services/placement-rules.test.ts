@@ -56,13 +56,14 @@ test('a tug that drives up to an aircraft comes no nearer than one that asks fro
 test('nobody drives under an aircraft that waits on its way to the runway, and who is there gets out', () => {
   const aircraft = { object: standIn('A321', [0, 0]), on_ground: true };
   const tug = createServiceModel('牽引車');
-  const canBe = (z: number, departurePlan?: object) =>
+  const waiting = { stations: [], length: 100, distance: 50, speed: 0 };
+  const canBe = (z: number, departurePlan?: typeof waiting) =>
     testBeside({ ...aircraft, departurePlan })([-12, z], Math.PI / 2, 'tug', tug, null);
   tug.rotation.y = Math.PI / 2;
   tug.position.set(-12, 0, 25);
-  expect([canBe(12), canBe(12, {}), canBe(24, {})]).toEqual([true, false, true]);
+  expect([canBe(12), canBe(12, waiting), canBe(24, waiting)]).toEqual([true, false, true]);
   tug.position.z = 12;
-  expect([canBe(13, {}), canBe(11, {}), canBe(3, {})]).toEqual([true, true, false]);
+  expect([canBe(13, waiting), canBe(11, waiting), canBe(3, waiting)]).toEqual([true, true, false]);
 });
 
 test('a bus over whose way an aircraft has come to stand leaves it sideways, and not through the fuselage', () => {
