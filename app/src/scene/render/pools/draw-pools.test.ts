@@ -93,7 +93,7 @@ test('the sun has a list of its own: what casts shadows and lies in its view, al
   const castBy = () => {
     const pool = scene.getObjectByName('Pooled meshes') as BatchedMesh;
     sun.updateMatrixWorld();
-    pool.onBeforeShadow(undefined as never, pool, sun, sun, pool.geometry, undefined as never, undefined as never);
+    pool.onBeforeShadow(undefined as never, scene, sun, sun, pool.geometry, undefined as never, undefined as never);
     return listOf(pool).map((id) => pool.getMatrixAt(id, new Matrix4()).elements[12]);
   };
   expect(draws()).toEqual([[1, 2]]);
