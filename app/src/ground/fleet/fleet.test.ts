@@ -204,6 +204,22 @@ test('the crew that walks on ahead of a pushed-back aircraft steps aside when it
   }
 });
 
+test('somebody on foot who flees from an aircraft turns back when that turns to where he goes', () => {
+  let middle = 0;
+  const metresOut = ([, z]: PlanPoint) => Math.max(0, 15 - Math.abs(z - middle));
+  const ways = { update() {}, isCrossed: ({ point }: GroundPose) => metresOut(point) > 0, metresOut };
+  const manager = createWithdrawalManager(new Group(), { clock, ways });
+  const left = standIn('A321', [0, 0]);
+  const marshal = createServiceModel('引導人員');
+  marshal.position.set(40, 0, 2);
+  manager.retire(marshal, left, left.userData.profile, { person: true, reuseSource: true });
+  for (let step = 0; step < 30; step++) manager.update(0.1);
+  expect(marshal.position.z).toBeGreaterThan(5);
+  middle = 12;
+  for (let step = 0; step < 150; step++) manager.update(0.1);
+  expect(marshal.position.z).toBeLessThan(-2);
+});
+
 const bayOf = (kind: WorkingKind, id: string, zone: string, point: PlanPoint, yaw = 0): FleetBay => ({
   id,
   kind,
