@@ -16,6 +16,12 @@ import { MOST_ENTRIES, type ObservationEntry } from './entry';
 const TAP_PX = 12; // a finger's reach on the screen, however far the point is
 const AIRCRAFT_M = 10; // its height
 const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
+const BEFORE_MODEL = 0.995; // of the distance: from afar a model is smaller than its marker, and cut corners out of it
+/** A marker stands on its place: round it, its lower half would lie below the ground. `scale` is half the view's height. */
+const STAND = /* glsl */ `#include <project_vertex>
+vMarkerOpacity = markerOpacity;
+gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${BEFORE_MODEL}, 1.0);
+gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
 /** A point for every observed aircraft that has a place, all in one draw. */
 export function createObservationMarkers(group: Object3D, viewport: () => { height: number }) {
@@ -25,11 +31,10 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   geometry.setDrawRange(0, 0);
   const material = new PointsMaterial(LOOK);
   material.onBeforeCompile = (shader) => {
-    // A marker stands on its place: round it, its lower half would lie below the ground. `scale` is half the view's height.
     shader.vertexShader =
       `attribute float markerOpacity;\nvarying float vMarkerOpacity;\n${shader.vertexShader}`.replace(
         '#include <project_vertex>',
-        `$&\nvMarkerOpacity = markerOpacity;\ngl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`,
+        STAND,
       );
     shader.fragmentShader = `varying float vMarkerOpacity;\n${shader.fragmentShader}`.replace(
       '#include <color_fragment>',
