@@ -1,13 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { type AirportAppRuntime, publishRuntime } from '../runtime/runtime-object';
-import {
-  airlineBrandFor,
-  followAirlineBrands,
-  loadCachedAirlineBrands,
-  refreshAirlineBrands,
-  tailBadgeMarkup,
-} from './airline-brands';
+import { airlineBrandFor, loadCachedAirlineBrands, refreshAirlineBrands, tailBadgeMarkup } from './airline-brands';
 import { airlineNameDataset, airlineNameOverrides } from './airline-name-tables';
 import { airlineTailBadge, chineseAirlineName } from './airline-names';
 import { airlineBrands } from './brand-table';
@@ -152,8 +146,8 @@ describe('the server list', () => {
       await vi.advanceTimersByTimeAsync(ms);
       return server.mock.calls.length;
     };
-    followAirlineBrands();
-    expect(await asked(180_000)).toBe(3);
+    void refreshAirlineBrands();
+    expect(await asked(179_000)).toBe(3);
     hidden = true;
     document.dispatchEvent(new Event('visibilitychange'));
     expect(await asked(180_000)).toBe(3);

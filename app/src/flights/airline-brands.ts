@@ -1,7 +1,7 @@
+import { fields } from '../core/shape';
 import { escapeHtml } from '../core/text';
 import { ctaIcon } from '../runtime/page/page-utilities';
-import { isSeen, onSight } from '../runtime/page/sight';
-import { appFetch } from '../runtime/requests/app-fetch';
+import { type Feed, startFeed } from '../runtime/requests/feed';
 import { currentRuntime } from '../runtime/runtime-object';
 import { airlineBrands } from './brand-table';
 
@@ -62,46 +62,31 @@ export async function loadCachedAirlineBrands(): Promise<void> {
 }
 
 const ANSWER_WITHIN_MS = 5000;
-let refreshing = false;
-
-/** Asks the server for the airlines. Whatever goes wrong leaves the registry as it was. */
-export async function refreshAirlineBrands(): Promise<void> {
-  const runtime = currentRuntime();
-  const isAppWithoutRuntime = !runtime && location.hostname === 'localhost';
-  if (isAppWithoutRuntime || refreshing || !isSeen()) return;
-  refreshing = true;
-  try {
-    const signal = AbortSignal.timeout(ANSWER_WITHIN_MS);
-    const response = await appFetch('/api/airline-brands', { cache: 'no-store', signal });
-    const airlines = response.ok ? ((await response.json()) as { airlines?: unknown } | null)?.airlines : undefined;
-    if (Array.isArray(airlines)) await applyAirlineBrands(airlines, { cache: true });
-  } catch {
-    // asked again within a minute; until then the airlines known so far are right
-  } finally {
-    refreshing = false;
-  }
-}
-
 const REFRESH_MS = 60_000;
-let following = false;
+let feed: Feed<readonly unknown[]> | undefined;
 
-/** Refreshes every minute, and when the page or the connection comes back, until the page is left. */
-export function followAirlineBrands(): void {
-  if (following) return;
-  following = true;
-  const refresh = () => void refreshAirlineBrands();
-  const timer = setInterval(refresh, REFRESH_MS);
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  onSight(refresh, signal);
-  document.addEventListener('airport-app-network-change', refresh, { signal });
-  window.addEventListener('online', refresh, { signal });
-  const stop = () => {
-    clearInterval(timer);
-    leaving.abort();
-    following = false;
-  };
-  window.addEventListener('pagehide', stop, { once: true });
+/** Asks the server for the airlines, now and every minute from now on. Whatever goes wrong leaves the registry as it was. */
+export async function refreshAirlineBrands(): Promise<void> {
+  let applied: Promise<void> | undefined;
+  feed?.dispose(); // what an earlier runtime still waits for holds up nobody
+  feed = startFeed({
+    url: '/api/airline-brands',
+    everyMs: REFRESH_MS,
+    limitMs: ANSWER_WITHIN_MS,
+    read(payload) {
+      const { airlines } = fields(payload);
+      if (!Array.isArray(airlines)) throw new Error('No list of airlines');
+      return airlines;
+    },
+    onChange({ answer, failed }) {
+      if (answer && !failed)
+        applied = applyAirlineBrands(answer, { cache: true }).catch((cause) =>
+          console.warn('The list of airlines cannot be used', cause),
+        );
+    },
+  });
+  await feed.refresh(); // the one that has just gone out
+  await applied;
 }
 
 // ── Whose flight it is ──

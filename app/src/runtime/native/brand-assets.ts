@@ -1,11 +1,6 @@
 import { type FieldReaders, fields, flag, type Reader, text } from '../../core/shape';
 import { WEB_ORIGINS } from '../../core/sources';
-import {
-  type AirlineBrand,
-  followAirlineBrands,
-  loadCachedAirlineBrands,
-  refreshAirlineBrands,
-} from '../../flights/airline-brands';
+import { type AirlineBrand, loadCachedAirlineBrands, refreshAirlineBrands } from '../../flights/airline-brands';
 import { airlineBrands } from '../../flights/brand-table';
 import { observeTailArtwork } from '../../flights/tail-artwork';
 import { isLiveAllowed } from '../requests/app-fetch';
@@ -169,6 +164,5 @@ export function installBrandAssets(runtime: AirportAppRuntime): void {
     console.warn('The airlines kept on the device cannot be used', cause),
   );
   runtime.brandAssetsReady.then(refreshAirlineBrands);
-  followAirlineBrands();
   observeTailArtwork();
 }
