@@ -1,10 +1,10 @@
 import type { PlanPoint } from '../../core/plan';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { addBusWaitingAreas } from '../../transit/buses/stops';
 import { buildPerimeterWall } from '../blocks/airfield/perimeter-wall';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import { addMotorwayLightingSteps } from '../blocks/lights/motorway-lighting';
 import { createRoadSurfaceSampler } from '../blocks/roads/surface-sampler';
-import { yieldToMain } from '../contracts/load-status';
 import type { SceneFeature } from '../contracts/scene-data';
 import { type SceneModel, terrainHeightAt } from '../contracts/scene-model';
 import { applyFacilityFacades } from '../render/facility-facades';

@@ -1,3 +1,5 @@
+import { yieldToMain } from '../../runtime/page/yield-to-main';
+
 export type TimeoutOptions = { timeout?: number; message?: string };
 
 /** Rejects with the message when the work takes too long; the work itself goes on. */
@@ -14,22 +16,6 @@ export async function withTimeout<Value>(
   } finally {
     clearTimeout(timer);
   }
-}
-
-/** Lets the page paint and answer touches before the next heavy step. */
-export function yieldToMain(): Promise<void> {
-  const { scheduler } = globalThis as { scheduler?: { yield?: () => Promise<void> } };
-  if (scheduler?.yield) return scheduler.yield();
-  if (typeof MessageChannel === 'undefined') return new Promise((done) => setTimeout(done, 0));
-  return new Promise((done) => {
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      port2.close();
-      done();
-    };
-    port2.postMessage(null);
-  });
 }
 
 export type SceneLoadState = 'loading' | 'ready' | 'error';

@@ -10,7 +10,7 @@ import {
   type WebGLRenderer,
 } from 'three';
 import { isSeen } from '../../runtime/page/sight';
-import { yieldToMain } from '../contracts/load-status';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { solarPosition } from '../environment/solar-position';
 import type { SceneContext } from '../start/scene-context';
 

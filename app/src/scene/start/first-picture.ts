@@ -1,8 +1,9 @@
 import type { Mesh, Object3D } from 'three';
 import { isSeen } from '../../runtime/page/sight';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { finishInSlices } from '../blocks/geometry/build-steps';
 import type { ComposedScene } from '../composition/compose-scene';
-import { withTimeout, yieldToMain } from '../contracts/load-status';
+import { withTimeout } from '../contracts/load-status';
 import { holdStill } from '../contracts/resting-matrices';
 import { createDistantBatches } from '../render/distant-batches';
 import { createDrawPools } from '../render/pools/draw-pools';

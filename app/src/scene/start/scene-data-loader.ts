@@ -1,6 +1,6 @@
 import { AIRPORT_FACTS } from '../../airports/facts';
 import { AIRPORT_CODES, type AirportCode, type SceneCapabilities } from '../../core/capabilities';
-import { yieldToMain } from '../contracts/load-status';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { SceneDataLoader } from '../contracts/scene-data';
 import { openSceneJsonCache, SCENE_JSON_SCHEMA, type SceneJsonCache } from './scene-data-store';
 

@@ -10,7 +10,7 @@ import { setLastPositionGhost } from '../../aircraft/motion/track/last-position-
 import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
-import { yieldToMain } from '../../scene/contracts/load-status';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 

@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { yieldToMain } from '../../contracts/load-status';
+import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';

@@ -1,4 +1,4 @@
-import { yieldToMain } from '../../contracts/load-status';
+import { yieldToMain } from '../../../runtime/page/yield-to-main';
 
 /** A build that may be interrupted wherever it yields. */
 export type BuildSteps<Result> = Generator<unknown, Result, void>;
