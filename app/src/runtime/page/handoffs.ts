@@ -4,6 +4,7 @@ import { getMemberClient, type MemberState } from '../member/client';
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
 import { readStoredJson, removeStored, writeStored } from '../settings/storage';
+import { yieldToMain } from './yield-to-main';
 
 export const JOURNEY_KEY = 'airport-journey-add-v1';
 const RUNWAY_KEY = 'airport-runway-focus-v1';
@@ -58,9 +59,15 @@ export function bindJourneyButtons({
   let owner: string | undefined;
   let calls: Promise<unknown> = Promise.resolve();
 
-  /** One call after the other: the owner is set before the schedules that follow are taken in. */
+  /**
+   * One call after the other: the owner is set before the schedules that follow are taken in. Each has a task of its own, as
+   * a whole board is written out for the bridge.
+   */
   const inOrder = (call: () => Promise<unknown>) => {
-    calls = calls.then(call).catch((cause) => console.warn('The trips were not informed', cause));
+    calls = calls
+      .then(yieldToMain)
+      .then(call)
+      .catch((cause) => console.warn('The trips were not informed', cause));
   };
 
   function journeySceneButton(row: ScheduleRow, payload: ScheduleSource): string {

@@ -1,6 +1,7 @@
 import { decodeBase64 } from '../../core/base64';
 import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
+import { yieldToMain } from '../page/yield-to-main';
 import { updateAdsbSourceCredit } from './adsb-credit';
 import {
   abortError,
@@ -96,6 +97,7 @@ export function createSceneRouter({
         responseType: isAnnouncement ? 'arraybuffer' : 'json',
       });
     const result = await withNativeTimeout(send, init.signal, { timeoutMs: path.limitMs });
+    await yieldToMain(); // the bridge has just parsed it
     if (init.signal?.aborted) throw abortError();
 
     if (isAnnouncement) return announcementResponse(result);
