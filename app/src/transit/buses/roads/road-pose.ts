@@ -14,6 +14,17 @@ export function distancesOf(points: Polyline): readonly number[] {
   return distances;
 }
 
+/** The number of the first point that lies so far along a line, else of its last one. */
+export function firstBeyond(distances: readonly number[], along: number, least = 1): number {
+  let index = least;
+  for (let high = distances.length - 1; index < high; ) {
+    const middle = (index + high) >> 1;
+    if (distances[middle] < along) index = middle + 1;
+    else high = middle;
+  }
+  return index;
+}
+
 /** The pose so far along a line, held to its ends; none on a line without length. */
 export function poseAt(
   points: Polyline,
@@ -25,12 +36,7 @@ export function poseAt(
   const last = distances.length - 1;
   if (distances[last] < NO_LENGTH_M) return undefined;
   const along = Math.max(0, Math.min(distances[last], distance));
-  let to = 1;
-  for (let high = last; to < high; ) {
-    const middle = (to + high) >> 1;
-    if (distances[middle] < along) to = middle + 1;
-    else high = middle;
-  }
+  let to = firstBeyond(distances, along);
   while (to < last && distances[to] - distances[to - 1] < NO_LENGTH_M) to++;
   while (to > 1 && distances[to] - distances[to - 1] < NO_LENGTH_M) to--;
 
