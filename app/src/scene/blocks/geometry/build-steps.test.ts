@@ -14,7 +14,7 @@ test('a build pauses when its slice of time is over, and gives the same result a
   }
   const pause = async () => done.push('pause');
   expect(await finishInSlices(build('hangar'), { pause, clock: () => now })).toBe('hangar');
-  expect(done).toEqual(['ground', 'walls', 'pause', 'roof', 'pause']);
+  expect(done).toEqual(['pause', 'ground', 'walls', 'pause', 'roof', 'pause']);
 
   done.length = 0;
   expect(atOnce(build)('tower')).toBe('tower');

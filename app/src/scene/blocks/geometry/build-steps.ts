@@ -36,17 +36,18 @@ export function atOnce<Args extends unknown[], Result>(
 
 export type SliceOptions = { pause?(): Promise<unknown>; clock?(): number };
 
-/** Lets the page paint and answer whenever a slice of time is over, and before its caller goes on. */
+/** Gives each slice of time a task of its own, between what its caller did before and what he does next. */
 export async function finishInSlices<Result>(
   steps: BuildSteps<Result>,
   { pause = yieldToMain, clock = () => performance.now() }: SliceOptions = {},
 ): Promise<Result> {
-  let sliceEnd = clock() + SLICE_MS;
   for (;;) {
-    const step = steps.next();
-    if (!step.done && clock() < sliceEnd) continue;
     await pause();
-    if (step.done) return step.value;
-    sliceEnd = clock() + SLICE_MS;
+    const sliceEnd = clock() + SLICE_MS;
+    let step = steps.next();
+    while (!step.done && clock() < sliceEnd) step = steps.next();
+    if (!step.done) continue;
+    await pause();
+    return step.value;
   }
 }
