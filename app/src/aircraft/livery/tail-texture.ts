@@ -1,5 +1,6 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import { createCanvas, loadImage } from '../../flights/artwork-canvas';
+import { atOnce, type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
 
 type Box = { x: number; y: number; width: number; height: number };
 
@@ -37,8 +38,8 @@ export function tailTexture(url: string, ground: string, prepared: boolean, aspe
   texture.anisotropy = ANISOTROPY;
   textures.set(key, texture);
 
-  const draw = (image: HTMLImageElement) => {
-    const { artwork, visible } = fillTailBackground(image, ground);
+  const draw = async (image: HTMLImageElement) => {
+    const { artwork, visible } = await finishInSlices(fillTailBackground(image, ground));
     const part = prepared ? wholeOf(image) : visible;
     if (!part) return;
     const place = fitTailImage(part.width, part.height, width, height);
@@ -106,7 +107,7 @@ type Filled = { artwork: CanvasImageSource; visible: Box | null };
 const filled = new WeakMap<HTMLImageElement, Map<string, Filled>>();
 
 /** The image with a colour in place of its transparent ground and of a band along its edge. */
-function fillTailBackground(image: HTMLImageElement, ground: string): Filled {
+function* fillTailBackground(image: HTMLImageElement, ground: string): BuildSteps<Filled> {
   let grounds = filled.get(image);
   if (!grounds) filled.set(image, (grounds = new Map()));
   let result = grounds.get(ground);
@@ -114,9 +115,12 @@ function fillTailBackground(image: HTMLImageElement, ground: string): Filled {
     const { naturalWidth: width, naturalHeight: height } = image;
     const { canvas, context } = createCanvas(width, height, { willReadFrequently: true });
     context.drawImage(image, 0, 0, width, height);
+    yield;
     const picture = context.getImageData(0, 0, width, height);
+    yield;
     const visible = visibleBox(picture.data, width);
-    const changed = fillGround(picture.data, width, ground);
+    yield;
+    const changed = yield* groundSteps(picture.data, width, ground);
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
     grounds.set(ground, result);
@@ -129,9 +133,12 @@ const CLEAR_ALPHA = 24;
 const LEAST_CLEAR = 0.01; // a picture with less is opaque
 const BAND = 0.025; // of the shorter side: the artwork's soft rim
 const FAR = 65500;
+const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
 
 /** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
-export function fillGround(pixels: Uint8ClampedArray, width: number, ground: string): boolean {
+export const fillGround = atOnce(groundSteps);
+
+function* groundSteps(pixels: Uint8ClampedArray, width: number, ground: string): BuildSteps<boolean> {
   const count = pixels.length / 4;
   const distances = new Uint16Array(count); // to the nearest transparent pixel
   let clear = 0;
@@ -140,6 +147,7 @@ export function fillGround(pixels: Uint8ClampedArray, width: number, ground: str
     else distances[i] = FAR;
   }
   if (clear < LEAST_CLEAR * count) return false;
+  yield;
 
   const spread = (i: number, beside: number, isEdge: boolean) => {
     if (distances[i] === 0) return;
@@ -152,8 +160,14 @@ export function fillGround(pixels: Uint8ClampedArray, width: number, ground: str
     );
     if (steps + 1 < distances[i]) distances[i] = steps + 1;
   };
-  for (let i = 0; i < count; i++) spread(i, -1, i % width === 0);
-  for (let i = count - 1; i >= 0; i--) spread(i, 1, i % width === width - 1);
+  for (let i = 0; i < count; i++) {
+    spread(i, -1, i % width === 0);
+    if (i % SPREAD_AT_ONCE === 0) yield;
+  }
+  for (let i = count - 1; i >= 0; i--) {
+    spread(i, 1, i % width === width - 1);
+    if (i % SPREAD_AT_ONCE === 0) yield;
+  }
 
   const colour = Number.parseInt(ground.slice(1), 16);
   const band = Math.max(1, Math.ceil(BAND * Math.min(width, count / width)));
