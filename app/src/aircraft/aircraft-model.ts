@@ -1,5 +1,6 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
 import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
+import { atOnce, type BuildSteps } from '../scene/blocks/geometry/build-steps';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { followMoves } from '../scene/contracts/resting-matrices';
 import { buildAircraftLights, type LightingState } from './aircraft-lights';
@@ -21,7 +22,7 @@ import { addEngine, enginePositionsFor } from './engines/engines';
 import type { EngineFanState, PropellerState } from './engines/fans';
 import { type ReverserState, reverserKindFor } from './engines/reversers';
 import { clipGearBays, type GearBay } from './gear/bays';
-import { buildLandingGear } from './gear/landing-gear';
+import { landingGearSteps } from './gear/landing-gear';
 import { type GearLeg, gearLayoutFor } from './gear/layout';
 import type { GearState } from './gear/motion';
 import { applyMilitaryLivery } from './livery/military-livery';
@@ -81,17 +82,20 @@ function shapeKeyOf(designator: string, family: AircraftFamily): string {
  * Builds the model of any type designator; an unknown one gives an A320 shape. `inferred` marks an aircraft that was
  * placed from the schedule: light blue, and without a shadow. The same family always gives the same list of meshes.
  */
-export function buildAircraftModel(
+export const buildAircraftModel = atOnce(aircraftModelSteps);
+
+/** The same in steps: the first of a family takes as long as several frames. */
+export function* aircraftModelSteps(
   designator = 'Unknown',
   finColor = DEFAULT_FIN_COLOR,
   { inferred = false }: { inferred?: boolean } = {},
-): AircraftModel {
+): BuildSteps<AircraftModel> {
   const family = aircraftFamilyOf(designator);
   const profile = aircraftProfiles[family];
   const model = new Group() as AircraftModel;
   model.name = profile.name;
   const shapeKey = shapeKeyOf(designator, family);
-  const known = shapes.get(shapeKey) ?? packagedShape(designator, family);
+  const known = shapes.get(shapeKey) ?? (yield* packagedShape(designator, family));
   const parts = createAirframeParts();
   const stations = known?.stations ?? addSkin(parts, buildFuselage(profile, family, { model: designator }));
   const build: AirframeBuild = {
@@ -107,13 +111,16 @@ export function buildAircraftModel(
     inferred,
   };
 
-  const propellerRims = addAirframe(build);
-  const gearLayout = addGear(build);
+  const propellerRims = yield* addAirframe(build);
+  yield;
+  const gearLayout = yield* addGear(build);
+  yield;
   const surfaces = known?.surfaces ?? cutBays(build, parts.merge());
   const skin = addSurfaceMeshes(build, surfaces);
   if (profile.cargo) paintMilitary(build);
   addLights(build, gearLayout);
-  const supportPoints = known?.supportPoints ?? [...lowestPoints(model), ...propellerRims.flat()];
+  yield;
+  const supportPoints = known?.supportPoints ?? [...(yield* lowestPoints(model)), ...propellerRims.flat()];
   describeModel(build, gearLayout, supportPoints);
 
   if (fitsStoredGeometry(designator, family)) useBundledGeometry(model, `aircraft:${family}`);
@@ -135,10 +142,10 @@ function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean
 }
 
 /** The skin as the vehicle package has it, which spares a phone the lofting. Camouflage is painted on the bare shape. */
-function packagedShape(designator: string, family: AircraftFamily): AirframeShape | undefined {
+function* packagedShape(designator: string, family: AircraftFamily): BuildSteps<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
-  const surfaces = storedSurfaces(`aircraft:${family}`) as [MaterialRole, BufferGeometry][];
+  const surfaces = (yield* storedSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 
@@ -162,7 +169,7 @@ function addSkin(parts: AirframeParts, fuselage: Fuselage): readonly FuselageSta
 }
 
 /** Wings, tail, engines and everything fixed to them; returns the rims of the propeller discs. */
-function addAirframe(build: AirframeBuild): Triple[] {
+function* addAirframe(build: AirframeBuild): BuildSteps<Triple[]> {
   if (!build.profile.turboprop) addWingBodyFairing(build);
   const engines = SIDES.flatMap((side) => {
     addWing(build, side);
@@ -171,19 +178,23 @@ function addAirframe(build: AirframeBuild): Triple[] {
     return enginePositionsFor(build, side);
   });
   addVerticalTail(build);
-  const propellerRims = engines.flatMap((engine) => addEngine(build, engine));
+  const propellerRims: Triple[] = [];
+  for (const engine of engines) {
+    yield;
+    propellerRims.push(...addEngine(build, engine));
+  }
   addWingStruts(build);
   addAuxiliaryFins(build);
   addBodyDetails(build);
   return propellerRims;
 }
 
-function addGear({ model, profile, family, wingPlan, materials, stations }: AirframeBuild): GearLeg[] {
+function* addGear({ model, profile, family, wingPlan, materials, stations }: AirframeBuild): BuildSteps<GearLeg[]> {
   const legs = gearLayoutFor(profile, family);
   const { metal, rubber, secondary } = materials;
   const wingLookup = (z: number) => wingAt(wingPlan, z);
   const look = { metal, rubber, door: secondary };
-  model.userData.gear = buildLandingGear(model, profile, family, legs, wingLookup, look, { rings: stations });
+  model.userData.gear = yield* landingGearSteps(model, profile, family, legs, wingLookup, look, { rings: stations });
   return legs;
 }
 
@@ -238,16 +249,18 @@ function describeModel(build: AirframeBuild, legs: readonly GearLeg[], supportPo
 }
 
 /** The lowest vertex of each cell of a half-metre grid, as x, y, z, x, y, z … */
-function lowestPoints(model: Group): number[] {
+function* lowestPoints(model: Group): BuildSteps<number[]> {
   const points: number[] = [];
   const offsets = new Map<number, number>(); // where the point of a cell stands in the list
   const vertex = new Vector3();
   model.updateMatrixWorld(true);
-  model.traverse((object) => {
-    if (!(object instanceof Mesh)) return;
-    const { position } = (object.geometry as BufferGeometry).attributes;
+  const meshes: Mesh[] = [];
+  model.traverse((object) => void (object instanceof Mesh && meshes.push(object)));
+  for (const { geometry, matrixWorld } of meshes) {
+    yield;
+    const { position } = geometry.attributes;
     for (let i = 0; i < position.count; i++) {
-      vertex.fromBufferAttribute(position, i).applyMatrix4(object.matrixWorld);
+      vertex.fromBufferAttribute(position, i).applyMatrix4(matrixWorld);
       const cell = Math.round(vertex.x * 2) * 4096 + Math.round(vertex.z * 2);
       const offset = offsets.get(cell);
       if (offset === undefined) {
@@ -259,6 +272,6 @@ function lowestPoints(model: Group): number[] {
         points[offset + 2] = vertex.z;
       }
     }
-  });
+  }
   return points;
 }

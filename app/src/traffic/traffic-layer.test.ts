@@ -3,7 +3,7 @@
 import { Group, Mesh, type MeshStandardMaterial, PerspectiveCamera } from 'three';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { updateAircraftLights } from '../aircraft/aircraft-lights';
-import { buildAircraftModel } from '../aircraft/aircraft-model';
+import { aircraftModelSteps } from '../aircraft/aircraft-model';
 import { filteredTrack } from '../aircraft/motion/track/filter';
 import { aircraftFootprint } from '../aircraft/placement/footprints';
 import { SCENE_CAPABILITIES } from '../airports/facts';
@@ -74,7 +74,7 @@ function open({ icao = 'RCTP', ...change }: Open = {}) {
   const camera = new PerspectiveCamera(45, 1, 1, 1e6);
   camera.position.set(0, 2000, 20_000);
   camera.updateMatrixWorld();
-  const buildModel = vi.fn((type: string) => buildAircraftModel(type));
+  const buildModel = vi.fn((type: string) => aircraftModelSteps(type));
   const fetcher = vi.fn(async (url: RequestInfo | URL) => {
     const body = String(url).startsWith('/api/flights') ? answers.positions : answers.schedule;
     if (body === undefined) throw new TypeError('Failed to fetch');

@@ -88,7 +88,7 @@ export type TrafficLayerOptions = {
   wallClock?(): number;
   /** Lets the page draw between two long steps. */
   pause?(): Promise<void>;
-  buildModel?(type: string): AircraftModel;
+  buildModel?(type: string): BuildSteps<AircraftModel>;
 };
 
 /**
@@ -190,24 +190,28 @@ export function createTrafficLayer({
   }
 
   /** An aircraft's flight on the board tells its type, airline and gate. */
-  function matchFlight(aircraft: TrafficAircraft): void {
+  function* matchFlight(aircraft: TrafficAircraft): BuildSteps<void> {
     const board = schedule.current();
     const isDated = board !== undefined && !isClockOnlySchedule(board) && board.identity_eligible !== false;
     matchScheduleRows(aircraft, isDated ? board : null, now());
     aircraft.serviceGate = gates.get(normalizeGateRef(aircraft.matchedService?.gate));
     arrivals.prepare(aircraft, board, now());
-    fleet.refreshModel(aircraft);
+    yield* fleet.refreshModel(aircraft);
     markers.refreshPositionMarker(aircraft);
   }
 
   function* matchSteps(): BuildSteps<void> {
-    for (const aircraft of flights.values()) yield matchFlight(aircraft);
+    for (const aircraft of flights.values()) {
+      yield* matchFlight(aircraft);
+      yield;
+    }
   }
 
   async function applySchedule(): Promise<void> {
     if (!isAppForeground()) return;
     await finishInSlices(matchSteps(), { pause });
     syncStands();
+    await pause();
     list.render();
   }
 

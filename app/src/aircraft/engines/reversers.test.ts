@@ -7,7 +7,10 @@ import { reverserKindFor, updateThrustReversers } from './reversers';
 /** Stands in for the app's store: the first model of a key is its package, which all others then wear. */
 const stored = vi.hoisted(() => new Map<string, BufferGeometry[]>());
 vi.mock('../../runtime/packages/vehicle-geometry', () => ({
-  storedSurfaces: () => [],
+  *storedSurfaces() {
+    yield;
+    return [];
+  },
   useBundledGeometry(model: Object3D, key: string) {
     const meshes: Mesh[] = [];
     const collect = (part: Object3D) => {

@@ -8,6 +8,7 @@ import {
   Mesh,
   MeshStandardMaterial,
 } from 'three';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { Triple } from '../airframe/build';
 import type { FuselageStation } from '../airframe/fuselage-loft';
 import { gearUnderside, type Underside, type WingLookup } from '../airframe/underside';
@@ -47,9 +48,9 @@ const WELL_COLOR = 0x293138;
 
 /**
  * Adds legs, doors and wells to a model, with the gear down, and says in its user data which bays are to be cut out of
- * its skin.
+ * its skin. In steps: the first of a type takes as long as several frames.
  */
-export function buildLandingGear(
+export function* landingGearSteps(
   model: Group,
   profile: AircraftProfile,
   family: AircraftFamily,
@@ -57,11 +58,11 @@ export function buildLandingGear(
   wingAt: WingLookup,
   materials: GearMaterials,
   { rings }: { rings: readonly FuselageStation[] },
-): Group {
+): BuildSteps<Group> {
   let shape = shapes.get(rings);
   if (!shape) {
     const underside = gearUnderside(profile, family, legs, rings, wingAt);
-    shapes.set(rings, (shape = shapeGear(legs, { profile, family, underside, wingAt })));
+    shapes.set(rings, (shape = yield* shapeGear(legs, { profile, family, underside, wingAt })));
   }
   const root = new Group();
   root.name = 'Landing gear';
@@ -97,14 +98,16 @@ export function buildLandingGear(
   return root;
 }
 
-function shapeGear(legs: readonly GearLeg[], site: GearSite): GearShape {
+function* shapeGear(legs: readonly GearLeg[], site: GearSite): BuildSteps<GearShape> {
   const bays: GearBay[] = [];
-  const shaped = legs.map((leg, i): LegShape => {
+  const shaped: LegShape[] = [];
+  for (const [i, leg] of legs.entries()) {
     const plan = planLeg(leg, i, site);
     const doors = planDoors(plan, site).map((door) => shapeDoor(door, bays, site.underside));
     for (const bay of [plan.bay, plan.strutBay]) if (bay) bays.push(bay);
-    return { plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors };
-  });
+    shaped.push({ plan, ...wheelGeometry(leg), cover: plan.nose && plan.bay ? strutCover(leg) : null, doors });
+    yield;
+  }
   return { legs: shaped, bays, wells: bays.length > 0 ? gearWellGeometry(bays, site.underside) : null };
 }
 

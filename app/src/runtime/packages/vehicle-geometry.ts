@@ -34,16 +34,21 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
 
 /**
  * The stored shapes of a model's named surfaces, for a builder that need not shape them itself then. Empty where they
- * are not stored, and outside the app.
+ * are not stored, and outside the app. In steps, as unpacking them all may take longer than a frame.
  */
-export function storedSurfaces(key: string): [name: string, shape: BufferGeometry][] {
+export function* storedSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
   const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
   const { models, geometries, surfaces = {} } = bundle.index;
   const places = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
   const ids = places.map(([, place]) => models[key]?.[place] ?? '');
   if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
-  return places.map(([name], i) => [name, storedGeometry(ids[i]!, bundle)]);
+  const found: [string, BufferGeometry][] = [];
+  for (const [i, [name]] of places.entries()) {
+    found.push([name, storedGeometry(ids[i]!, bundle)]);
+    yield;
+  }
+  return found;
 }
 
 /** A set of the app's own counts before the package, but only for a model whose shapes it has. */

@@ -1,5 +1,5 @@
 import type { Object3D } from 'three';
-import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
+import { type AircraftModel, aircraftModelSteps } from '../../aircraft/aircraft-model';
 import { applyTailLivery } from '../../aircraft/livery/tail-livery';
 import { createPose } from '../../aircraft/motion/aircraft-pose';
 import { filteredTrack } from '../../aircraft/motion/track/filter';
@@ -33,7 +33,7 @@ type AircraftFleetOptions = {
   onSelect(id: string): void;
   /** Called before the aircraft is gone. */
   onRemove(aircraft: TrafficAircraft): void;
-  build?: (model: string) => AircraftModel;
+  build?: (model: string) => BuildSteps<AircraftModel>;
 };
 export type AircraftFleet = ReturnType<typeof createAircraftFleet>;
 
@@ -49,7 +49,7 @@ export function createAircraftFleet({
   isShown,
   onSelect,
   onRemove,
-  build = buildAircraftModel,
+  build = aircraftModelSteps,
 }: AircraftFleetOptions) {
   const flights = new Map<string, TrafficAircraft>();
   const deduper = createObservationDeduper();
@@ -64,19 +64,22 @@ export function createAircraftFleet({
   }
 
   /** Takes a snapshot in, one aircraft after the other. `onHeard` completes each before it is seen. */
-  function* mergeSteps(snapshot: TrafficSnapshot, onHeard: (aircraft: TrafficAircraft) => void): BuildSteps<void> {
+  function* mergeSteps(
+    snapshot: TrafficSnapshot,
+    onHeard: (aircraft: TrafficAircraft) => BuildSteps<void>,
+  ): BuildSteps<void> {
     const seen = new Set<string>();
     for (const report of usableReports(snapshot)) {
       seen.add(report.id); // also when it brings nothing new
       if (!deduper.accept(report, now())) continue;
-      onHeard(take(report));
+      yield* onHeard(yield* take(report));
       yield;
     }
     for (const aircraft of flights.values()) if (!seen.has(aircraft.id) && !isShown(aircraft)) removeFlight(aircraft);
   }
 
-  function take(report: AircraftObservation): TrafficAircraft {
-    const aircraft = flights.get(report.id) ?? add(report);
+  function* take(report: AircraftObservation): BuildSteps<TrafficAircraft> {
+    const aircraft = flights.get(report.id) ?? (yield* add(report));
     appendObservation(aircraft, followReceiver(aircraft, report, bearing), history);
     clearLastPosition(aircraft);
     aircraft.groundContinuation = undefined;
@@ -89,10 +92,10 @@ export function createAircraftFleet({
     return aircraft;
   }
 
-  function add(report: AircraftObservation): TrafficAircraft {
+  function* add(report: AircraftObservation): BuildSteps<TrafficAircraft> {
     const { id, position } = report;
     const modelType = resolveAircraftType(report.model, report);
-    const object = build(modelType);
+    const object = yield* build(modelType);
     object.position.set(...position);
     object.visible = false; // until it is moved to where it was at the shown time
     object.rotation.order = 'YZX'; // yaw, then pitch, then roll
@@ -124,11 +127,12 @@ export function createAircraftFleet({
   }
 
   /** Brings type, model and fin up to what reports and schedule now say. */
-  function refreshModel(aircraft: TrafficAircraft): void {
+  function* refreshModel(aircraft: TrafficAircraft): BuildSteps<void> {
     aircraft.modelType = modelTypeFor(aircraft);
-    const { object: old, modelType } = aircraft;
-    if (aircraftFamilyOf(modelType) !== old.userData.family) {
-      const object = build(modelType);
+    if (aircraftFamilyOf(aircraft.modelType) !== aircraft.object.userData.family) {
+      const object = yield* build(aircraft.modelType);
+      if (flights.get(aircraft.id) !== aircraft) return disposeAircraftModel(object); // it has left meanwhile
+      const old = aircraft.object;
       object.position.copy(old.position);
       object.rotation.copy(old.rotation);
       object.visible = old.visible;
