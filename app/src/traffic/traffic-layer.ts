@@ -164,13 +164,14 @@ export function createTrafficLayer({
   /** After a pause, until the server has been asked: what is missing may be heard again in a moment. */
   let isCatchingUp = false;
   const options = { icao, fetcher };
+  const slices = { pause, clock: wallClock };
   const feed =
     capabilities.traffic && !capabilities.receivedDisplay
       ? pollTraffic({
           ...options,
           clock,
           async merge(snapshot, isReturn) {
-            await finishInSlices(fleet.mergeSteps(snapshot, matchFlight), { pause });
+            await finishInSlices(fleet.mergeSteps(snapshot, matchFlight), slices);
             if (isReturn && isCatchingUp) lifecycle.resume(flights.values(), now()); // after a moment all went on
             isCatchingUp = false;
             list.render();
@@ -209,7 +210,7 @@ export function createTrafficLayer({
 
   async function applySchedule(): Promise<void> {
     if (!isAppForeground()) return;
-    await finishInSlices(matchSteps(), { pause });
+    await finishInSlices(matchSteps(), slices);
     syncStands();
     await pause();
     list.render();
