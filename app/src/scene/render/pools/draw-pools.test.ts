@@ -119,7 +119,7 @@ test('what fades away in one pass is one draw, however far each has faded', () =
 test('parts of what stands still may hide, come, go, turn and change their looks as ever', () => {
   const [one, two, three, wheel] = [box(1), box(2), box(3), box(5)];
   const city = new Group().add(one, two, three, wheel);
-  const { draws } = open(city);
+  const { scene, draws } = open(city);
   holdStill(city);
   expect(draws()).toEqual([[1, 2, 3, 5]]);
   two.visible = false;
@@ -135,6 +135,15 @@ test('parts of what stands still may hide, come, go, turn and change their looks
   three.material.transparent = true;
   for (let frame = 0; frame < 16; frame++) draws(); // looked at in turn
   expect(draws()).toEqual([[3], [4, 7]]);
+
+  const land = city.parent!;
+  for (let frame = 0; frame < 90; frame++) draws();
+  two.visible = true;
+  expect(draws()).toEqual([[3], [2, 4, 7]]);
+  scene.remove(land);
+  for (let frame = 0; frame < 30; frame++) draws(); // meanwhile the pools let go of it
+  scene.add(land);
+  expect(draws()).toEqual([[3], [2, 4, 7]]);
 });
 
 test('what a pool draws is drawn once, though it hangs below something that the renderer draws', () => {

@@ -2,7 +2,7 @@ import { type BufferGeometry, type Camera, Group, type Mesh, Object3D, type Scen
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { putDarkSpotsLast } from './light-order';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
-import { createPool, type Pool, type Room } from './pool';
+import { createPool, type Pool, type Room, type StillPart, shownIn } from './pool';
 import { createSceneReader } from './scene-reader';
 import { instancesOf, poolShapeOf } from './shapes';
 import { createSight, NEVER_LOOKED_AT } from './sight';
@@ -51,6 +51,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       delete share.piece;
     }
     member.isPooled = false;
+    if (member.part) member.part.isWaiting = true;
     pooled.delete(member);
   }
 
@@ -64,7 +65,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const pool = createPool(worn, ownLooks, expected?.get(poolKey));
     Object.assign(pool.mesh, { receiveShadow: mesh.receiveShadow, renderOrder: mesh.renderOrder });
     if (!ownLooks) pool.mesh.matrixWorld.copy(mesh.matrixWorld);
-    pool.beginFrame(frame);
     pools.set(poolKey, [...alike, pool]);
     root.add(pool.mesh);
     if (firstOf.has(poolKey)) reader.readAllNext();
@@ -184,7 +184,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /** Its record when a pool draws the mesh in this frame. */
-  function takeMesh(mesh: Mesh): Member | undefined {
+  function takeMesh(mesh: Mesh, part?: StillPart): Member | undefined {
     const member = memberOf(mesh);
     if (!member || !isPoolable(member)) return undefined;
     if (!member.isPooled) {
@@ -196,28 +196,18 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     }
     if (!canDraw(member)) return wait(mesh);
     for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
-    show(member);
+    member.shownIn = frame;
+    member.part = part;
+    member.casts = mesh.castShadow;
     return member;
   }
 
-  function repeatMesh(member: Member): boolean {
-    if (member.isPooled) show(member);
-    return member.isPooled;
-  }
-
-  function show(member: Member): void {
-    member.shownIn = frame;
-    picture.sees(member.bounds, member.inPicture);
-    member.casts = member.mesh.castShadow;
-    for (const { piece } of member.shares) piece!.pool.show(member);
-  }
-
-  const reader = createSceneReader({ takeMesh, repeatMesh, takeLights: lights.take, waiting: () => waiting });
+  const reader = createSceneReader({ takeMesh, takeLights: lights.take, waiting: () => waiting });
 
   /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
   function sweep(): void {
     for (const member of pooled) {
-      if (member.shownIn >= frame - 1) continue;
+      if (shownIn(member) >= frame - 1) continue;
       let top: Object3D = member.mesh;
       while (top.parent) top = top.parent;
       if (top !== scene) leave(member);
@@ -241,11 +231,11 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     waiting = 0;
     if (++frame % SWEEP_FRAMES === 0) sweep();
     picture.lookThrough(camera);
-    for (const alike of pools.values()) for (const pool of alike) pool.beginFrame(frame);
     lights.begin();
-    reader.begin(camera);
+    reader.begin(camera, frame);
     for (const child of scene.children) if (child.visible && child !== root) reader.read(child);
     lights.end();
+    for (const alike of pools.values()) for (const pool of alike) pool.list(frame, picture);
   }
 
   /** The scene's own, while the renderer sees a short list in their place and so walks no tree. */

@@ -67,6 +67,7 @@ export function describeMember(mesh: Mesh, changes: number): Member {
   const place = new Matrix4().copy(mesh.matrixWorld);
   const member: Member = {
     shownIn: -1,
+    part: undefined,
     casts: false,
     bounds: new Sphere(),
     inPicture: { is: false, in: NEVER_LOOKED_AT },

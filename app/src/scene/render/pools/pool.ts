@@ -11,15 +11,27 @@ import {
 } from 'three';
 import { createDrawList, type Listed } from './draw-list';
 import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
-import { createSight, type Seen } from './sight';
+import { createSight, type Seen, type Sight } from './sight';
 
+/** A part of the scene that stands still: all that is drawn of it shows in the same frames. */
+export type StillPart = { shownIn: number; isWaiting: boolean };
 /** What a pool needs to know, in every frame, of a mesh that it draws. `bounds` is in the scene's frame. */
-export type Drawn = { shownIn: number; casts: boolean; bounds: Sphere; inPicture: Seen; inSun: Seen };
+export type Drawn = {
+  /** Of what stands still, its part tells it. */
+  shownIn: number;
+  part: StillPart | undefined;
+  casts: boolean;
+  bounds: Sphere;
+  inPicture: Seen;
+  inSun: Seen;
+};
 type Shape = Pick<Listed, 'range'> & { id: number; vertices: number; users: number };
 export type Piece = Listed & { pool: Pool; shapeKey: string; drawn: Drawn };
 /** How much room a pool's shapes take. */
 export type Room = { vertices: number; corners: number };
 export type Pool = ReturnType<typeof createPool>;
+
+export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
 
 /** The rows of a texture that every phone allows. */
 const MOST_PIECES = 2048;
@@ -66,19 +78,14 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
   const unused: Shape[] = [];
   let frame = 0;
 
-  mesh.onBeforeRender = () => {
-    const { picture } = lists;
-    picture.begin();
-    for (const piece of pieces) if (piece.drawn.shownIn === frame && piece.drawn.inPicture.is) picture.add(piece);
-    picture.use();
-  };
+  mesh.onBeforeRender = () => lists.picture.use();
   mesh.onBeforeShadow = (_renderer, _scene, _camera, shadowCamera) => {
     sun.lookThrough(shadowCamera);
     const { shadows } = lists;
     shadows.begin();
     for (const piece of pieces) {
       const { drawn } = piece;
-      if (drawn.shownIn === frame && drawn.casts && sun.sees(drawn.bounds, drawn.inSun)) shadows.add(piece);
+      if (drawn.casts && shownIn(drawn) === frame && sun.sees(drawn.bounds, drawn.inSun)) shadows.add(piece);
     }
     shadows.use();
   };
@@ -184,15 +191,20 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
       held -= shape.vertices;
     },
 
-    beginFrame(next: number): void {
+    /** Lists what the picture of a frame shows, after all that belongs to the frame has been named. */
+    list(next: number, view: Sight): void {
       frame = next;
+      const { picture } = lists;
+      picture.begin();
       mesh.visible = mesh.castShadow = false;
-    },
-
-    /** One of its pieces belongs to this frame's picture, or to its shadows. */
-    show({ casts, inPicture }: Drawn): void {
-      if (casts) mesh.visible = mesh.castShadow = true;
-      else if (inPicture.is) mesh.visible = true;
+      for (const piece of pieces) {
+        const { drawn } = piece;
+        if (shownIn(drawn) !== frame) continue;
+        if (drawn.casts) mesh.visible = mesh.castShadow = true;
+        if (!view.sees(drawn.bounds, drawn.inPicture)) continue;
+        mesh.visible = true;
+        picture.add(piece);
+      }
     },
 
     /** Takes over what the piece's material looks like now. */

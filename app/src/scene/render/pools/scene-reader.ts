@@ -1,16 +1,15 @@
 import type { Camera, LOD, Mesh, Object3D } from 'three';
 import { isMover, partChangesOf } from '../../contracts/resting-matrices';
 import type { Member } from './members';
+import type { StillPart } from './pool';
 
 /** Of what stands still, each mesh is looked at again after so many frames, and each whole part after so many. */
 const FRAMES = { mesh: 16, part: 120 };
 
 /** A part of the scene that stands still, as it was last read. */
-type Reading = {
+type Reading = StillPart & {
   readIn: number;
   changes: number;
-  /** Something in it waits to be pooled. */
-  isWaiting: boolean;
   /** All that was looked at, and whether it showed. */
   seen: Object3D[];
   shown: boolean[];
@@ -25,10 +24,8 @@ type Reading = {
 };
 
 export type SceneReaderOptions = {
-  /** The mesh's record when a pool draws it in this frame. */
-  takeMesh(mesh: Mesh): Member | undefined;
-  /** Draws a mesh as before, without another look at it; false when no pool has it any more. */
-  repeatMesh(member: Member): boolean;
+  /** The mesh's record when a pool draws it in this frame, and as long as the still part shows in which it stands. */
+  takeMesh(mesh: Mesh, part?: StillPart): Member | undefined;
   /** True when a pool draws these lamps in this frame. */
   takeLights(lamps: Object3D): boolean;
   /** So many meshes have had to wait in this frame. */
@@ -39,7 +36,7 @@ export type SceneReaderOptions = {
  * Sorts what a scene shows into what pools draw and what is left to the renderer. What stands still is read as a whole:
  * later frames only compare whether each of its objects shows.
  */
-export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }: SceneReaderOptions) {
+export function createSceneReader({ takeMesh, takeLights, waiting }: SceneReaderOptions) {
   const readings = new WeakMap<Object3D, Reading>();
   /** The one that is being written. */
   let reading: Reading | undefined;
@@ -98,7 +95,7 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
 
   function isPooled(object: Object3D): boolean {
     if ((object as Mesh).isMesh) {
-      const member = takeMesh(object as Mesh);
+      const member = takeMesh(object as Mesh, reading);
       if (member) reading?.pooled.push(member);
       return member !== undefined;
     }
@@ -122,6 +119,7 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
 
   function read(object: Object3D, into: Reading, changes: number): void {
     const { seen, shown, pooled, lights, levels, movers } = into;
+    for (const member of pooled) if (member.part === into) member.part = undefined;
     for (const list of [seen, shown, pooled, lights, levels, movers]) list.length = 0;
     const waitingBefore = waiting();
     const [leftBefore, doneBefore, coveredBefore] = [left.count, done.count, covered.count];
@@ -136,7 +134,7 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
     covered.copy(coveredBefore, into.covered);
     into.isWaiting = waiting() > waitingBefore;
     into.changes = changes;
-    into.readIn = frame;
+    into.readIn = into.shownIn = frame;
   }
 
   /** False when the part has changed and must be read. */
@@ -144,11 +142,9 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
     const { seen, shown, pooled } = known;
     for (const level of known.levels) level.update(eye);
     for (let at = 0; at < seen.length; at++) if (seen[at].visible !== shown[at]) return false;
-    for (let at = 0; at < pooled.length; at++) {
-      const member = pooled[at];
-      const isLookedAt = (at + frame) % FRAMES.mesh === 0;
-      if (isLookedAt ? takeMesh(member.mesh) !== member : !repeatMesh(member)) return false;
-    }
+    for (let at = frame % FRAMES.mesh; at < pooled.length; at += FRAMES.mesh)
+      if (takeMesh(pooled[at].mesh, known) !== pooled[at]) return false;
+    known.shownIn = frame;
     for (const lamps of known.lights) takeLights(lamps);
     for (const object of known.left) left.add(object);
     for (const object of known.done) done.add(object);
@@ -161,9 +157,9 @@ export function createSceneReader({ takeMesh, repeatMesh, takeLights, waiting }:
     left,
     /** What pools draw although the renderer comes by. */
     covered,
-    begin(camera: Camera): void {
+    begin(camera: Camera, next: number): void {
       eye = camera;
-      frame++;
+      frame = next;
       mayRead = true;
       left.count = covered.count = 0;
     },
@@ -182,6 +178,7 @@ const isDrawn = (object: Object3D): boolean =>
   'isMesh' in object || 'isPoints' in object || 'isLine' in object || 'isSprite' in object || 'isLight' in object;
 
 const createReading = (): Reading => ({
+  shownIn: 0,
   readIn: 0,
   changes: -1,
   isWaiting: false,

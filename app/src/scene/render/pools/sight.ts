@@ -3,6 +3,7 @@ import { type Camera, Frustum, Matrix4, type Sphere } from 'three';
 /** Whether something lies in a camera's view, and which view that was. */
 export type Seen = { is: boolean; in: number };
 export const NEVER_LOOKED_AT = -1;
+export type Sight = ReturnType<typeof createSight>;
 
 /** A camera's view. While the camera stands, it is asked only for what has moved: thousands of things mostly stand. */
 export function createSight() {
