@@ -1,4 +1,11 @@
-import { Material, MathUtils, type Mesh, ShaderChunk, type WebGLProgramParametersWithUniforms } from 'three';
+import {
+  Material,
+  MathUtils,
+  type Mesh,
+  type Object3D,
+  ShaderChunk,
+  type WebGLProgramParametersWithUniforms,
+} from 'three';
 import type { SceneModel } from '../contracts/scene-model';
 import { architectureMeshes } from './shadow-casters';
 import { type AnyMaterial, originalMaterial, type StandIn, standInFor } from './stand-in';
@@ -42,6 +49,8 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
   const bias = { value: 0 };
   const proxies = new Map<Material, StandIn>();
   const worn = new Set<Material>();
+  /** Still to be looked at in this round. */
+  const open: Object3D[] = [];
   let compiledVariants = 0;
   let made = 0;
   let disposed = false;
@@ -79,20 +88,32 @@ export function createArchitectureReceiverBias(model: Pick<SceneModel, 'groups'>
     return proxy;
   }
 
-  function refresh(): void {
-    if (disposed) return;
+  function beginRound({ buildings, gates }: SceneModel['groups']): void {
     worn.clear();
-    architectureMeshes(model, (mesh) => {
-      dress(mesh, proxyOf);
-      if (Array.isArray(mesh.material)) for (const material of mesh.material) worn.add(material);
-      else worn.add(mesh.material);
-    });
-    for (const proxy of proxies.values()) if (!worn.has(proxy)) proxy.dispose();
+    open.length = 0;
+    if (buildings) open.push(buildings);
+    if (gates) open.push(gates);
   }
 
-  refresh();
+  function look(object: Object3D): void {
+    for (const child of object.children) open.push(child);
+    const mesh = object as Mesh;
+    if (!mesh.isMesh) return;
+    dress(mesh, proxyOf);
+    if (Array.isArray(mesh.material)) for (const material of mesh.material) worn.add(material);
+    else worn.add(mesh.material);
+  }
+
+  function refresh(looks: number): void {
+    if (disposed) return;
+    if (open.length === 0 || looks === Infinity) beginRound(model.groups);
+    for (; looks > 0 && open.length > 0; looks--) look(open.pop()!);
+    if (open.length === 0) for (const proxy of proxies.values()) if (!worn.has(proxy)) proxy.dispose();
+  }
+
+  refresh(Infinity);
   return {
-    /** Wraps what is new and lets go of what nobody wears any more. */
+    /** Wraps what is new and lets go of what nobody wears any more: so many objects now, the next ones in the next call. */
     refresh,
     /** The size on the ground of one texel of the shadow map, metres. */
     setTexel(size: number): void {

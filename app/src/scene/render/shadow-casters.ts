@@ -47,16 +47,18 @@ export function createArchitectureCasters(model: Groups) {
   let applied: boolean | undefined;
   let sinceCheck = 0;
 
-  function list(): void {
+  /** False when nothing has come or gone since. */
+  function list(): boolean {
     const { buildings, gates } = model.groups;
     const signature = [buildings, gates].map((group) => group?.children.map(({ id }) => id).join()).join('|');
-    if (casters.length > 0 && signature === listedFrom) return;
+    if (casters.length > 0 && signature === listedFrom) return false;
     listedFrom = signature;
     casters.length = 0;
     architectureMeshes(model, (mesh, city) => {
       if (!castsByItself.has(mesh)) castsByItself.set(mesh, mesh.castShadow);
       casters.push({ mesh, city });
     });
+    return true;
   }
 
   return {
@@ -64,8 +66,8 @@ export function createArchitectureCasters(model: Groups) {
       sinceCheck += dt;
       if (!force && sinceCheck < ARCHITECTURE_CHECK_S && cityCasters === applied) return;
       sinceCheck = 0;
+      if (!list() && !force && cityCasters === applied) return;
       applied = cityCasters;
-      list();
       for (const { mesh, city } of casters)
         mesh.castShadow = castsByItself.get(mesh) === true && (cityCasters || !city);
     },

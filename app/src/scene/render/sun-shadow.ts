@@ -25,7 +25,8 @@ const MARGIN_M = 20;
 const SAME_FOCUS_M = 0.5;
 
 const BIAS = { depth: -2e-6, normal: 0.04 };
-const MATERIAL_CHECK_S = 1;
+/** New roofs soon get their bias, and no frame looks through all buildings at once. */
+const LOOKS_A_SECOND = 2400;
 
 export type SunShadowOptions = {
   sun: DirectionalLight;
@@ -63,7 +64,6 @@ export function fitSunShadow({
   const direction = new Vector3(0, 1, 0);
   let isUp = true;
   let sinceDrawn = 0;
-  let sinceMaterials = 0;
 
   // What the map was last fitted to
   let fitted = false;
@@ -117,11 +117,7 @@ export function fitSunShadow({
 
   /** `force` fits anew whatever has changed. A map that `canWait` leaves this frame to others. */
   function update(dt: number, { force = false, canWait = false } = {}): void {
-    sinceMaterials += dt;
-    if (force || sinceMaterials >= MATERIAL_CHECK_S) {
-      sinceMaterials = 0;
-      bias?.refresh();
-    }
+    bias?.refresh(force ? Infinity : LOOKS_A_SECOND * dt);
     if (!enabled()) {
       fitted = false;
       sinceDrawn = 0;
