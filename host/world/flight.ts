@@ -63,7 +63,7 @@ export function flightOf(
   const goAround = arrival !== undefined && !from && chance(seed, 5) < GO_AROUND_SHARE;
   const air = (goAround ? airMoveWithGoAround : airMove)({
     ...(from && { takeOff: from }),
-    ...(to && { landing: { ...to, slowsLateMs: mannerOf(leg).slowsLateMs } }),
+    ...(to && { landing: { ...to, slowsLateMps: mannerOf(leg).slowsLateMps } }),
     ...(!from && { abroad: PLACES.get(service.from)! }),
     ...(!to && { abroad: PLACES.get(service.to)! }),
     performance,

@@ -129,7 +129,7 @@ type Pause = 'none' | 'nobody looks' | 'the picture stands still';
 /** Every heard aircraft three seconds after each pause. */
 async function sightings(pause: Pause) {
   const { preview, play } = openObservations(Date.parse('2026-12-27T09:10:00+08:00') / 1000);
-  const seen: Map<string, { name: string; at: Vector3; speedMs: number }>[] = [];
+  const seen: Map<string, { name: string; at: Vector3; speedMps: number }>[] = [];
   for (const awayS of AWAY_S) {
     await play(60);
     if (pause === 'none') await play(awayS);
@@ -143,8 +143,8 @@ async function sightings(pause: Pause) {
     seen.push(
       new Map(
         heard.flatMap(({ row, position }) => {
-          const speedMs = (row.speed_kmh ?? 0) / 3.6;
-          return position ? [[row.id, { name: preview.name(row.id), at: new Vector3(...position), speedMs }]] : [];
+          const speedMps = (row.speed_kmh ?? 0) / 3.6;
+          return position ? [[row.id, { name: preview.name(row.id), at: new Vector3(...position), speedMps }]] : [];
         }),
       ),
     );
@@ -159,10 +159,10 @@ test("after a pause Taichung's aircraft are where a page that was never left dra
   for (const pause of ['nobody looks', 'the picture stands still'] as const) {
     const left = await sightings(pause);
     const faults = steady.flatMap((drawn, visit) =>
-      [...drawn].flatMap(([id, { name, at, speedMs }]) => {
+      [...drawn].flatMap(([id, { name, at, speedMps }]) => {
         const apart = left[visit].get(id)?.at.distanceTo(at) ?? Number.NaN;
         // Each aircraft has a clock of its own, which takes minutes for its last second.
-        return apart < Math.max(30, speedMs) ? [] : `${pause} for ${AWAY_S[visit]} s: ${name} ${Math.round(apart)} m`;
+        return apart < Math.max(30, speedMps) ? [] : `${pause} for ${AWAY_S[visit]} s: ${name} ${Math.round(apart)} m`;
       }),
     );
     expect(faults).toEqual([]);

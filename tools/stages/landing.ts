@@ -6,7 +6,7 @@ import type { ObservedAircraft } from '../../app/src/aircraft/motion/track/obser
 import type { StageScene } from '../model-picture/page';
 
 // A landing as the scene shows it: one aircraft on approach, another a second after its wheels have touched.
-const SPEED_MS = 70;
+const SPEED_MPS = 70;
 const STEP_S = 1 / 60;
 const SHOWN_S = 2;
 const TOUCHDOWN_S = 1; // before the picture
@@ -23,7 +23,7 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
   const aircraft = ['approach', 'touchdown'].map((id): ObservedAircraft => {
     const model = buildAircraftModel(type);
     object.add(model);
-    const renderState = { ...createPose(), yaw: 0, speed: SPEED_MS * 3.6, attitudePhase: 'flare' as const };
+    const renderState = { ...createPose(), yaw: 0, speed: SPEED_MPS * 3.6, attitudePhase: 'flare' as const };
     return { id, observed_at: 0, position: [0, 0, 0], history: [], object: model, renderState };
   });
   for (let time = 0; time <= SHOWN_S; time += STEP_S) {
@@ -31,7 +31,7 @@ export default function landingStage({ query, night }: { query: URLSearchParams;
       const lands = id === 'touchdown';
       const untilTouchdown = Math.max(0, SHOWN_S - TOUCHDOWN_S - time);
       const height = model!.userData.groundHeight + (lands ? untilTouchdown : ABOVE_M);
-      model!.position.set((time - SHOWN_S) * SPEED_MS + (lands ? 40 : 0), height, lands ? 0 : -60);
+      model!.position.set((time - SHOWN_S) * SPEED_MPS + (lands ? 40 : 0), height, lands ? 0 : -60);
       const touches = lands && !pose!.ground && untilTouchdown === 0;
       pose!.position = model!.position.toArray();
       Object.assign(pose!, { touchdown: touches, ground: lands && untilTouchdown === 0, touchdownAt: 1 });

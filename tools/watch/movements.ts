@@ -3,7 +3,7 @@ export type MovementCounts = { landed: number; parked: number; pushedBack: numbe
 
 type Visit = { wasOnGround: boolean; ahead: number; back: number; stoodS: number };
 
-const STANDS_MS = 0.1;
+const STANDS_MPS = 0.1;
 const PARKED = { afterM: 60, stoodS: 15, fromStandM: 45 };
 const OWN_RUNWAYS_M = 5000; // from the stands; a neighbouring airport's take-offs are seen, too
 const PUSHED_M = 15;
@@ -29,7 +29,7 @@ export function createMovementCount(stands: readonly (readonly number[])[]) {
     visit.wasOnGround = isOnGround;
     if (!isOnGround) return;
 
-    visit.stoodS = Math.abs(forward) < STANDS_MS ? visit.stoodS + seconds : 0;
+    visit.stoodS = Math.abs(forward) < STANDS_MPS ? visit.stoodS + seconds : 0;
     visit.ahead += Math.max(0, forward) * seconds;
     const back = forward > 1 ? 0 : visit.back + Math.max(0, -forward) * seconds;
     if (visit.back < PUSHED_M && back >= PUSHED_M) counts.pushedBack += 1;

@@ -7,7 +7,7 @@ const ON_GROUND_BELOW_M = 9; // the middle of the tallest aircraft
 const NEIGHBOURS_S = 0.5; // so often everybody is compared with everybody
 /** A step is a jump when it is this much longer than the speed before it explains. */
 const STEP = { times: 1.5, spareMs: 5, spareM: 1.5 };
-const FASTEST_PUSHBACK_MS = 5;
+const FASTEST_PUSHBACK_MPS = 5;
 const SPEED_OVER_S = 0.5;
 /** After a halt the scene makes up time, at most so much faster than the clock. */
 const CATCH_UP = 1.25;
@@ -87,7 +87,7 @@ export function createSceneWatch({ group, codeOf, stands }: SceneWatchOptions) {
     } else if (time - mark.time >= SPEED_OVER_S) {
       const { y: yaw } = model.rotation;
       const forward = ((place.x - mark.x) * Math.cos(yaw) - (place.z - mark.z) * Math.sin(yaw)) / (time - mark.time);
-      if (forward < -FASTEST_PUSHBACK_MS) note(`${nameOf(model)} goes tail first`);
+      if (forward < -FASTEST_PUSHBACK_MPS) note(`${nameOf(model)} goes tail first`);
       if (forward > 1) moved.add(model);
       movements.note(model, place, isOnGround(model), forward, time - mark.time);
       const measured = apart(mark, place) / (time - mark.time);

@@ -78,7 +78,7 @@ function reportOf(run: CoachRun, seconds: number) {
     latitude,
     longitude,
     heading: Math.round(FRAMES[line.airport].bearing + courseDeg + 360) % 360,
-    speed_kmh: Math.round(coach.speedMs * 3.6),
+    speed_kmh: Math.round(coach.speedMps * 3.6),
     observed_at: observed,
   };
 }

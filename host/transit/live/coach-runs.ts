@@ -8,8 +8,8 @@ import { oncePer } from '../../../data/lib/once';
 import { HOST_FILES } from '../../../data/lib/steps';
 import { DAY, dateAt, midnightOf } from '../../world/taipei';
 
-const CRUISE_MS = 30 / 3.6;
-const ACCELERATION_MS2 = 0.8;
+const CRUISE_MPS = 30 / 3.6;
+const ACCELERATION_MPS2 = 0.8;
 const DWELL_S = { airport: 45, street: 15 };
 
 /** A place where the bus stands still: a stop, or an end of its way. Times count from its arrival at the airport. */
@@ -53,9 +53,9 @@ function planDrive(line: BusLine, shape: SceneShape): Drive {
 }
 
 /** From standing to standing: speeding up, cruising where there is room for it, and braking. */
-function stretchOf(metres: number): { topMs: number; seconds: number } {
-  const topMs = Math.min(CRUISE_MS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MS2));
-  return { topMs, seconds: topMs && metres / topMs + topMs / ACCELERATION_MS2 };
+function stretchOf(metres: number): { topMps: number; seconds: number } {
+  const topMps = Math.min(CRUISE_MPS, Math.sqrt(Math.max(metres, 0) * ACCELERATION_MPS2));
+  return { topMps, seconds: topMps && metres / topMps + topMps / ACCELERATION_MPS2 };
 }
 
 const runId = ({ line }: Drive, atAirport: number): string => `${line.id}-${line.direction}-${atAirport}`;
@@ -79,13 +79,13 @@ export function coachAt({ drive: { shape, distances, halts }, atAirport }: Coach
   const at = halts.findLastIndex(({ arrival }) => arrival <= elapsed);
   const [halt, next] = [halts[at], halts[at + 1]];
   if (!halt || !next) return null;
-  const { topMs } = stretchOf(next.along - halt.along);
+  const { topMps } = stretchOf(next.along - halt.along);
   const [since, until] = [Math.max(elapsed - halt.departure, 0), next.arrival - elapsed];
-  const speedMs = Math.min(topMs, since * ACCELERATION_MS2, until * ACCELERATION_MS2);
-  const rampM = speedMs ** 2 / (2 * ACCELERATION_MS2);
-  const along = until * ACCELERATION_MS2 === speedMs ? next.along - rampM : halt.along + speedMs * since - rampM;
+  const speedMps = Math.min(topMps, since * ACCELERATION_MPS2, until * ACCELERATION_MPS2);
+  const rampM = speedMps ** 2 / (2 * ACCELERATION_MPS2);
+  const along = until * ACCELERATION_MPS2 === speedMps ? next.along - rampM : halt.along + speedMps * since - rampM;
   const { point, segment } = pointAlongPolyline(shape.points, along, distances);
-  return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMs };
+  return { along, point, ahead: shape.points[segment + 1], behind: shape.points[segment], speedMps };
 }
 
 /** Where a reported bus really is, in scene metres; nothing before it has come and after it has gone. */

@@ -137,7 +137,7 @@ test('a coach drives without a jump, and stands at its stop when its arrival was
   const { longitude, latitude } = stops[0].coordinate;
   const [x, z] = projectorOf('RCTP')([longitude, latitude]);
   const standing = coachAt(run, due);
-  expect(standing?.speedMs).toBe(0);
+  expect(standing?.speedMps).toBe(0);
   expect(Math.hypot(Number(standing?.point[0]) - x, Number(standing?.point[1]) - z)).toBeLessThan(80);
 
   const alongs = Array.from({ length: 2400 }, (_, second) => coachAt(run, due - 1200 + second)?.along ?? []).flat();

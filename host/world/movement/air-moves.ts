@@ -13,7 +13,7 @@ type AirEnd = {
   height?: number;
   speed?: number;
   /** m/s above its approach speed that a landing aircraft loses only on the last kilometres. */
-  slowsLateMs?: number;
+  slowsLateMps?: number;
 };
 
 type AirMove = {
@@ -123,7 +123,7 @@ function climb(
 }
 
 function descend(
-  { end, height: above = 0, slowsLateMs = 0 }: AirEnd,
+  { end, height: above = 0, slowsLateMps = 0 }: AirEnd,
   along: readonly number[],
   heights: number[],
   speeds: number[],
@@ -134,7 +134,7 @@ function descend(
   for (let index = along.length - 1; index >= 0; index--) {
     const left = total - along[index];
     const late =
-      slowsLateMs * Math.min(1, Math.max(0, (left - SLOWS_LATE_M.to) / (SLOWS_LATE_M.from - SLOWS_LATE_M.to)));
+      slowsLateMps * Math.min(1, Math.max(0, (left - SLOWS_LATE_M.to) / (SLOWS_LATE_M.from - SLOWS_LATE_M.to)));
     heights[index] = Math.min(heights[index], end.elevation + glideHeight(left));
     speeds[index] = Math.min(
       speeds[index],

@@ -34,10 +34,10 @@ const UNCOUPLE_S = 55; // engines start, the tug leaves
 const LINE_UP_M = 45; // from the junction until the nose points along the runway
 /** m/s² at the greatest take-off weight. */
 const TAKE_OFF_ACCELERATION = { turboprop: 1.6, heavy: 1.55, usual: 1.8 };
-const ROLLING_START_MS = 4;
+const ROLLING_START_MPS = 4;
 const RUNWAY_RESERVE_M = 350; // on a short runway nobody leaves so heavy that less is left
 const HARDEST_BRAKING = 2.5; // where the runway is too short for less
-const ROLLS_TO_EXIT_MS = 24; // who has braked early lets it run
+const ROLLS_TO_EXIT_MPS = 24; // who has braked early lets it run
 const FREE_ROLL_S = 3; // the nose comes down before the brakes take hold
 const CORNER_M = 22;
 const HIGH_SPEED_EXIT = { turnDeg: 45, speed: TAXI_SPEED };
@@ -62,7 +62,7 @@ export function departureMove(
   performance: Performance,
   { weight, waitS }: Manner,
 ): GroundMove | undefined {
-  const startSpeed = waitS ? 0 : ROLLING_START_MS;
+  const startSpeed = waitS ? 0 : ROLLING_START_MPS;
   const finish = (point: RegionPoint, course: number): number => {
     const { along, aside } = placeOnRunway(end, point);
     if (aside > 5 || along > LATEST_ENTRY_M || Math.abs(turnBetween(course, end.course)) > 130)
@@ -184,7 +184,7 @@ function landWith(
     endSpeed: speed,
     limitAt(metres) {
       const braked = Math.max(0, metres - FREE_ROLL_S * touchdownSpeed);
-      return Math.sqrt(Math.max(ROLLS_TO_EXIT_MS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
+      return Math.sqrt(Math.max(ROLLS_TO_EXIT_MPS ** 2, touchdownSpeed ** 2 - 2 * braking * braked));
     },
   });
   const way = [beforeExit, ...points, ...bend.slice(0, -1).reverse(), parkedPoint(stand, performance)];

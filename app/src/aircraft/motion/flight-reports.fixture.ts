@@ -1,5 +1,5 @@
 import { POSE_GROUND_Y } from './aircraft-pose';
-import { KMH_PER_MS } from './motion-units';
+import { KMH_PER_MPS } from './motion-units';
 import type { ObservedAircraft, PositionReport } from './track/observed-aircraft';
 import { appendObservation } from './track/observed-track';
 
@@ -14,7 +14,7 @@ export const report = (observed_at: number, change: Partial<PositionReport> = {}
   on_ground: false,
   heading: 90,
   track: 90,
-  speed_kmh: 90 * KMH_PER_MS,
+  speed_kmh: 90 * KMH_PER_MPS,
   vertical_rate: 0,
   source: 'ADS-B',
   ...change,

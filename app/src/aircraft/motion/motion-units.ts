@@ -1,8 +1,8 @@
 import { LONGEST_STEP_S } from '../../runtime/page/played-time';
 
-export const KMH_PER_MS = 3.6;
+export const KMH_PER_MPS = 3.6;
 /** Metres a second in a foot a minute. */
-export const MS_PER_FPM = 0.3048 / 60;
+export const MPS_PER_FPM = 0.3048 / 60;
 
 /** A time step that can be trusted: none when it is not finite, and no jump after a page has hung. */
 export const clampStep = (dt: number, mostS = LONGEST_STEP_S): number =>

@@ -18,7 +18,7 @@ export function createCrossings({ ways, now }: { ways: KnownWays | undefined; no
   const leads = (unit: FleetUnit, route: readonly RoutePoint[], from: number, step: 1 | -1): boolean =>
     leadsThrough(wayAlong(poseOf(unit.object), route, from, step), {
       isCrossed: (place, withinS) => isCrossed(place, unit, withinS),
-      speedMs: DRIVE.speedMs,
+      speedMps: DRIVE.speedMps,
     });
 
   /** Whether a unit stands where an aircraft comes. */

@@ -153,7 +153,7 @@ test("a vehicle whose known way has ended near its aircraft backs off, and doesn
   const bus = createServiceModel(SERVICE_KINDS.bus.model);
   placeAt(bus, { point: [-80, 0], yaw: 0 });
   const route = Array.from({ length: 30 }, (_, half) => offsetPose(poseOf(bus), half / 2));
-  manager.retire(bus, aircraft, aircraft.userData.profile, { kind: 'bus', route, speedMs: 5 });
+  manager.retire(bus, aircraft, aircraft.userData.profile, { kind: 'bus', route, speedMps: 5 });
   for (let second = 0; second < 60; second++) manager.update(1);
   expect(manager.isRetiring(bus)).toBe(false);
 });

@@ -64,7 +64,7 @@ const TUG_LEFT_M = WITHDRAWN_M + 3;
 /** A tug also serves the next pier's stands that are no farther from its bay: those across the terminals are. */
 const LENDS_TUG_M = 450;
 /** As the crow flies: ways round the piers are twice or three times as long. */
-const TRAVEL_MS = 1;
+const TRAVEL_MPS = 1;
 
 const isAt = (here: GroundPose, there: GroundPose): boolean =>
   distance(here.point, there.point) <= ON_TARGET.m && Math.abs(wrapAngle(here.yaw - there.yaw)) <= ON_TARGET.rad;
@@ -121,7 +121,7 @@ export function createServiceFleet({
   function addJob(source: Object3D, { dueInS = 0, ...asked }: FleetRequest): FleetJob {
     const away = ({ point }: FleetBay) => distance(point, asked.target.point);
     const [nearest] = sites.bays.filter(({ kind }) => kind === asked.kind).sort((a, b) => away(a) - away(b));
-    const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MS : 0));
+    const queuedAt = now + Math.max(0, dueInS - (nearest ? away(nearest) / TRAVEL_MPS : 0));
     const fresh = { zone: nearest?.zone, queuedAt, requested: true, isDue: false, unit: null, completed: false };
     const job: FleetJob = { priority: 0, ...asked, target: newPose(), source, ...fresh };
     jobs.set(source, job);

@@ -29,7 +29,7 @@ export type WayOut = {
 /** Poses of a way are half a metre apart. */
 const LOOK = { everyS: 1, poses: 48, step: 4, patienceS: 45 };
 const TRACK = { everyM: 0.25, most: 600 };
-const BACKS = { speedMs: 1, patienceS: 5 };
+const BACKS = { speedMps: 1, patienceS: 5 };
 /** Who has driven on meanwhile would slide sideways back onto his way. */
 const RESUMES_M = 1;
 const SAME_M = 1e-8;
@@ -101,7 +101,7 @@ export function createWaysOut({ canMove, canPass }: Required<Pick<WithdrawalRule
       }
       poseOf(object, here);
       const remaining = distance(here.point, goal.point);
-      const share = remaining < SAME_M ? 1 : Math.min(1, (BACKS.speedMs * dt) / remaining);
+      const share = remaining < SAME_M ? 1 : Math.min(1, (BACKS.speedMps * dt) / remaining);
       const { point, yaw } = poseBetween(here, goal, share, next);
       const isAdmitted = previewBaggageTrainPath(object, goal.train, point, yaw) && canMove(point, yaw, record);
       if (isAdmitted && moveBaggageTrain(object, point, yaw)) {

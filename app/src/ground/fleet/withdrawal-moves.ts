@@ -87,7 +87,7 @@ export const CLEAR_M = 100;
 export const RETRY_S = 5;
 const REGARDLESS_S = 60;
 const STUCK_S = 0.4;
-const DRIVE = { speedMs: 1.8, accelerationMs2: 1.2, brakingMs2: 2.4 };
+const DRIVE = { speedMps: 1.8, accelerationMps2: 1.2, brakingMps2: 2.4 };
 const ON_FOOT = { passedM: 0.08, arrivedM: 0.01, facesRad: 0.025 };
 
 const here = newPose();
@@ -127,7 +127,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const heading = isAway ? headingTo(motion.point, goal) : motion.yaw;
     const yaw = steer(motion.yaw, heading, WALK.turnRadS * dt);
     const goes = isAway && Math.abs(wrapAngle(heading - yaw)) < ON_FOOT.facesRad;
-    const speed = goes ? Math.min(WALK.speedMs, motion.speed + WALK.accelerationMs2 * dt) : 0;
+    const speed = goes ? Math.min(WALK.speedMps, motion.speed + WALK.accelerationMps2 * dt) : 0;
     const covered = Math.min(remaining, speed * dt);
     copyPose(motion, next).yaw = heading;
     offsetPose(next, covered, 0, yaw - heading, next);
@@ -187,9 +187,9 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     }
     record.routeComplete &&= isClear;
     if (record.routeComplete || record.search) return;
-    const limit = !record.flees && waits(record, dt) ? 0 : DRIVE.speedMs;
-    const slowest = Math.max(0, record.speed - DRIVE.brakingMs2 * dt);
-    record.speed = Math.max(slowest, Math.min(limit, record.speed + DRIVE.accelerationMs2 * dt));
+    const limit = !record.flees && waits(record, dt) ? 0 : DRIVE.speedMps;
+    const slowest = Math.max(0, record.speed - DRIVE.brakingMps2 * dt);
+    record.speed = Math.max(slowest, Math.min(limit, record.speed + DRIVE.accelerationMps2 * dt));
     if (record.speed === 0 || moveOn(record, record.speed * dt)) return;
     record.speed = 0;
     record.blockedTime += dt;
@@ -234,7 +234,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     record.route !== null &&
     leadsThrough(wayAlong(poseOf(record.object), record.route, record.routeIndex), {
       isCrossed: (place, withinS) => isCrossed(place, record, withinS),
-      speedMs: (record.person ? WALK : DRIVE).speedMs,
+      speedMps: (record.person ? WALK : DRIVE).speedMps,
     });
 
   function searchWayOut(record: WithdrawalRecord): void {
@@ -248,7 +248,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       object,
       kind,
       own: reference,
-      speedMs: DRIVE.speedMs,
+      speedMps: DRIVE.speedMps,
       direction,
       drawsAhead: bentTrainTest(object, canPoint && ((point) => canPoint(point, record))),
       canMove: (point, yaw) => canMove(point, yaw, record, true) && (kind === 'baggage' || canMove(point, yaw, record)),

@@ -33,7 +33,7 @@ export type RetireOptions = {
   /** A way out that is known already. It must begin where the actor stands. */
   route?: readonly GroundPose[] | null;
   /** At which it comes along that, m/s. */
-  speedMs?: number;
+  speedMps?: number;
   /** Moves the source itself, and no copy of it. */
   reuseSource?: boolean;
   onComplete?(): void;
@@ -133,7 +133,7 @@ export function createWithdrawalManager(
       target: offsetPose({ point: pose.point, yaw: headingTo(middle, pose.point) }, WALK_AWAY_M).point,
       direction: options.exitDirection ?? directionAway(pose, middle, reference, profile),
       yaw: pose.yaw,
-      speed: (known && options.speedMs) || 0,
+      speed: (known && options.speedMps) || 0,
       travel: 0,
       fadeTime: 0,
       motion: { ...newCrewMotion(), ...pose },

@@ -14,7 +14,7 @@ import { createDepartureMotion } from '../../aircraft/motion/ground/departure-mo
 import type { RouteStation } from '../../aircraft/motion/ground/planner';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { createTaxiMotion } from '../../aircraft/motion/ground/taxi-motion';
-import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
@@ -201,7 +201,7 @@ function bindParkingPreview(
     }
     const stands = hasEnded || Boolean(pushStopped);
     const engines = { ground: true, onApron: true, inferredParked: stands, engineRunning: !stands };
-    updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MS, dt });
+    updateAircraftEngines(object, { ...engines, speed: speed * KMH_PER_MPS, dt });
     panel.say(`${standRef} · ${phase}${route && !hasEnded ? ` · 剩餘 ${Math.ceil(remaining)} m` : ''}`);
   }
 

@@ -3,7 +3,7 @@ import type { ObservationSample } from '../../aircraft/motion/track/observed-air
 import { standIn } from '../taoyuan-apron.node';
 import { createKnownWays } from './known-ways';
 
-const SPEED_MS = 10;
+const SPEED_MPS = 10;
 const NOW = 1_000_000;
 
 /** It rolls along the x axis, is drawn at 0, and was last heard `aheadS` farther on. */
@@ -12,11 +12,11 @@ function rollingAircraft(aheadS: number) {
     const inS = aheadS - (6 - index) * 5;
     return {
       observed_at: NOW - 30 + inS,
-      position: [inS * SPEED_MS, 0, 0],
+      position: [inS * SPEED_MPS, 0, 0],
       on_ground: true,
       heading: 0,
       track: 0,
-      speed_kmh: SPEED_MS * 3.6,
+      speed_kmh: SPEED_MPS * 3.6,
     };
   });
   return { object: standIn('A321', [0, 0]), history, renderState: { ground: true } };
@@ -31,10 +31,10 @@ test.each([
       ...rollingAircraft(-3),
       renderState: { ground: true, inferredArrival: true },
       arrivalPlan: {
-        stations: [0, 400].map((x) => ({ point: [x, 0] as const, distance: x, yaw: 0, limit: SPEED_MS })),
+        stations: [0, 400].map((x) => ({ point: [x, 0] as const, distance: x, yaw: 0, limit: SPEED_MPS })),
         length: 400,
         distance: 0,
-        speed: SPEED_MS,
+        speed: SPEED_MPS,
       },
     },
   ],

@@ -13,7 +13,7 @@ type WayOutSearchOptions = {
   kind: ServiceVehicleKind;
   /** The aircraft that the vehicle serves or leaves. */
   own: AircraftReference;
-  speedMs: number;
+  speedMps: number;
   direction?: number;
   /** For the first metres of a bent train, where `canMove` knows nothing. */
   drawsAhead?(point: PlanPoint, yaw: number): boolean | undefined;
@@ -29,7 +29,7 @@ type WayOutSearchOptions = {
 const STARTS_S = 1; // until it is up to speed
 const MOST_EXPANSIONS = { inTime: 800, late: 2000 };
 
-export const secondsFor = (metres: number, speedMs: number): number => metres / speedMs + STARTS_S;
+export const secondsFor = (metres: number, speedMps: number): number => metres / speedMps + STARTS_S;
 
 /** The shortest way to where no aircraft comes, for a vehicle that stands in the way of one. */
 export function createWayOutSearch({
@@ -37,7 +37,7 @@ export function createWayOutSearch({
   object,
   kind,
   own,
-  speedMs,
+  speedMps,
   direction = 1,
   drawsAhead,
   canMove,
@@ -54,7 +54,7 @@ export function createWayOutSearch({
       canMove: (point, yaw) =>
         drawsAhead?.(point, yaw) ??
         (canMove(point, yaw) &&
-          !(inTime && ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMs)))),
+          !(inTime && ways.isCrossed({ point, yaw }, kind, own, secondsFor(distance(start.point, point), speedMps)))),
       clearance: (point) => ENDS_CLEAR_M - ways.metresOut(point, kind, own),
       clock,
     });

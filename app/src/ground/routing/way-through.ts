@@ -10,14 +10,14 @@ type WayTests = {
   isCrossed(place: GroundPose, withinS?: number): boolean;
   /** Who meets somebody on an aircraft's way would have to wait there. */
   isClear?(place: GroundPose): boolean;
-  speedMs: number;
+  speedMps: number;
 };
 
 /** `haltsM`: so far before an aircraft's way a vehicle waits. Who stood at its edge would be caught by the next report. */
 const LOOK = { everyM: 2, haltsM: 15, mostM: 120 };
 
 /** Whether a vehicle gets along its own way to where no aircraft comes, before one comes to it. */
-export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMs }: WayTests): boolean {
+export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, speedMps }: WayTests): boolean {
   let isOnWay = false;
   for (let metres = 0; metres < LOOK.mostM; metres += LOOK.everyM) {
     const place = way(metres);
@@ -25,7 +25,7 @@ export function leadsThrough(way: WayAhead, { isCrossed, isClear = () => true, s
     if (!isCrossed(place)) {
       if (isOnWay) return isClear(place);
       if (metres > LOOK.haltsM) return true;
-    } else if (isCrossed(place, secondsFor(metres, speedMs))) return false;
+    } else if (isCrossed(place, secondsFor(metres, speedMps))) return false;
     else isOnWay = true;
     if (isOnWay && metres > 0 && !isClear(place)) return false;
   }

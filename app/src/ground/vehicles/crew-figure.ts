@@ -73,7 +73,7 @@ function tinted(shape: BufferGeometry, like: ServiceMaterial): BufferGeometry {
 export type CrewGesture = Partial<Pick<CrewMotion, 'distance' | 'walkingSpeed' | 'speed' | 'signal'>>;
 
 const LONGEST_STEP = { m: 5, s: 2 }; // more is a figure that was put somewhere else
-const WALKS_FROM_MS = 0.08;
+const WALKS_FROM_MPS = 0.08;
 const PACE_M = 0.65;
 const SWING_RAD = { leg: 0.42, arm: 0.3 };
 const WAVE = { middleRad: 0.6, swingRad: 0.45, radPerS: 2.4 };
@@ -99,7 +99,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   memory.time = time;
   memory.distance = motion.distance ?? memory.distance + moved;
 
-  const walks = speed > WALKS_FROM_MS;
+  const walks = speed > WALKS_FROM_MPS;
   const stride = walks ? Math.sin((memory.distance * Math.PI) / PACE_M) : 0;
   const { signal } = motion;
   for (const part of figure.children) {

@@ -8,7 +8,7 @@ import { serviceFadeOut } from './material-fade';
 // Every step returns a new record, so that a caller can test it and keep the old one; the last argument, where it is
 // given, is a record to write into instead. A yaw θ points along (cos θ, −sin θ).
 
-export const WALK = { speedMs: 1.65, turnRadS: 2.4, accelerationMs2: 2, brakingMs2: 4 };
+export const WALK = { speedMps: 1.65, turnRadS: 2.4, accelerationMps2: 2, brakingMps2: 4 };
 
 /**
  * Into how many equal short steps a frame's time is divided. Equal, because a sliver that is left over moves nothing,
@@ -118,7 +118,7 @@ export type LaneMotion = GroundPose & {
   visible: true;
 };
 
-const LANE = { speedMs: 1.2, accelerationMs2: 1.2 };
+const LANE = { speedMps: 1.2, accelerationMps2: 1.2 };
 
 /** A motion that stands `offset` metres ahead of its spot. */
 export const createLaneMotion = (
@@ -156,8 +156,8 @@ export function stepServiceLane(
 
   const step = clampStep(dt);
   const gap = (phase === 'in' ? 0 : before.distance * before.exitDirection) - before.offset;
-  const limit = Math.min(LANE.speedMs, Math.sqrt(2 * LANE.accelerationMs2 * Math.abs(gap)));
-  const change = LANE.accelerationMs2 * step;
+  const limit = Math.min(LANE.speedMps, Math.sqrt(2 * LANE.accelerationMps2 * Math.abs(gap)));
+  const change = LANE.accelerationMps2 * step;
   const speed = before.speed + MathUtils.clamp(limit - before.speed, -change, change);
   const offset = before.offset + Math.sign(gap) * Math.min(Math.abs(gap), speed * step);
   const exitTime = phase === 'out' ? before.exitTime + step : 0;
@@ -201,9 +201,9 @@ export function stepCrewWalk(
   const isAway = remaining > ARRIVED_M;
   const error = isAway ? wrapAngle(headingTo(state.point, target) - state.yaw) : 0;
   const turn = MathUtils.clamp(error, -WALK.turnRadS * step, WALK.turnRadS * step);
-  const wanted = isAway && Math.abs(error - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMs, 2 * remaining) : 0;
+  const wanted = isAway && Math.abs(error - turn) < WALKS_WITHIN_RAD ? Math.min(WALK.speedMps, 2 * remaining) : 0;
   into.speed =
-    state.speed + MathUtils.clamp(wanted - state.speed, -WALK.brakingMs2 * step, WALK.accelerationMs2 * step);
+    state.speed + MathUtils.clamp(wanted - state.speed, -WALK.brakingMps2 * step, WALK.accelerationMps2 * step);
   const covered = Math.min(remaining, into.speed * step) * Math.max(0, Math.cos(error));
   into.walkingSpeed = step > 0 ? covered / step : 0;
   into.distance = state.distance + covered;

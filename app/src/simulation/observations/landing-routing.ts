@@ -9,8 +9,8 @@ import {
   stationAfter,
   yawOfDirection,
 } from '../../aircraft/motion/ground/route-stations';
-import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
-import { SLOWEST_LANDING_MS } from '../../aircraft/motion/runway/exit-routes';
+import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
+import { SLOWEST_LANDING_MPS } from '../../aircraft/motion/runway/exit-routes';
 import type { LandingRouting } from '../../aircraft/motion/runway/phases';
 import { distance, distancesAlong, type PlanPoint, type Polyline } from '../../core/plan';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
@@ -22,8 +22,8 @@ type TaichungLandingRoutingOptions = {
   profileFor(model: string): { length: number; span: number };
 };
 
-const BRAKE_MS2 = 1.25;
-const EXIT = { speedMs: 6, leastM: 80, slowBeforeM: 30 };
+const BRAKE_MPS2 = 1.25;
+const EXIT = { speedMps: 6, leastM: 80, slowBeforeM: 30 };
 const YAW_RATE = 0.2; // rad/s
 const SAME_DIRECTION = 0.99; // cosine
 const APART_M = 3;
@@ -50,13 +50,13 @@ export function createTaichungLandingRouting({
       if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
       const bend = index && index < points.length - 1 ? curvatureAt(points, index, SHORTEST_BEND_M) : 0;
       const limit = Math.min(
-        distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMs,
+        distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMps,
         curveLimit(bend, YAW_RATE),
       );
       stations.push({ point, distance, yaw: yawOfDirection(directionAt(points, index)), limit });
     }
     if (stations.length < 3) return null;
-    brakeTowardsEnd(stations, BRAKE_MS2);
+    brakeTowardsEnd(stations, BRAKE_MPS2);
     return stations;
   }
 
@@ -77,13 +77,13 @@ export function createTaichungLandingRouting({
     },
 
     landingExitRoute({ position: [x, , z], speed: kmh, ground }, { u, runway }, model) {
-      const speed = kmh / KMH_PER_MS;
+      const speed = kmh / KMH_PER_MPS;
       const path = RUNWAY_REFS.map((ref) => routes[ref]).find(
         (one) => one.u[0] * u[0] + one.u[1] * u[1] > SAME_DIRECTION,
       );
-      if (!path || !ground || speed < SLOWEST_LANDING_MS) return null;
+      if (!path || !ground || speed < SLOWEST_LANDING_MPS) return null;
       const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
-      if (exitDistance < Math.max(EXIT.leastM, (speed ** 2 - EXIT.speedMs ** 2) / (2 * BRAKE_MS2))) return null;
+      if (exitDistance < Math.max(EXIT.leastM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });

@@ -6,7 +6,7 @@ import {
   POSE_GROUND_Y,
   planDistance,
 } from '../../aircraft/motion/aircraft-pose';
-import { clampStep, KMH_PER_MS, MS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
+import { clampStep, KMH_PER_MPS, MPS_PER_FPM, yawOfCourse } from '../../aircraft/motion/motion-units';
 import { createRunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
 import { createObservationDeduper } from '../../aircraft/motion/track/observation-deduper';
@@ -106,7 +106,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
       const [x, y, z] = fix.position;
       return { ...fix, source: fix.source ?? row.source, position: [x, y + lift, z] };
     });
-    const latest = { ...row, position, vertical_rate: vr && vr / MS_PER_FPM };
+    const latest = { ...row, position, vertical_rate: vr && vr / MPS_PER_FPM };
     const samples = [...earlier, latest].flatMap((fix) => placed(fix, usualYaw) ?? []);
     const report = samples.pop();
     const newest = trajectory.history.at(-1);
@@ -230,7 +230,7 @@ export function createObservationTracker({ data, context, terrainHeight = () => 
     if (join.seconds > 0 && placement.isPavedWay(state.position, position)) {
       // Whoever takes over goes on as fast as it is drawn, not as fast as its track.
       const moved = Math.hypot(position[0] - state.position[0], position[2] - state.position[2]);
-      if (sinceS > 0) pose.speed = (moved / sinceS) * KMH_PER_MS;
+      if (sinceS > 0) pose.speed = (moved / sinceS) * KMH_PER_MPS;
       pose.groundGuided = true; // beside its track, which it joins as it takes off
       return true;
     }

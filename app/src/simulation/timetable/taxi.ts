@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { KMH_PER_MS, wrapAngle } from '../../aircraft/motion/motion-units';
+import { KMH_PER_MPS, wrapAngle } from '../../aircraft/motion/motion-units';
 import { newPose } from '../../ground/vehicles/motion';
 import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
@@ -17,11 +17,11 @@ type TaxiOptions = {
   cruise?: number;
 };
 
-const TAXI_MS = 6;
+const TAXI_MPS = 6;
 const NODE = { apartM: 1.5, samples: 12, reachM: 0.06 };
-const LIMIT = { straight: 0.0001, lateralMs2: 0.35, yawRate: (Math.PI / 60) * 0.82, slowestMs: 0.015 };
-const BRAKE_MS2 = 0.45;
-const ACCELERATION_MS2 = 0.35;
+const LIMIT = { straight: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, slowestMps: 0.015 };
+const BRAKE_MPS2 = 0.45;
+const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
 
 /** Radians a metre. */
@@ -45,17 +45,17 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   const nodes = Array.from({ length: count + 1 }, (_, index) => {
     const bend = Math.max(bends[index - 1] ?? 0, bends[index] ?? 0);
     const limit =
-      bend < LIMIT.straight ? cruise : Math.min(cruise, Math.sqrt(LIMIT.lateralMs2 / bend), LIMIT.yawRate / bend);
-    return { s: index * step, v: Math.max(LIMIT.slowestMs, limit), time: 0 };
+      bend < LIMIT.straight ? cruise : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
+    return { s: index * step, v: Math.max(LIMIT.slowestMps, limit), time: 0 };
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
   for (let index = count - 1; index >= 0; index--) {
-    nodes[index].v = Math.min(nodes[index].v, Math.sqrt(nodes[index + 1].v ** 2 + 2 * BRAKE_MS2 * step));
+    nodes[index].v = Math.min(nodes[index].v, Math.sqrt(nodes[index + 1].v ** 2 + 2 * BRAKE_MPS2 * step));
   }
   for (let index = 1; index <= count; index++) {
     const [before, node] = [nodes[index - 1], nodes[index]];
-    node.v = Math.min(node.v, Math.sqrt(before.v ** 2 + 2 * ACCELERATION_MS2 * step));
+    node.v = Math.min(node.v, Math.sqrt(before.v ** 2 + 2 * ACCELERATION_MPS2 * step));
     node.time = before.time + (2 * step) / (before.v + node.v);
   }
   return { nodes, duration: nodes[count].time };
@@ -64,7 +64,7 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
 /** By cruise speed, negative for an arrival. */
 const profiles = new WeakMap<MeasuredPath, Map<number, TaxiSpeedProfile>>();
 
-export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MS): TaxiSpeedProfile {
+export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MPS): TaxiSpeedProfile {
   let known = profiles.get(path);
   if (!known) profiles.set(path, (known = new Map()));
   const key = arrival ? -cruise : cruise;
@@ -79,7 +79,7 @@ const pose = newPose();
 export function taxiState(
   path: MeasuredPath,
   t: number,
-  { arrival = false, cruise = TAXI_MS } = FROM_REST,
+  { arrival = false, cruise = TAXI_MPS } = FROM_REST,
   into = createSimulationState(),
 ): SimulationState {
   const { nodes, duration } = taxiSpeedProfile(path, arrival, cruise);
@@ -95,7 +95,7 @@ export function taxiState(
   const since = time - from.time;
   const speed = Math.max(0, from.v + ((nodes[high].v - from.v) * since) / (nodes[high].time - from.time));
   const { point, yaw } = pathPose(path, Math.min(path.length, from.s + ((from.v + speed) / 2) * since), pose);
-  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, speed * KMH_PER_MS);
+  writeState(into, point[0], point[1], yaw, arrival ? PHASE.taxiIn : PHASE.taxiOut, speed * KMH_PER_MPS);
   into.duration = duration;
   into.finished = t >= duration;
   return into;

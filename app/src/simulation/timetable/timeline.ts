@@ -9,7 +9,7 @@ import {
   sampleGroundDispatch,
 } from '../../aircraft/motion/ground/pushback-crew';
 import { yawOfDirection } from '../../aircraft/motion/ground/route-stations';
-import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import { attitudeProfileFor } from '../../aircraft/motion/track/attitude-profiles';
 import { type AircraftProfile, aircraftProfileFor } from '../../aircraft/types/profiles';
 import type { AircraftExtent } from '../../ground/routing/aircraft-clearance';
@@ -47,9 +47,9 @@ const BEFORE_PUSHBACK_S = { turnaround: 28, tugIn: 12, hook: 4 };
 const PUSHED = { cruise: 0.8 };
 const LANDED = { arrival: true };
 const HOLD_S = 6;
-const TAKE_OFF = { accelerationMs2: 2.3, rollS: 32, gradient: 0.08, endsBeyondM: 1200 };
-const APPROACH = { speedMs: 65, lengthM: 2400, slope: Math.tan(MathUtils.degToRad(3)) };
-const APPROACH_S = APPROACH.lengthM / APPROACH.speedMs;
+const TAKE_OFF = { accelerationMps2: 2.3, rollS: 32, gradient: 0.08, endsBeyondM: 1200 };
+const APPROACH = { speedMps: 65, lengthM: 2400, slope: Math.tan(MathUtils.degToRad(3)) };
+const APPROACH_S = APPROACH.lengthM / APPROACH.speedMps;
 const MARSHALLED_S = 15;
 const ARRIVAL_WORK_S = 45;
 const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 };
@@ -112,7 +112,7 @@ function onRunway(
     a[1] + u[1] * along,
     yawOfDirection(u),
     phase,
-    speed * KMH_PER_MS,
+    speed * KMH_PER_MPS,
     height,
   );
 }
@@ -127,8 +127,8 @@ function atStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, lef
 }
 
 function takingOff(into: SimulationState, path: RunwayPath, t: number): SimulationState {
-  const { accelerationMs2, rollS, gradient, endsBeyondM } = TAKE_OFF;
-  const speed = accelerationMs2 * Math.min(t, rollS);
+  const { accelerationMps2, rollS, gradient, endsBeyondM } = TAKE_OFF;
+  const speed = accelerationMps2 * Math.min(t, rollS);
   const rolled = LINE_UP_M + (speed * Math.min(t, rollS)) / 2;
   if (t < rollS) return onRunway(into, path, PHASE.roll, rolled, speed);
   const flown = speed * (t - rollS);
@@ -160,17 +160,17 @@ function departing(into: SimulationState, path: RunwayPath, t: number, plan: Gro
 }
 
 function arriving(into: SimulationState, path: RunwayPath, t: number, parkedDuration: number): SimulationState {
-  const { speedMs, slope } = APPROACH;
+  const { speedMps, slope } = APPROACH;
   const down = t - APPROACH_S;
   if (down < 0)
-    return onRunway(into, path, PHASE.approach, TOUCHDOWN_M + speedMs * down, speedMs, -down * speedMs * slope);
+    return onRunway(into, path, PHASE.approach, TOUCHDOWN_M + speedMps * down, speedMps, -down * speedMps * slope);
 
   // It brakes evenly, to leave the runway at just the speed at which the taxi begins.
   const { nodes, duration } = taxiSpeedProfile(path.arrival, true);
-  const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMs + nodes[0].v);
+  const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + nodes[0].v);
   if (down < rollS) {
-    const speed = MathUtils.lerp(speedMs, nodes[0].v, down / rollS);
-    return onRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMs + speed) / 2) * down, speed);
+    const speed = MathUtils.lerp(speedMps, nodes[0].v, down / rollS);
+    return onRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMps + speed) / 2) * down, speed);
   }
   const parked = down - rollS - duration;
   taxiState(path.arrival, down - rollS, LANDED, into);

@@ -1,7 +1,7 @@
 import { type AircraftPose, copyPose, createPose, POSE_GROUND_Y } from '../../aircraft/motion/aircraft-pose';
 import type { GroundGuide } from '../../aircraft/motion/ground/guide';
 import type { GroundPlanner, OtherAircraft } from '../../aircraft/motion/ground/planner';
-import { KMH_PER_MS, MS_PER_FPM } from '../../aircraft/motion/motion-units';
+import { KMH_PER_MPS, MPS_PER_FPM } from '../../aircraft/motion/motion-units';
 import { correctApproachHeight } from '../../aircraft/motion/runway/approach-alignment';
 import type { LifecycleStep, RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import { applyAttitude } from '../../aircraft/motion/track/attitude';
@@ -134,12 +134,12 @@ export function rememberPose(aircraft: TrafficAircraft, pose: AircraftPose, time
     aircraft.motionTime = time;
   }
   if (!inferredGround && !modelTakeoff && !modelLanding) return;
-  const speed = (pose.speed / KMH_PER_MS) * (inferredGround && pose.reverse ? -1 : 1);
+  const speed = (pose.speed / KMH_PER_MPS) * (inferredGround && pose.reverse ? -1 : 1);
   const yaw = pose.yaw ?? 0;
   const climbs = !pose.ground && (modelTakeoff || modelLanding);
   aircraft.motionVelocity ??= [0, 0, 0];
   aircraft.motionVelocity[0] = Math.cos(yaw) * speed;
-  aircraft.motionVelocity[1] = climbs ? (pose.visualVerticalRate ?? 0) * MS_PER_FPM : 0;
+  aircraft.motionVelocity[1] = climbs ? (pose.visualVerticalRate ?? 0) * MPS_PER_FPM : 0;
   aircraft.motionVelocity[2] = -Math.sin(yaw) * speed;
 }
 

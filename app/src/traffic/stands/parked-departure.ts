@@ -2,7 +2,7 @@ import { createDepartureMotion, type DepartureSample } from '../../aircraft/moti
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
 import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
-import { KMH_PER_MS } from '../../aircraft/motion/motion-units';
+import { KMH_PER_MPS } from '../../aircraft/motion/motion-units';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftFootprintOf, settleAircraftOnGround } from '../../aircraft/placement/model-placement';
@@ -245,7 +245,7 @@ export function createParkedDepartures({
       tug: reverse && !groundDispatch,
       marshal: reverse,
       push: reverse ? Math.min(1, sample.distance / plan.pushLength) : 0,
-      speed: sample.speed * KMH_PER_MS,
+      speed: sample.speed * KMH_PER_MPS,
       holding: finished,
       departureTaxi: !reverse,
       groundDispatch,

@@ -4,7 +4,7 @@ import { createRoadPose, poseAt } from './roads/road-pose';
 
 /** From one's middle to the next one's. */
 const ROOM_M = ROAD_COACH.length + 3;
-const BRAKING_MS2 = 1.2;
+const BRAKING_MPS2 = 1.2;
 const LOOK = { everyM: 4, asideM: 3 };
 const STOREY_M = 3;
 /**
@@ -29,7 +29,7 @@ export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]
   coach.speedLimit = Infinity;
   if (!path || !motion) return false;
   const looksBackM = isNew && motion.speed === 0 ? ROAD_COACH.length : 0;
-  const looksAheadM = ROOM_M + SOON_M + LOOK.everyM + motion.speed ** 2 / (2 * BRAKING_MS2);
+  const looksAheadM = ROOM_M + SOON_M + LOOK.everyM + motion.speed ** 2 / (2 * BRAKING_MPS2);
   near.length = 0;
   for (let i = 0; i < drawn.length; i++) {
     const { id: otherId, behind, pose } = drawn[i];
@@ -52,7 +52,7 @@ export function keepBehind(coach: PreparedCoach, drawn: readonly PreparedCoach[]
         return true;
       }
       const speed = otherMotion?.speed ?? 0;
-      const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MS2 * (aheadM - ROOM_M)));
+      const limit = Math.sqrt(Math.max(0, speed ** 2 + 2 * BRAKING_MPS2 * (aheadM - ROOM_M)));
       if (limit >= coach.speedLimit) continue;
       coach.behind = otherId;
       coach.speedLimit = limit;

@@ -56,9 +56,9 @@ export type DepartureMotionOptions = {
   dispatchOptions?: PendingDispatchOptions | ((pose: GroundPose) => PendingDispatchOptions);
 };
 
-const BRAKE_MS2 = 0.8;
-const FASTEST_START_MS = 1.8;
-const LIMIT_ERROR_MS = 1e-8;
+const BRAKE_MPS2 = 0.8;
+const FASTEST_START_MPS = 1.8;
+const LIMIT_ERROR_MPS = 1e-8;
 const AT_END = { distance: 0.035, speed: Infinity };
 const EXACTLY_AT_END = { distance: 1e-4, speed: 0.08 };
 const PLANNING_LABEL = '地勤撤離路徑準備中（推估）';
@@ -88,8 +88,8 @@ export function createDepartureMotion(
 
   function isSafeStart(from: { distance: number; speed: number }): boolean {
     if (!isNumber(from.distance) || from.distance < 0 || from.distance >= pushLength) return false;
-    if (!isNumber(from.speed) || from.speed < 0 || from.speed > FASTEST_START_MS) return false;
-    return from.speed <= locate(pushback, from.distance).limit + LIMIT_ERROR_MS;
+    if (!isNumber(from.speed) || from.speed < 0 || from.speed > FASTEST_START_MPS) return false;
+    return from.speed <= locate(pushback, from.distance).limit + LIMIT_ERROR_MPS;
   }
 
   const result: DepartureSample = {
@@ -115,23 +115,23 @@ export function createDepartureMotion(
     const remaining = segment.length - distance;
     const ahead = lookAhead(speed, remaining);
     const then = locate(segment, distance + ahead).limit;
-    let target = Math.min(locate(segment, distance).limit, brakingSpeed(then, BRAKE_MS2, ahead));
-    if (start) target = Math.min(target, brakingSpeed(0, BRAKE_MS2, remaining - speed * dt));
+    let target = Math.min(locate(segment, distance).limit, brakingSpeed(then, BRAKE_MPS2, ahead));
+    if (start) target = Math.min(target, brakingSpeed(0, BRAKE_MPS2, remaining - speed * dt));
     let blocked = false;
     if (others.length) {
-      const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MS2));
+      const scanned = distance + Math.min(remaining, scanLength(speed, BRAKE_MPS2));
       for (let metre = distance; metre <= scanned && !blocked; metre = nextMetre(metre)) {
         if (isClear(locate(segment, metre))) continue;
         blocked = true;
-        target = Math.min(target, speedBefore(metre - distance - speed * dt, BRAKE_MS2));
+        target = Math.min(target, speedBefore(metre - distance - speed * dt, BRAKE_MPS2));
       }
     }
 
-    const nextSpeedMs = nextSpeed(speed, target, BRAKE_MS2, dt);
-    const next = Math.min(segment.length, distance + ((speed + nextSpeedMs) / 2) * dt);
+    const nextSpeedMps = nextSpeed(speed, target, BRAKE_MPS2, dt);
+    const next = Math.min(segment.length, distance + ((speed + nextSpeedMps) / 2) * dt);
     if (isClear(locate(segment, next))) {
       distance = next;
-      speed = nextSpeedMs;
+      speed = nextSpeedMps;
     } else {
       speed = 0;
       blocked = true;

@@ -28,8 +28,8 @@ const HOLD = { besideRunwayM: 35, farthestM: 220, beyondEndM: -40, beforeEndM: 3
 const NOSE_ALIGNMENT = 0.8;
 const TURNS_BACK = -0.95;
 const PUSH_COUNTS = 4;
-const LIMIT_MS = { push: 1.8, taxi: 7 };
-const BRAKE_MS2 = 0.8;
+const LIMIT_MPS = { push: 1.8, taxi: 7 };
+const BRAKE_MPS2 = 0.8;
 const SHORTEST_BEND_M = 1;
 
 const STARTS: RouteStep = { phase: 'shared-start-links' };
@@ -196,11 +196,11 @@ function stationsOf(pushed: Polyline, taxied: Polyline, { yaw }: StandPose): Rou
       point: points[index],
       distance: distances[index],
       yaw: reverse ? yawOfDirection([-dx, -dz]) : yawOfDirection([dx, dz]),
-      limit: Math.min(limit, reverse ? LIMIT_MS.push : LIMIT_MS.taxi),
+      limit: Math.min(limit, reverse ? LIMIT_MPS.push : LIMIT_MPS.taxi),
       reverse,
     });
   }
   stations[0].yaw = yaw;
-  brakeTowardsEnd(stations, BRAKE_MS2);
+  brakeTowardsEnd(stations, BRAKE_MPS2);
   return stations;
 }

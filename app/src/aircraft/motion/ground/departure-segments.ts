@@ -25,7 +25,7 @@ const STANDING_TURN = 0.01; // rad
 const LEAST_ALIGNMENT = 0.75;
 const SHARPEST_BEND = 0.3; // rad/m
 const YAW_RATE = 0.15; // rad/s
-const BRAKE_MS2 = 0.8;
+const BRAKE_MPS2 = 0.8;
 
 /**
  * Checks a departure route and splits it where the push ends. A route that no aircraft could follow has no segments,
@@ -107,6 +107,6 @@ function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
     station.limit = Math.min(station.limit, YAW_RATE / bend);
     next.limit = Math.min(next.limit, YAW_RATE / bend);
   }
-  brakeTowardsEnd(stations, BRAKE_MS2);
+  brakeTowardsEnd(stations, BRAKE_MPS2);
   return stations;
 }

@@ -50,7 +50,7 @@ export const ASIDE_M = 35; // near enough to move over without a line, as betwee
 export const LONGEST_PREDICTION_S = 16;
 export const LONGEST_SPAN_S = 2; // between two frames; after a longer pause everybody may be somewhere else
 export const LONGEST_FRAME_S = 0.1;
-export const FASTEST_MS = { runway: 90, taxi: 18, backwards: 3 };
+export const FASTEST_MPS = { runway: 90, taxi: 18, backwards: 3 };
 
 /** Fills and returns `guided`: the pose, moved to a place on the lines. */
 export function drawGuided(

@@ -1,7 +1,7 @@
 import { MathUtils, QuadraticBezierCurve, Vector2 } from 'three';
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, yawOfCourse } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { courseOf, speedOf } from '../track/reports';
@@ -11,7 +11,7 @@ import {
   ASIDE_M,
   type Between,
   coveredAt,
-  FASTEST_MS,
+  FASTEST_MPS,
   type GroundGuideState,
   LONGEST_PREDICTION_S,
   OFF_ROUTE_M,
@@ -29,8 +29,8 @@ const OVERRUN_M = 100;
 const FORK = { fitsWithinM: 2, partedAfterM: 60 };
 const OFF_LINES = { apartM: 15, turnedCosine: 0.95, kmh: 15 };
 const CURVE_PARTS = 8;
-const ROLLS_MS = 2;
-const SWERVE_MS = 8; // by which no rolling aircraft changes its velocity at once
+const ROLLS_MPS = 2;
+const SWERVE_MPS = 8; // by which no rolling aircraft changes its velocity at once
 const AT_START_M = 1; // whoever has yet to come to the start of a way can turn there
 const SILENT_M = 250; // what taxiing aircraft cover in half a minute
 
@@ -87,7 +87,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       covered = 0;
       const told = isNumber(to.track) ? yawOfCourse(to.track, bearing) : pose.yaw;
       const yaw = told ?? lines.wayOut(found.end); // who lands is heard before
-      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MS.taxi);
+      const ahead = lines.wayAhead(found.end, yaw, LONGEST_PREDICTION_S * FASTEST_MPS.taxi);
       route = ahead;
       beyond = isAtFork(to, ahead, yaw) ? 0 : surePart(ahead, length ?? 0);
       isGuess = told === null;
@@ -122,7 +122,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
       beyond,
       time: start?.time ?? time - dt,
       distance: coveredAt({ span, covered, speeds }, time),
-      speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MS),
+      speed: start?.speed ?? (stands ? 0 : pose.speed / KMH_PER_MPS),
       point: [0, 0],
       yaw: start?.yaw ?? Number.NaN,
       reach: reachOf(aircraft),
@@ -143,7 +143,7 @@ export function createGuideWays(lines: GuideLines, bearing: number) {
     }
     const isBefore = state.distance < AT_START_M && isAhead(start, state.route.stations[0].point);
     const turn = yawAt(state.route, state.distance, start.yaw) - start.yaw;
-    if (rolls && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MS) return null;
+    if (rolls && !isBefore && 2 * start.speed * Math.abs(Math.sin(turn / 2)) > SWERVE_MPS) return null;
     state.point = [...start.point];
     takeUp(state);
     return state;
@@ -296,7 +296,7 @@ const rollsAhead = (
   pose: AircraftPose,
   { from, to }: Between,
 ): boolean =>
-  !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MS || reportedSpeedOf(pose) >= STANDING_KMH);
+  !renderState?.reverse && !isPushed(from, to) && (speed > ROLLS_MPS || reportedSpeedOf(pose) >= STANDING_KMH);
 
 const wasPushed = ({ groundGuide, renderState }: ObservedAircraft): boolean =>
   groundGuide?.wasPushed ?? renderState?.reverse === true;
@@ -324,5 +324,5 @@ function isOnItsWay(drawn: AircraftPose, route: GuideRoute): boolean {
 
 /** Whoever `stands` may yet be drawn with the speed that his first report will tell. */
 function startAt({ position: [x, , z], speed, yaw }: AircraftPose, time: number, stands = false): GuideStart {
-  return { time, speed: stands ? 0 : speed / KMH_PER_MS, point: [x, z], yaw: yaw ?? 0 };
+  return { time, speed: stands ? 0 : speed / KMH_PER_MPS, point: [x, z], yaw: yaw ?? 0 };
 }

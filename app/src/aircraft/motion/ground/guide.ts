@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, createPose } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
 import { createRunwayRoll, taxiesTo } from '../runway/roll';
 import { filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -12,7 +12,7 @@ import {
   type Between,
   coveredAt,
   drawGuided,
-  FASTEST_MS,
+  FASTEST_MPS,
   type GroundGuideState,
   LONGEST_FRAME_S,
   LONGEST_PREDICTION_S,
@@ -43,9 +43,9 @@ const SLICE_S = 0.05;
 const CURVE = { aheadM: 10, fromRad: 0.02, speedPerTurn: 2.2 };
 const CATCH_UP_PER_S = 0.35;
 const AHEAD_SHARE = 0.5; // of its reported speed, at most, by which who is ahead rolls slower
-export const ACCELERATION_MS2 = { up: 1.2, down: 2, planned: 1 };
+export const ACCELERATION_MPS2 = { up: 1.2, down: 2, planned: 1 };
 const REVERSING = { facing: -0.6, belowKmh: 12 };
-const STOPPED_MS = 0.1;
+const STOPPED_MPS = 0.1;
 const TRY_AGAIN_S = 1;
 const GIVE_UP_S = 30; // so long an aircraft that is ahead waits for its reports to come by
 // Onto another line an aircraft moves a little sideways with every metre, and its nose follows.
@@ -76,7 +76,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     while (index < reports.length && reports[index].observed_at < time) index++;
     // Whoever was just heard sets out half a run-up early: so it is in its place once it is as fast as its reports.
     const dueIn = reports[0].observed_at - time;
-    if (reports.length > 1 && dueIn > 0 && dueIn < speedOf(reports[0]) / ACCELERATION_MS2.up / 2) index = 1;
+    if (reports.length > 1 && dueIn > 0 && dueIn < speedOf(reports[0]) / ACCELERATION_MPS2.up / 2) index = 1;
     between.to = reports[Math.min(index, reports.length - 1)];
     between.from = index > 0 && index < reports.length ? reports[index - 1] : between.to;
     const { from, to } = between;
@@ -115,7 +115,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const predicted = MathUtils.clamp(time - to.observed_at, 0, LONGEST_PREDICTION_S);
     const predicts = state.span[0] === state.span[1];
     const ahead = predicts
-      ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MS) * predicted)
+      ? Math.min(state.beyond, ((to.speed_kmh ?? 0) / KMH_PER_MPS) * predicted)
       : coveredAt(state, time);
     const stop = Math.min(before + roomM, predicts ? Math.min(route.length, state.leadIn + state.beyond) : Infinity);
     const target = Math.min(route.length, state.leadIn + ahead);
@@ -126,20 +126,21 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
       state.yaw = Number.NaN;
     }
     const seconds = since >= 0 && since <= LONGEST_SPAN_S ? since : MathUtils.clamp(dt, 0, LONGEST_FRAME_S);
-    const fastest = onRunway ? FASTEST_MS.runway : FASTEST_MS.taxi;
+    const fastest = onRunway ? FASTEST_MPS.runway : FASTEST_MPS.taxi;
     for (let left = seconds; left > 1e-9; left -= SLICE_S) {
       const slice = Math.min(SLICE_S, left);
       const here = Number.isNaN(state.yaw) ? yawAt(route, state.distance, 0) : courseOf(state);
       const turn = Math.abs(wrapAngle(yawAt(route, state.distance + CURVE.aheadM, here) - here));
-      const stopsInTime = Math.sqrt(2 * ACCELERATION_MS2.planned * Math.max(0, stop - state.distance));
-      const most = state.wasPushed ? FASTEST_MS.backwards : fastest;
+      const stopsInTime = Math.sqrt(2 * ACCELERATION_MPS2.planned * Math.max(0, stop - state.distance));
+      const most = state.wasPushed ? FASTEST_MPS.backwards : fastest;
       const limit = Math.min(most, stopsInTime, turn > CURVE.fromRad ? CURVE.speedPerTurn / turn : Infinity);
-      const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MS, target - state.distance);
+      const wanted = pacedSpeed(reportedSpeedOf(pose) / KMH_PER_MPS, target - state.distance);
       const change = MathUtils.clamp(wanted, 0, limit) - state.speed;
-      const speed = state.speed + MathUtils.clamp(change, -ACCELERATION_MS2.down * slice, ACCELERATION_MS2.up * slice);
+      const speed =
+        state.speed + MathUtils.clamp(change, -ACCELERATION_MPS2.down * slice, ACCELERATION_MPS2.up * slice);
       // Never ahead of its reports; but whoever is lets them come, and doesn't stop at once. Before the first none come.
       const rollsOn = state.distance > target && time >= state.span[0] ? Math.min(wanted, limit) : 0;
-      const braked = Math.max(rollsOn, state.speed - ACCELERATION_MS2.down * slice);
+      const braked = Math.max(rollsOn, state.speed - ACCELERATION_MPS2.down * slice);
       const furthest = Math.max(target, state.distance + braked * slice);
       const next = MathUtils.clamp(
         state.distance + speed * slice,
@@ -159,10 +160,10 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     const along = yawAt(route, distance, pose.yaw ?? 0);
     const reverse =
       isNumber(pose.yaw) && reportedSpeedOf(pose) < REVERSING.belowKmh && Math.cos(pose.yaw - along) < REVERSING.facing;
-    const isTurned = speed >= STOPPED_MS && state.wasPushed !== reverse;
+    const isTurned = speed >= STOPPED_MPS && state.wasPushed !== reverse;
     if (isTurned) state.wasPushed = reverse;
     if (Number.isNaN(state.yaw)) {
-      const stands = speed < STOPPED_MS && reportedSpeedOf(pose) < STANDING_KMH;
+      const stands = speed < STOPPED_MPS && reportedSpeedOf(pose) < STANDING_KMH;
       placeAnew(state, stands && isNumber(pose.yaw) ? pose.yaw : along + (reverse ? Math.PI : 0));
     } else if (isTurned) {
       takeUp(state);
@@ -174,7 +175,7 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
     }
     drawGuided(guided, pose, point[0], point[1], false);
     guided.yaw = state.yaw;
-    guided.speed = speed * KMH_PER_MS;
+    guided.speed = speed * KMH_PER_MPS;
     guided.reverse = reverse;
     return guided;
   }
@@ -276,11 +277,13 @@ export function createGroundGuide(data: AirportSceneData): GroundGuide {
  * m/s of an aircraft so many metres behind its reports, or ahead of them: as much faster or slower than these as it can
  * lose again on the way. Whoever is ahead lets them come, but rolls on.
  */
-function pacedSpeed(reportedMs: number, behindM: number): number {
+function pacedSpeed(reportedMps: number, behindM: number): number {
   const metres = Math.abs(behindM);
-  const most = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MS2.planned * metres));
+  const most = Math.min(CATCH_UP_PER_S * metres, Math.sqrt(2 * ACCELERATION_MPS2.planned * metres));
   // Who is behind does get there.
-  return behindM > 0 ? reportedMs + Math.max(STOPPED_MS, most) : reportedMs - Math.min(most, AHEAD_SHARE * reportedMs);
+  return behindM > 0
+    ? reportedMps + Math.max(STOPPED_MPS, most)
+    : reportedMps - Math.min(most, AHEAD_SHARE * reportedMps);
 }
 
 function standsAtItsPlace(
@@ -298,7 +301,7 @@ function standsAtItsPlace(
  */
 const standsAskew = ({ speed, wasPushed, yaw, to }: GroundGuideState, pose: AircraftPose): boolean =>
   isNumber(to.heading) &&
-  speed < STOPPED_MS &&
+  speed < STOPPED_MPS &&
   reportedSpeedOf(pose) < STANDING_KMH &&
   !wasPushed &&
   Math.abs(wrapAngle((pose.yaw ?? yaw) - yaw)) > ASKEW.most;

@@ -4,7 +4,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import type { StandFit } from '../../placement/stand-placement';
 import { type AircraftPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
-import { KMH_PER_MS } from '../motion-units';
+import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from '../runway/approach-alignment';
 import { createGroundPlanner, type TaxiRoute } from './planner';
 import { finish } from './route-search';
@@ -77,11 +77,11 @@ function createPlanner(clear: (footprint: Footprint) => boolean = () => true) {
   return createGroundPlanner({ data: AIRPORT, standLayout, modelFor: () => 'A321' });
 }
 
-const poseAt = (x: number, z: number, speedMs: number, change: Partial<AircraftPose> = {}): AircraftPose => ({
+const poseAt = (x: number, z: number, speedMps: number, change: Partial<AircraftPose> = {}): AircraftPose => ({
   ...createPose(),
   position: [x, POSE_GROUND_Y, z],
   yaw: 0,
-  speed: speedMs * KMH_PER_MS,
+  speed: speedMps * KMH_PER_MPS,
   ground: true,
   ...change,
 });

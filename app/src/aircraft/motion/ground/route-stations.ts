@@ -45,7 +45,7 @@ export function directionAt(points: Polyline, index: number): PlanPoint {
 
 export const yawOfDirection = ([dx, dz]: PlanPoint): number => Math.atan2(-dz, dx);
 
-const LATERAL_MS2 = 0.65;
+const LATERAL_MPS2 = 0.65;
 const STRAIGHT = 0.002; // curvature, 1/m
 
 /** How sharply a line bends at an inner point: radians a metre. */
@@ -67,15 +67,15 @@ export const isGentle = (line: Polyline): boolean =>
 
 /** How fast a bend may be taken, in m/s; `yawRate` in rad/s. */
 export const curveLimit = (curvature: number, yawRate = Infinity): number =>
-  curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MS2 / curvature), yawRate / curvature) : Infinity;
+  curvature > STRAIGHT ? Math.min(Math.sqrt(LATERAL_MPS2 / curvature), yawRate / curvature) : Infinity;
 
 /** A route ends at a standstill, and every lower limit ahead is reached in time. */
-export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMs2: number): void {
+export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMps2: number): void {
   stations[stations.length - 1].limit = 0;
   for (let index = stations.length - 2; index >= 0; index--) {
     const [station, next] = [stations[index], stations[index + 1]];
     const gap = next.distance - station.distance;
-    station.limit = Math.min(station.limit, Math.sqrt(next.limit ** 2 + 2 * decelerationMs2 * gap));
+    station.limit = Math.min(station.limit, Math.sqrt(next.limit ** 2 + 2 * decelerationMps2 * gap));
   }
 }
 

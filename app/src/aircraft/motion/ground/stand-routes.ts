@@ -3,7 +3,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { StandFit } from '../../placement/stand-placement';
 import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, POSE_GROUND_Y } from '../aircraft-pose';
-import { KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import { KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
 import { matchApproachRunway } from '../runway/approach-alignment';
 import type { Runway } from '../runway/runways';
 import { turnOffsOf } from '../runway/turn-offs';
@@ -25,7 +25,7 @@ import type { TaxiGround } from './taxi-ground';
 type ArrivingAircraft = Pick<ObservedAircraft, 'vertical_rate' | 'goAround' | 'matchedService'>;
 
 /** Still flying: only the last seconds of a steady approach can be carried on to the stand. */
-const FLYING = { highestM: 120, slowestMs: 35, sinksFpm: -100, usualSinkFpm: -400, leastSlope: 0.035, leastM: 80 };
+const FLYING = { highestM: 120, slowestMps: 35, sinksFpm: -100, usualSinkFpm: -400, leastSlope: 0.035, leastM: 80 };
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Where on the stand's axis the aircraft lines up, before its place.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
@@ -33,15 +33,15 @@ const MOST_WAYS_IN = 6;
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_COSTS_M = 3000; // the last choice
-const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMs: 10, beforeEndM: 20 };
+const EXIT = { besideRunwayM: 15, backwards: -0.65, leastM: 35, exitMps: 10, beforeEndM: 20 };
 const TAXIWAY = { reachM: 60, behind: -0.2, besideM: 12, underneathM: 0.5 };
 
-const LIMIT_MS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
+const LIMIT_MPS = { air: 40, runway: 12, taxi: 8.3, stand: 3.5 };
 const BEFORE_EXIT_M = 40;
 const BEFORE_STAND_M = 70;
 const RUNWAY_LEFT_AFTER_M = 120;
-const BRAKE_MS2 = 1.25;
-const CATCH_UP_MS = 3; // more than the first limit allows
+const BRAKE_MPS2 = 1.25;
+const CATCH_UP_MPS = 3; // more than the first limit allows
 const SHORTEST_BEND_M = 1;
 const START_ALIGNMENT = 0.75;
 
@@ -89,7 +89,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
 
     const exitDistance = exit ? distance(start.point, exit) : 0;
     const stations = stationsOf(points, start, { exitDistance, runway, model, layout });
-    if (!stations || stations[0].limit + CATCH_UP_MS < start.speed) return null;
+    if (!stations || stations[0].limit + CATCH_UP_MPS < start.speed) return null;
     return {
       stations,
       length: stations[stations.length - 1].distance,
@@ -107,16 +107,16 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const yaw = pose.yaw ?? 0;
     const point: PlanPoint = [x, z];
     const f: PlanPoint = [Math.cos(yaw), -Math.sin(yaw)];
-    const speed = Math.max(0, pose.speed / KMH_PER_MS);
+    const speed = Math.max(0, pose.speed / KMH_PER_MPS);
     const height = Math.max(0, y - POSE_GROUND_Y);
     const runway = ground.runwayAt(x, z);
     if (pose.ground) return { point, f, speed, flying: false, height, touchdown: point, airLength: 0, runway };
 
     const sinkFpm = aircraft.vertical_rate ?? FLYING.usualSinkFpm;
-    if (height > FLYING.highestM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.slowestMs) return null;
+    if (height > FLYING.highestM || sinkFpm >= FLYING.sinksFpm || speed < FLYING.slowestMps) return null;
     const match = matchApproachRunway(data, pose, aircraft);
     if (!match) return null;
-    const slope = Math.max(FLYING.leastSlope, Math.abs(sinkFpm * MS_PER_FPM) / speed);
+    const slope = Math.max(FLYING.leastSlope, Math.abs(sinkFpm * MPS_PER_FPM) / speed);
     const glide = Math.max(FLYING.leastM, height / slope);
     const { threshold, u } = match;
     const sinksTo = (x + f[0] * glide - threshold[0]) * u[0] + (z + f[1] * glide - threshold[1]) * u[1];
@@ -179,8 +179,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const { touchdown, speed, point, flying } = start;
     // Turning off is a bend of the aircraft's own radius: whoever comes too fast must take a later one.
     const bend = curveLimit(1 / taxiTurnRadius(aircraftProfileFor(model).length));
-    const turnOffMs = Math.min(EXIT.exitMs, bend);
-    const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMs ** 2) / (2 * BRAKE_MS2));
+    const turnOffMps = Math.min(EXIT.exitMps, bend);
+    const braking = Math.max(EXIT.leastM, (speed ** 2 - turnOffMps ** 2) / (2 * BRAKE_MPS2));
     const left = (end[0] - touchdown[0]) * d[0] + (end[1] - touchdown[1]) * d[1];
     return turnOffsOf(ground, runway, d, EXIT).flatMap(({ node, edge, exit, leadsBack }) => {
       const ahead = (exit[0] - touchdown[0]) * d[0] + (exit[1] - touchdown[1]) * d[1];
@@ -221,23 +221,23 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       const point = points[index];
       const along = distances[index];
       const direction = directionAt(points, index);
-      let limit = Math.max(speed, LIMIT_MS.air);
+      let limit = Math.max(speed, LIMIT_MPS.air);
       if (!flying || along >= airLength) {
         const [x, z] = point;
         const mayBeOnRunway = runway !== undefined && along <= exitDistance + RUNWAY_LEFT_AFTER_M;
         if (!ground.isPaved(x, z) || (!mayBeOnRunway && ground.runwayAt(x, z))) return null;
         if (!ground.isClear(model, x, z, direction[0], direction[1])) return null;
         const rolling = along < exitDistance - BEFORE_EXIT_M;
-        limit = rolling ? Math.max(speed, LIMIT_MS.runway) : LIMIT_MS.taxi;
+        limit = rolling ? Math.max(speed, LIMIT_MPS.runway) : LIMIT_MPS.taxi;
         if (!rolling && index && index < points.length - 1) {
           limit = Math.min(limit, curveLimit(curvatureAt(points, index, SHORTEST_BEND_M)));
         }
-        if (distance(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MS.stand);
+        if (distance(point, stand) <= BEFORE_STAND_M) limit = Math.min(limit, LIMIT_MPS.stand);
       }
       stations.push({ point, distance: along, yaw: yawOfDirection(direction), limit });
     }
     stations[stations.length - 1].yaw = layout.yaw;
-    brakeTowardsEnd(stations, BRAKE_MS2);
+    brakeTowardsEnd(stations, BRAKE_MPS2);
     return stations;
   }
 }

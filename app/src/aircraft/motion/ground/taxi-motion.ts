@@ -49,33 +49,33 @@ export type TaxiMotionOptions = {
   abortAirborne?: boolean;
 };
 
-const BRAKE_MS2 = 1.25;
-const ACCELERATION_MS2 = 0.45;
+const BRAKE_MPS2 = 1.25;
+const ACCELERATION_MPS2 = 0.45;
 const LOOK_AHEAD = { leastM: 12, seconds: 8 };
 const SCAN = { leastM: 15, beyondStopM: 8 };
 const STOP_SHORT_M = 3;
 const AT_END_M = 0.035;
 const STAND_NEAR_M = 85;
-const SLOWEST_FLIGHT_MS = 1;
+const SLOWEST_FLIGHT_MPS = 1;
 
 /** The highest speed from which a lower one is reached within a distance. */
-export const brakingSpeed = (then: number, brakeMs2: number, distance: number): number =>
-  Math.sqrt(then ** 2 + 2 * brakeMs2 * Math.max(0, distance));
+export const brakingSpeed = (then: number, brakeMps2: number, distance: number): number =>
+  Math.sqrt(then ** 2 + 2 * brakeMps2 * Math.max(0, distance));
 
 /** How far to look for a limit. */
 export const lookAhead = (speed: number, remaining: number): number =>
   Math.min(remaining, Math.max(LOOK_AHEAD.leastM, LOOK_AHEAD.seconds * speed));
 
 /** How far to look for others: as far as the aircraft rolls before it stands, and a little more. */
-export const scanLength = (speed: number, brakeMs2: number): number =>
-  Math.max(SCAN.leastM, speed ** 2 / (2 * brakeMs2) + SCAN.beyondStopM);
+export const scanLength = (speed: number, brakeMps2: number): number =>
+  Math.max(SCAN.leastM, speed ** 2 / (2 * brakeMps2) + SCAN.beyondStopM);
 
 /** The speed at which an aircraft still stops three metres before whoever is in its way. */
-export const speedBefore = (blocked: number, brakeMs2: number): number =>
-  brakingSpeed(0, brakeMs2, blocked - STOP_SHORT_M);
+export const speedBefore = (blocked: number, brakeMps2: number): number =>
+  brakingSpeed(0, brakeMps2, blocked - STOP_SHORT_M);
 
-export const nextSpeed = (speed: number, target: number, brakeMs2: number, dt: number): number =>
-  Math.max(0, speed + MathUtils.clamp(target - speed, -brakeMs2 * dt, ACCELERATION_MS2 * dt));
+export const nextSpeed = (speed: number, target: number, brakeMps2: number, dt: number): number =>
+  Math.max(0, speed + MathUtils.clamp(target - speed, -brakeMps2 * dt, ACCELERATION_MPS2 * dt));
 
 /** Moves an aircraft along a route to its end, slowly round bends, and never through anyone. */
 export function createTaxiMotion(
@@ -120,24 +120,24 @@ export function createTaxiMotion(
       const here = locate(route, distance);
       const mayAbort = abortAirborne && distance < airLength;
       const ahead = lookAhead(speed, length - distance);
-      let target = Math.min(here.limit, brakingSpeed(locate(route, distance + ahead).limit, BRAKE_MS2, ahead));
+      let target = Math.min(here.limit, brakingSpeed(locate(route, distance + ahead).limit, BRAKE_MPS2, ahead));
       let blocked = false;
 
       if (occupants.length) {
-        const end = Math.min(length, distance + scanLength(speed, BRAKE_MS2));
+        const end = Math.min(length, distance + scanLength(speed, BRAKE_MPS2));
         const block = blockedAt(distance, end, occupants);
         if (block !== null && mayAbort) {
           if (block <= airLength + STOP_SHORT_M) return answer(here.point, here.yaw, true, 'runway-obstructed');
         } else if (block !== null) {
           blocked = true;
-          target = Math.min(target, speedBefore(block - distance - speed * step, BRAKE_MS2));
+          target = Math.min(target, speedBefore(block - distance - speed * step, BRAKE_MPS2));
         }
       }
-      if (mayAbort && target < SLOWEST_FLIGHT_MS) {
+      if (mayAbort && target < SLOWEST_FLIGHT_MPS) {
         return answer(here.point, here.yaw, false, 'invalid-airborne-speed');
       }
 
-      const then = nextSpeed(speed, target, BRAKE_MS2, step);
+      const then = nextSpeed(speed, target, BRAKE_MPS2, step);
       const nextDistance = Math.min(length, distance + ((speed + then) / 2) * step);
       let place = locate(route, nextDistance);
       if (clear(model, place.point, place.yaw, occupants, nextDistance)) {

@@ -12,7 +12,7 @@ import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { isNumber, KMH_PER_MS, steer, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -420,7 +420,7 @@ export function createArrivalContinuation({
     modelled.pitch = flying && plan.height > 0 ? Math.max(0, pose.pitch) * (height / plan.height) : 0;
     modelled.ground = !flying;
     modelled.time = time;
-    modelled.speed = step.speed * KMH_PER_MS;
+    modelled.speed = step.speed * KMH_PER_MPS;
     modelled.inferredArrival = true;
     modelled.phase = phaseOf(plan, step, flying);
     modelled.gate = plan.gate;

@@ -1,7 +1,7 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AircraftPose } from '../aircraft-pose';
 import { stationAfter } from '../ground/route-stations';
-import { KMH_PER_MS, wrapAngle } from '../motion-units';
+import { KMH_PER_MPS, wrapAngle } from '../motion-units';
 import type { RunwayProjection } from './evidence';
 
 export type RunwayEntry = {
@@ -21,8 +21,8 @@ const ARM = { ofWay: 0.45, leastM: 25, seconds: 3 };
 const STEPS = 80;
 const SHORTEST_M = 0.01;
 const STRAIGHT = 1e-4; // rad/m
-const LATERAL_MS2 = 1.2;
-const CATCH_UP_MS = 3;
+const LATERAL_MPS2 = 1.2;
+const CATCH_UP_MPS = 3;
 
 /** The bend by which an aircraft gets onto the centre line; null where it would be too sharp or leave the paving. */
 export function buildRunwayEntry(
@@ -31,7 +31,7 @@ export function buildRunwayEntry(
   surface: (point: PlanPoint) => boolean,
 ): RunwayEntry | null {
   if (yaw === null) return null;
-  const v = speed / KMH_PER_MS;
+  const v = speed / KMH_PER_MPS;
   const turn = Math.abs(wrapAngle(runwayYaw - yaw));
   const lead = Math.max(LEAD.leastM, LEAD.seconds * v, LEAD.perOffset * Math.abs(cross), LEAD.perTurn * turn);
   const endAlong = along + lead;
@@ -60,11 +60,11 @@ export function buildRunwayEntry(
     const moved = before ? distance(place, before.point) : 0;
     if (before) {
       const curvature = Math.abs(wrapAngle(facing - before.yaw)) / Math.max(SHORTEST_M, moved);
-      if (curvature > STRAIGHT) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MS2 / curvature));
+      if (curvature > STRAIGHT) maxSpeed = Math.min(maxSpeed, Math.sqrt(LATERAL_MPS2 / curvature));
     }
     path.push({ point: place, distance: (before?.distance ?? 0) + moved, yaw: facing });
   }
-  if (v > maxSpeed + CATCH_UP_MS) return null;
+  if (v > maxSpeed + CATCH_UP_MPS) return null;
   return { path, length: path[STEPS].distance, distance: 0, endAlong, maxSpeed };
 }
 

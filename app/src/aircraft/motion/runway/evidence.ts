@@ -1,7 +1,7 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { AircraftPose } from '../aircraft-pose';
-import { isNumber, MS_PER_FPM, yawOfCourse } from '../motion-units';
+import { isNumber, MPS_PER_FPM, yawOfCourse } from '../motion-units';
 import { type AcceptedEntry, filteredTrack } from '../track/filter';
 import type { ObservationSample, ObservationTrack } from '../track/observed-aircraft';
 import { courseOf, isConnected } from '../track/reports';
@@ -173,7 +173,7 @@ export function isDescent(a: ObservationSample, b: ObservationSample): boolean {
 
 /** m/s; undefined when it was not reported. */
 export const verticalRate = ({ vertical_rate }: ObservationSample): number | undefined =>
-  isNumber(vertical_rate) ? vertical_rate * MS_PER_FPM : undefined;
+  isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
 
 export function sampleYaw(sample: ObservationSample, bearing: number): number | null {
   const course = courseOf(sample);

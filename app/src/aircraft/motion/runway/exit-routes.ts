@@ -7,7 +7,7 @@ import type { ExitRoute, RouteStation } from '../ground/planner';
 import { brakeTowardsEnd, curvatureAt, curveLimit, directionAt, yawOfDirection } from '../ground/route-stations';
 import type { TaxiEdge, TaxiNode, TaxiSegment } from '../ground/taxi-graph';
 import type { TaxiGround } from '../ground/taxi-ground';
-import { KMH_PER_MS } from '../motion-units';
+import { KMH_PER_MPS } from '../motion-units';
 import type { RunwayApproachMatch } from './approach-alignment';
 import { type TurnOff, turnOffsOf } from './turn-offs';
 
@@ -15,8 +15,8 @@ const ON_GROUND_M = 0.01;
 const GLIDE_SLOPE = Math.tan(MathUtils.degToRad(3));
 const STEEPEST_SLOPE = Math.tan(MathUtils.degToRad(6));
 const LEFT_AFTER_TOUCHDOWN_M = 300;
-export const SLOWEST_LANDING_MS = 20;
-const EXIT = { besideRunwayM: 12, backwards: -0.65, leastM: 80, exitMs: 8, brakeMs2: 1.25, beforeEndM: 30, tried: 8 };
+export const SLOWEST_LANDING_MPS = 20;
+const EXIT = { besideRunwayM: 12, backwards: -0.65, leastM: 80, exitMps: 8, brakeMps2: 1.25, beforeEndM: 30, tried: 8 };
 /** Back onto the centre line, gently, and well before the exit. */
 const REJOIN = { beyondM: 0.1, leastM: 150, perOffset: 12, beforeExitM: 60 };
 const ALONG_TAXIWAYS = { enoughM: 220, leastM: 35, sharpest: -0.25 };
@@ -49,7 +49,7 @@ export function createExitRoutes(ground: TaxiGround) {
     const { threshold, u, length } = match;
     const alongRunway = ([x, z]: PlanPoint) => (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
     const touchdownAlong = alongRunway(landing.touchdown);
-    const braking = Math.max(EXIT.leastM, (landing.speed ** 2 - EXIT.exitMs ** 2) / (2 * EXIT.brakeMs2));
+    const braking = Math.max(EXIT.leastM, (landing.speed ** 2 - EXIT.exitMps ** 2) / (2 * EXIT.brakeMps2));
     const turnOffs = turnOffsOf(ground, match.runway, u, EXIT)
       .filter(({ exit }) => {
         const along = alongRunway(exit);
@@ -153,14 +153,14 @@ export function createExitRoutes(ground: TaxiGround) {
       if (distance >= testedFrom) {
         if (!ground.isPaved(x, z) || !ground.isClear(model, x, z, direction[0], direction[1])) return null;
       }
-      let limit = distance < exitDistance - BEFORE_EXIT_M ? speed : EXIT.exitMs;
+      let limit = distance < exitDistance - BEFORE_EXIT_M ? speed : EXIT.exitMps;
       if (index && index < points.length - 1) {
         const curvature = curvatureAt(points, index, SHORTEST_BEND_M);
         limit = Math.min(limit, curveLimit(curvature, YAW_RATE));
       }
       stations.push({ point, distance, yaw: yawOfDirection(direction), limit });
     }
-    brakeTowardsEnd(stations, EXIT.brakeMs2);
+    brakeTowardsEnd(stations, EXIT.brakeMps2);
     return stations;
   }
 }
@@ -173,12 +173,12 @@ function landingOf(
   const [x, y, z] = pose.position;
   const point: PlanPoint = [x, z];
   const height = Math.max(0, y - POSE_GROUND_Y);
-  const speed = pose.speed / KMH_PER_MS;
+  const speed = pose.speed / KMH_PER_MPS;
   const along = (x - threshold[0]) * u[0] + (z - threshold[1]) * u[1];
   const touches = pose.ground ? along : Math.max(touchdownDistance, along + height / GLIDE_SLOPE);
   const flying = height >= ON_GROUND_M;
   if (!pose.ground && flying && (touches <= along || height / (touches - along) > STEEPEST_SLOPE)) return null;
-  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_LANDING_MS)) return null;
+  if (touches > length - LEFT_AFTER_TOUCHDOWN_M || !(speed >= SLOWEST_LANDING_MPS)) return null;
   const touchdown: PlanPoint = flying ? [threshold[0] + u[0] * touches, threshold[1] + u[1] * touches] : point;
   return { point, speed, height, along, touchdown, airLength: flying ? distance(point, touchdown) : 0 };
 }

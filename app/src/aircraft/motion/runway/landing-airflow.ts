@@ -1,6 +1,6 @@
 import { type Camera, Group, type Object3D, Vector3 } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
-import { KMH_PER_MS } from '../motion-units';
+import { KMH_PER_MPS } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { createTyreSmoke, createTyreSmokeMaterial, type TyreSmoke } from './tyre-smoke';
 import { createTrailMaterial, createWingTipTrail, type WingTipTrail } from './wing-tip-trail';
@@ -146,7 +146,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   /** Begins anew where the aircraft has not flown from where it was. */
   function follow(entry: Entry, { source, observed_at, object, renderState }: ObservedAircraft): void {
     const { position } = object!;
-    const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MS);
+    const reach = Math.max(BREAK.jumpM, (BREAK.jumpS * renderState!.speed) / KMH_PER_MPS);
     const isOther =
       source !== entry.source ||
       observed_at - entry.observedAt >= BREAK.silenceS ||
@@ -183,7 +183,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
     }
     if (pose.touchdown && pose.touchdownAt !== entry.burstFor) {
       entry.burstFor = pose.touchdownAt;
-      entry.smoke.burst(model, { perGear, time: clock, yaw, speed: pose.speed / KMH_PER_MS });
+      entry.smoke.burst(model, { perGear, time: clock, yaw, speed: pose.speed / KMH_PER_MPS });
     }
     entry.hasSmoke = entry.smoke.update(clock);
   }

@@ -4,11 +4,11 @@ import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
 import type { TaxiRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { createTaxiMotion } from '../ground/taxi-motion';
-import { KMH_PER_MS, wrapAngle } from '../motion-units';
+import { KMH_PER_MPS, wrapAngle } from '../motion-units';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
 import { approachMatchOf, runwayProjection } from './evidence';
-import { SLOWEST_LANDING_MS } from './exit-routes';
+import { SLOWEST_LANDING_MPS } from './exit-routes';
 import {
   enterPhase,
   enterWait,
@@ -20,9 +20,9 @@ import {
 
 const RETRY_S = { exit: 2, stand: 5 };
 export const TOUCHDOWN_S = 3;
-const BRAKE_MS2 = { usual: 1.5, hardest: 4 };
+const BRAKE_MPS2 = { usual: 1.5, hardest: 4 };
 const STOP_BEFORE_END_M = 80;
-const STOPPED_MS = 0.05;
+const STOPPED_MPS = 0.05;
 const BEYOND_WINGS_M = 2;
 const BESIDE_RUNWAY_M = 3;
 const RESERVED_LONGER_S = 30;
@@ -76,7 +76,7 @@ export function createLandingRollout({
     const pose = groundPoseOf(state);
     const place = runwayProjection(state.runwayFrame.runway, pose.position, state.runwayFrame.yaw);
     // Reports may end when it has slowed down already: it needs its way off the runway all the same.
-    pose.speed = Math.max(state.speed, SLOWEST_LANDING_MS) * KMH_PER_MS;
+    pose.speed = Math.max(state.speed, SLOWEST_LANDING_MPS) * KMH_PER_MPS;
     const route =
       findStandRoute(state, time) ??
       (place && routing.landingExitRoute(pose, approachMatchOf(place), state.model, { accept: accepts(state, time) }));
@@ -108,7 +108,7 @@ export function createLandingRollout({
       const { motion, route } = state;
       if (!motion || !route) {
         brake(state, dt);
-        if (state.speed < STOPPED_MS) enterWait(state, time, occupancy !== null);
+        if (state.speed < STOPPED_MPS) enterWait(state, time, occupancy !== null);
         else if (!touchesDown) enterPhase(state, 'rollout');
         return;
       }
@@ -138,15 +138,15 @@ export function createLandingRollout({
 
 function groundPoseOf({ pose, x, z, yaw, speed }: RunwayLifecycleState): AircraftPose {
   const position: AircraftPose['position'] = [x, POSE_GROUND_Y, z];
-  return Object.assign(copyPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MS });
+  return Object.assign(copyPose(pose), { position, yaw, ground: true, speed: speed * KMH_PER_MPS });
 }
 
 /** Straight on, slowly enough to stand before the runway ends. */
 function brake(state: RunwayLifecycleState, dt: number): void {
   const { speed: before, runwayFrame, along } = state;
   const left = Math.max(0, runwayFrame.length - along - STOP_BEFORE_END_M);
-  const wanted = Math.min(before - BRAKE_MS2.usual * dt, Math.sqrt(2 * BRAKE_MS2.usual * left));
-  state.speed = Math.max(0, wanted, before - BRAKE_MS2.hardest * dt);
+  const wanted = Math.min(before - BRAKE_MPS2.usual * dt, Math.sqrt(2 * BRAKE_MPS2.usual * left));
+  state.speed = Math.max(0, wanted, before - BRAKE_MPS2.hardest * dt);
   moveAhead(state, ((before + state.speed) / 2) * dt);
 }
 

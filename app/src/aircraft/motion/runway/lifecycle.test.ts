@@ -7,7 +7,7 @@ import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
 import { createGroundGuide } from '../ground/guide';
 import { createGroundOccupancy } from '../ground/occupancy';
 import { createGroundPlanner } from '../ground/planner';
-import { KMH_PER_MS } from '../motion-units';
+import { KMH_PER_MPS } from '../motion-units';
 import type { ObservedAircraft, PositionReport } from '../track/observed-aircraft';
 import { appendObservation, observedMotionPose } from '../track/observed-track';
 import { createRunwayLifecycle, type RunwayLifecycleOptions } from './lifecycle';
@@ -47,7 +47,7 @@ const at = (time: number, { x, y, z = 0, ms, ...change }: Report): PositionRepor
   report(START + time, {
     position: [x, POSE_GROUND_Y + (y ?? 0), z],
     on_ground: y === undefined,
-    speed_kmh: ms * KMH_PER_MS,
+    speed_kmh: ms * KMH_PER_MPS,
     ...change,
   });
 
@@ -156,7 +156,7 @@ test('a take-off without further reports rolls, rotates and climbs, and returns 
   expect(phase).toBe('離地爬升（模型推估）');
 
   // Heard again a little ahead of the model
-  const ms = speed / KMH_PER_MS;
+  const ms = speed / KMH_PER_MPS;
   for (let time = 61; time < 110; time += 5) {
     const since = time - 60;
     hear(aircraft, at(time, { x: position[0] + 120 + since * ms, y: 60 + since * 6, ms, vertical_rate: 1200 }));

@@ -5,7 +5,7 @@ import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, copyPose, type MovementKind, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
 import type { GroundOccupancy } from '../ground/occupancy';
 import { isOnApron, nearPavedSurface } from '../ground/paved-surface';
-import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import { movementKey } from '../track/observation-deduper';
 import type { ObservedAircraft } from '../track/observed-aircraft';
@@ -75,11 +75,11 @@ const RETRY_S = 2;
 const JUST_UP_M = 1;
 const DRAWN_POSE = { ageS: 1, leastM: 20 };
 const BACKWARDS_S = 1;
-const CANDIDATE = { livesS: 45, mostClimbMs: 4, beforeTouchdownM: 100 };
+const CANDIDATE = { livesS: 45, mostClimbMps: 4, beforeTouchdownM: 100 };
 /** A longer pause is not caught up with. */
 const LONGEST_PAUSE_S = { withRegister: 2, without: 0.5 };
 const LONGEST_FRAME_S = 0.1;
-const BLOCKED = { slowerMs: 0.05, seconds: 90 };
+const BLOCKED = { slowerMps: 0.05, seconds: 90 };
 const GONE = { beyondM: 6500, heightM: 1000 };
 const RECOVERY_NOTICE_S = 8;
 const BESIDE_M = 35;
@@ -185,7 +185,7 @@ export function createRunwayLifecycle({
     } else {
       beginFrame(state, step);
       moveAhead(state, state.speed * state.step);
-      state.height += (pose.visualVerticalRate ?? 0) * MS_PER_FPM * state.step;
+      state.height += (pose.visualVerticalRate ?? 0) * MPS_PER_FPM * state.step;
     }
     phases.lifecyclePose(state, step.time);
     const { step: seconds, speed, yaw } = state;
@@ -275,7 +275,7 @@ export function createRunwayLifecycle({
     if (drawn && pose !== observed) {
       // It goes on from the last frame's place, and as fast.
       state.lastTime = drawn.time;
-      state.speed = drawn.speed / KMH_PER_MS;
+      state.speed = drawn.speed / KMH_PER_MPS;
       if (velocity && !drawn.ground) {
         state.speed = Math.hypot(velocity[0], velocity[2]);
         state.climbRate = velocity[1];
@@ -307,7 +307,7 @@ export function createRunwayLifecycle({
       state.x = drawn.position[0];
       state.z = drawn.position[2];
       state.yaw = drawn.yaw ?? state.yaw;
-      state.speed = drawn.speed / KMH_PER_MS;
+      state.speed = drawn.speed / KMH_PER_MPS;
       locateAlong(state);
     }
     if (paced === state.paced) return true;
@@ -315,7 +315,7 @@ export function createRunwayLifecycle({
     if (paced) {
       leaveRoute(aircraft, state);
       state.expires = Math.max(state.expires, state.operationExpires ?? 0);
-      if (!state.pose.ground && state.step > 0) state.climbRate = (state.pose.visualVerticalRate ?? 0) * MS_PER_FPM;
+      if (!state.pose.ground && state.step > 0) state.climbRate = (state.pose.visualVerticalRate ?? 0) * MPS_PER_FPM;
       return true;
     }
 
@@ -326,7 +326,7 @@ export function createRunwayLifecycle({
       return state.touchAlong > state.along;
     }
     if (phase === 'entry') {
-      const pose = Object.assign(copyPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MS });
+      const pose = Object.assign(copyPose(state.pose), { yaw: state.yaw, speed: state.speed * KMH_PER_MPS });
       pose.position = [state.x, pose.position[1], state.z];
       state.entry = buildRunwayEntry(pose, runwayProjection(frame.runway, pose.position, frame.yaw)!, surface);
       return state.entry !== null;
@@ -354,7 +354,7 @@ export function createRunwayLifecycle({
       if (state.phase !== phase) {
         enterPhase(state, phase);
         state.candidateSince = time;
-        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.mostClimbMs);
+        state.candidateVR = MathUtils.clamp(rise, 0, CANDIDATE.mostClimbMps);
         leaveRoute(aircraft, state);
       }
     } else if (state.phase === 'goCandidate' && goAround === 'idle' && descending) {
@@ -399,7 +399,7 @@ export function createRunwayLifecycle({
 
   function isStuck(state: RunwayLifecycleState, time: number): boolean {
     const { kind, motion, phase, speed, motionBlocked } = state;
-    const held = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMs && motionBlocked;
+    const held = kind === 'arrival' && motion && phase !== 'wait' && speed < BLOCKED.slowerMps && motionBlocked;
     state.blockedSince = held ? (state.blockedSince ?? time) : undefined;
     return occupancy !== null && state.blockedSince !== undefined && time - state.blockedSince >= BLOCKED.seconds;
   }
@@ -449,7 +449,7 @@ export function createRunwayLifecycle({
       if (isStuck(state, time)) return abandonLifecycle(aircraft, state, time);
       state.finished = state.phase === 'wait';
       const modelled = phases.lifecyclePose(state, time);
-      if (modelled && reported) modelled.reportedSpeed = reported.speed * KMH_PER_MS;
+      if (modelled && reported) modelled.reportedSpeed = reported.speed * KMH_PER_MPS;
       return modelled && (reported || !isGone(state)) ? modelled : abandonLifecycle(aircraft, state, time);
     },
     end(aircraft, time) {
@@ -505,7 +505,7 @@ function drawnOrObserved(
   if (drawn.groundGuided) return copyPose(drawn);
   const [x, , z] = observed.position;
   const apart = Math.hypot(drawn.position[0] - x, drawn.position[2] - z);
-  if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MS)) return observed;
+  if (apart > Math.max(DRAWN_POSE.leastM, observed.speed / KMH_PER_MPS)) return observed;
   return Object.assign(copyPose(observed), { position: [...drawn.position], yaw: drawn.yaw });
 }
 

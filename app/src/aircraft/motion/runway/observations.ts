@@ -24,8 +24,8 @@ const CLIMBING: ReadonlySet<RunwayPhase> = new Set(['climb', 'goAround']);
 const IN_LINE = 0.8; // cosine
 const BRAKES = { leastKmh: 5, kmhPerS: 0.35 };
 const FASTER_KMH = 3;
-const LEAST_RISE_MS = -0.2;
-const GOAL = { speedS: 20, slowest: 0.85, overTargetMs: 40, climbS: 25, leastClimbMs: 1, mostClimbMs: 12 };
+const LEAST_RISE_MPS = -0.2;
+const GOAL = { speedS: 20, slowest: 0.85, overTargetMps: 40, climbS: 25, leastClimbMps: 1, mostClimbMps: 12 };
 const RECOVERY = { kmh: 60, apartS: 60, ageS: 35 };
 const AGREES = { m: 250, heightM: 80, yaw: MathUtils.degToRad(15) };
 const FLIES = { beforeM: 1, nowM: 3, phaseS: 5 };
@@ -91,7 +91,7 @@ function count(
     else if (state.phase === 'rtoCandidate' && onGround && slower < -FASTER_KMH) enterPhase(state, 'roll');
   }
 
-  const flies = !fix.on_ground && onCorridor && aligned && rise >= LEAST_RISE_MS;
+  const flies = !fix.on_ground && onCorridor && aligned && rise >= LEAST_RISE_MPS;
   state.airEvidence = flies ? state.airEvidence + 1 : 0;
   state.groundEvidence = fix.on_ground && onCorridor ? state.groundEvidence + 1 : 0;
 }
@@ -117,13 +117,13 @@ function setClimbGoals(
   state.goalSpeed = MathUtils.clamp(
     speed + (place.along - along) / GOAL.speedS,
     GOAL.slowest * target,
-    target + GOAL.overTargetMs,
+    target + GOAL.overTargetMps,
   );
   const [x, y, z] = b.position;
   const ground = groundHeight(x, z);
   if (!Number.isFinite(ground)) return;
   const climb = Math.max(0, rise) + (y - ground - height) / GOAL.climbS;
-  state.goalClimb = MathUtils.clamp(climb, GOAL.leastClimbMs, GOAL.mostClimbMs);
+  state.goalClimb = MathUtils.clamp(climb, GOAL.leastClimbMps, GOAL.mostClimbMps);
 }
 
 /** A model that has come to its end gives way to an aircraft that is reported beside the runway again. */

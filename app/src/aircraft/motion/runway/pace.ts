@@ -38,21 +38,21 @@ export type ReportedMotion = {
 };
 
 const MEASURED_S = 0.05;
-const MOVES_MS = 0.5;
+const MOVES_MPS = 0.5;
 const IN_LINE = { asideM: 12, leastKmh: 40 };
 /** How a difference from the reported place is made up, along the way and across it. */
-const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMs: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
-const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMs2: 5 };
-const HEIGHT = { settlesS: 3, correctsMs: 5, changesMs2: 3, steepestMs: 22 }; // nobody is seen to climb faster to catch up
+const CATCH_UP = { perS: 0.6, ms2: 1.2, leastMps: 5, ofSpeed: 0.35, aheadM: 25, aheadS: 3 };
+const LIMITS = { ms2: 4.5, slowestInAir: 0.6, turnPerS: 0.35, turnPerM: 0.08, sideMps2: 5 };
+const HEIGHT = { settlesS: 3, correctsMps: 5, changesMps2: 3, steepestMps: 22 }; // nobody is seen to climb faster to catch up
 const STEEPEST = Math.tan(MathUtils.degToRad(4));
 /** Of a landing that the page learns of too late for more. */
 const LAST_MOMENT = { leastM: 10, slope: 0.4 };
 /** Before the threshold no reported height brings it below this slope, up to this height. */
 const FLOOR = { slope: Math.tan(MathUtils.degToRad(2)), mostM: 30 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
-const ROLL = { fromMs: 2, towardsKmh: 70, lineUpMs: 15 };
-const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMs: 30 };
-const STOPPED_MS = 0.05;
+const ROLL = { fromMps: 2, towardsKmh: 70, lineUpMps: 15 };
+const TURNS_OFF = { asideM: 8, yaw: MathUtils.degToRad(8), belowMps: 30 };
+const STOPPED_MPS = 0.05;
 
 export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
   const [here, earlier] = [createPose(), createPose()];
@@ -97,7 +97,7 @@ export function createRunwayPace(bearing: number, groundHeight: GroundHeight) {
     motion.height = heightOf(now, groundHeight);
     motion.climb = (now[1] - then[1]) / since;
     motion.speed = motion.isInLine ? forward : Math.hypot(vx, vz);
-    motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MS ? Math.atan2(-vz, vx) : state.yaw;
+    motion.yaw = motion.isInLine ? yaw : motion.speed > MOVES_MPS ? Math.atan2(-vz, vx) : state.yaw;
     return motion;
   }
 
@@ -134,13 +134,13 @@ function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotio
   const extra = Math.min(
     CATCH_UP.perS * off,
     Math.sqrt(2 * CATCH_UP.ms2 * off),
-    CATCH_UP.leastMs + CATCH_UP.ofSpeed * speed,
+    CATCH_UP.leastMps + CATCH_UP.ofSpeed * speed,
   );
   const wanted = Math.max(state.pose.ground ? 0 : LIMITS.slowestInAir * speed, speed + Math.sign(behind) * extra);
   state.speed += MathUtils.clamp(wanted - state.speed, -LIMITS.ms2 * dt, LIMITS.ms2 * dt);
 
   const course = yaw + Math.atan2(aside, Math.max(CATCH_UP.aheadM, CATCH_UP.aheadS * state.speed));
-  const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMs2 / state.speed);
+  const turns = Math.min(LIMITS.turnPerS, LIMITS.turnPerM * state.speed, LIMITS.sideMps2 / state.speed);
   state.yaw = steer(state.yaw, course, turns * dt);
   moveAhead(state, state.speed * dt);
   if (state.phase === 'roll') state.rollDistance += state.speed * dt;
@@ -149,10 +149,10 @@ function follow(state: RunwayLifecycleState, { x, z, speed, yaw }: ReportedMotio
 function fly(state: RunwayLifecycleState, { height, climb }: ReportedMotion, dt: number, lowest: number): void {
   const off = (Math.max(lowest, height) - state.height) / HEIGHT.settlesS;
   const follows = height > lowest ? climb : 0;
-  const corrected = follows + MathUtils.clamp(off, -HEIGHT.correctsMs, HEIGHT.correctsMs);
-  const wanted = Math.min(corrected, Math.max(follows, HEIGHT.steepestMs));
+  const corrected = follows + MathUtils.clamp(off, -HEIGHT.correctsMps, HEIGHT.correctsMps);
+  const wanted = Math.min(corrected, Math.max(follows, HEIGHT.steepestMps));
   const rate = state.climbRate ?? wanted;
-  state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMs2 * dt, HEIGHT.changesMs2 * dt);
+  state.climbRate = rate + MathUtils.clamp(wanted - rate, -HEIGHT.changesMps2 * dt, HEIGHT.changesMps2 * dt);
   state.height = Math.max(LIFTED_M, state.height + state.climbRate * dt);
 }
 
@@ -186,7 +186,7 @@ function rollOut(state: RunwayLifecycleState, time: number): void {
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
   const turned = Math.abs(wrapAngle(state.yaw - state.runwayFrame.yaw)) > TURNS_OFF.yaw;
-  const turnsOff = state.speed < TURNS_OFF.belowMs && (turned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
+  const turnsOff = state.speed < TURNS_OFF.belowMps && (turned || Math.abs(crossOf(state)) > TURNS_OFF.asideM);
   if (state.runwayClear) enterPhase(state, 'taxi');
   else if (turnsOff || state.phase === 'exit') enterPhase(state, 'exit');
   else enterPhase(state, time - (state.touchdownAt ?? -Infinity) < TOUCHDOWN_S ? 'touchdown' : 'rollout');
@@ -196,19 +196,19 @@ function takeOff(state: RunwayLifecycleState, { from, to, speed }: ReportedMotio
   const { phase, phaseTime, liftOffAt = Infinity } = state;
   state.height = 0;
   state.runwayClear = isClearOfRunway(state, state.x, state.z, state.yaw);
-  const gathersSpeed = (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && speed > ROLL.fromMs;
+  const gathersSpeed = (to.speed_kmh ?? 0) >= Math.max(ROLL.towardsKmh, from.speed_kmh ?? 0) && speed > ROLL.fromMps;
   if (phase === 'rotation') {
     if (phaseTime < ROTATION_S || time < liftOffAt) return;
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
     state.climbRate = 0;
   } else if (phase === 'entry') {
-    if (isAligned(state) || (gathersSpeed && state.speed > ROLL.lineUpMs)) enterPhase(state, 'align');
+    if (isAligned(state) || (gathersSpeed && state.speed > ROLL.lineUpMps)) enterPhase(state, 'align');
   } else if (phase !== 'roll' && (gathersSpeed || time >= liftOffAt - ROTATION_S)) {
     enterPhase(state, 'roll');
   } else if (time >= liftOffAt - ROTATION_S) {
     enterPhase(state, 'rotation');
-  } else if (phase === 'rto' && state.speed < STOPPED_MS) {
+  } else if (phase === 'rto' && state.speed < STOPPED_MPS) {
     enterWait(state, time, false);
   }
 }

@@ -1,7 +1,7 @@
 import { MathUtils } from 'three';
 import type { Footprint } from '../../placement/footprints';
 import { type AircraftPose, clearPose, POSE_GROUND_Y } from '../aircraft-pose';
-import { KMH_PER_MS, MS_PER_FPM, wrapAngle } from '../motion-units';
+import { KMH_PER_MPS, MPS_PER_FPM, wrapAngle } from '../motion-units';
 import { attitudeProfileFor } from '../track/attitude-profiles';
 import { followEntry } from './entry';
 import { createLandingRollout } from './landing-rollout';
@@ -30,13 +30,13 @@ export const LONGEST_PHASE_STEP_S = 0.05;
 
 const ALIGNED = { crossM: 3, yaw: MathUtils.degToRad(3), forS: 1 };
 const RUNWAY_END = { stopBeforeM: 75, reserveM: 25, reserveS: 2 };
-const BRAKE_MS2 = 1.8;
-const OVER_TARGET_MS = 5;
+const BRAKE_MPS2 = 1.8;
+const OVER_TARGET_MPS = 5;
 const ROLL = { leastM: 25, seconds: 2, leastS: 2 };
 export const ROTATION_S = 2;
 export const LIFTED_M = 0.05;
-const CLIMB = { overTargetMs: 35, slowsMs2: 0.6, ofAcceleration: 0.3, leastMs: 2, ofSpeed: 0.08, changesMs2: 0.8 };
-const STOPPED_MS = 0.05;
+const CLIMB = { overTargetMps: 35, slowsMps2: 0.6, ofAcceleration: 0.3, leastMps: 2, ofSpeed: 0.08, changesMps2: 0.8 };
+const STOPPED_MPS = 0.05;
 
 type Step = (state: RunwayLifecycleState, dt: number, time: number, occupants: readonly Footprint[]) => void;
 
@@ -84,7 +84,7 @@ export function createRunwayPhaseModel({
       pose.position[2] = state.z;
       pose.yaw = state.yaw;
       pose.ground = !AIRBORNE_RUNWAY_PHASES.has(phase);
-      pose.speed = state.speed * KMH_PER_MS;
+      pose.speed = state.speed * KMH_PER_MPS;
       pose.time = time;
       pose.predicted = true;
       pose.pacedByReports = state.paced;
@@ -98,7 +98,7 @@ export function createRunwayPhaseModel({
       pose.transitionKind = kind;
       pose.runway = state.runwayFrame.runway.name;
       pose.modelTouchdownAt = state.touchdownAt ?? null;
-      pose.visualVerticalRate = climbed / MS_PER_FPM;
+      pose.visualVerticalRate = climbed / MPS_PER_FPM;
       pose.phase = parked ? STANDS_TEXT : PHASE_TEXTS[phase];
       pose.modelStandParked = parked;
       pose.modelDestinationKind = route?.destinationKind ?? null;
@@ -140,7 +140,7 @@ export const isAligned = (state: RunwayLifecycleState): boolean =>
 
 function stepAlign(state: RunwayLifecycleState, dt: number): void {
   state.alignStable = isAligned(state) && !state.held ? state.alignStable + dt : 0;
-  if (state.held) state.speed = Math.max(0, state.speed - BRAKE_MS2 * dt);
+  if (state.held) state.speed = Math.max(0, state.speed - BRAKE_MPS2 * dt);
   state.height = 0;
   moveAhead(state, state.speed * dt);
   if (state.alignStable < ALIGNED.forS) return;
@@ -151,7 +151,7 @@ function stepAlign(state: RunwayLifecycleState, dt: number): void {
 function isRunwayShort(state: RunwayLifecycleState): boolean {
   const { phase, speed, target, runwayFrame, along } = state;
   const usable = runwayFrame.length - along - RUNWAY_END.stopBeforeM;
-  if (phase === 'rtoCandidate') return usable < speed ** 2 / (2 * BRAKE_MS2);
+  if (phase === 'rtoCandidate') return usable < speed ** 2 / (2 * BRAKE_MPS2);
   const reserve = RUNWAY_END.reserveS * target + RUNWAY_END.reserveM;
   return phase === 'roll' && usable < accelerationDistance(state) + reserve;
 }
@@ -161,9 +161,9 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
   const stopping = state.phase === 'rto' || state.phase === 'safetyStop';
   if (stopping || isRunwayShort(state)) {
     if (!stopping) enterPhase(state, 'safetyStop');
-    state.speed = Math.max(0, before - BRAKE_MS2 * dt);
+    state.speed = Math.max(0, before - BRAKE_MPS2 * dt);
   } else if (state.phase === 'roll') {
-    state.speed = Math.max(before, Math.min(target + OVER_TARGET_MS, before + acceleration * dt));
+    state.speed = Math.max(before, Math.min(target + OVER_TARGET_MPS, before + acceleration * dt));
   }
   const moved = ((before + state.speed) / 2) * dt;
   moveAhead(state, moved);
@@ -178,18 +178,22 @@ function stepRoll(state: RunwayLifecycleState, dt: number, time: number): void {
     if (phaseTime < ROTATION_S) return;
     enterPhase(state, 'climb');
     state.height = LIFTED_M;
-  } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MS) {
+  } else if (phase !== 'rtoCandidate' && speed <= STOPPED_MPS) {
     enterWait(state, time, false);
   }
 }
 
 function stepClimb(state: RunwayLifecycleState, dt: number): void {
-  const { target, acceleration, goalSpeed = target + CLIMB.overTargetMs } = state;
-  const gain = MathUtils.clamp(goalSpeed - state.speed, -CLIMB.slowsMs2 * dt, CLIMB.ofAcceleration * acceleration * dt);
+  const { target, acceleration, goalSpeed = target + CLIMB.overTargetMps } = state;
+  const gain = MathUtils.clamp(
+    goalSpeed - state.speed,
+    -CLIMB.slowsMps2 * dt,
+    CLIMB.ofAcceleration * acceleration * dt,
+  );
   state.speed += gain;
-  const goal = state.goalClimb ?? Math.max(CLIMB.leastMs, CLIMB.ofSpeed * state.speed);
+  const goal = state.goalClimb ?? Math.max(CLIMB.leastMps, CLIMB.ofSpeed * state.speed);
   const rate = state.climbRate ?? goal;
-  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMs2 * dt, CLIMB.changesMs2 * dt);
+  state.climbRate = rate + MathUtils.clamp(goal - rate, -CLIMB.changesMps2 * dt, CLIMB.changesMps2 * dt);
   moveAhead(state, state.speed * dt);
   state.height += state.climbRate * dt;
 }

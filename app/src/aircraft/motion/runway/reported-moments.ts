@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { POSE_GROUND_Y } from '../aircraft-pose';
-import { KMH_PER_MS } from '../motion-units';
+import { KMH_PER_MPS } from '../motion-units';
 import type { AcceptedEntry } from '../track/filter';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { approachMatchOf, verticalRate } from './evidence';
@@ -19,9 +19,9 @@ const WHEELS_DOWN_M = 1;
 const PAST_THRESHOLD_M = 150; // nobody touches down earlier
 const BESIDE_M = 30;
 /** Slowing like this, without sinking, takes wheel brakes. */
-const BRAKING = { leastMs2: 0.8, hardestMs2: 2.5, sinksMs: 2.5, highestM: 120 };
+const BRAKING = { leastMps2: 0.8, hardestMps2: 2.5, sinksMps: 2.5, highestM: 120 };
 const GLIDE = Math.tan(MathUtils.degToRad(3));
-const FLYING = { climbMs: 1.5, gainedM: 10, ofTarget: 0.85, leastClimbMs: 4, usualClimbMs: 10, buildsUpS: 1.5 };
+const FLYING = { climbMps: 1.5, gainedM: 10, ofTarget: 0.85, leastClimbMps: 4, usualClimbMps: 10, buildsUpS: 1.5 };
 const SURELY_FLYING_M = 30; // gained, at any speed: types that nobody knows may be slow
 const BEFORE_START_S = 15; // older reports belong to an earlier movement
 
@@ -36,7 +36,7 @@ export function heightOf(place: readonly number[], groundHeight: GroundHeight): 
   return place[1] - (Number.isFinite(ground) ? ground : POSE_GROUND_Y);
 }
 
-const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MS;
+const speedOf = ({ speed_kmh }: ObservationSample): number => (speed_kmh ?? Number.NaN) / KMH_PER_MPS;
 
 const fixesOf = ({ started }: Movement, accepted: readonly AcceptedEntry[]): ObservationSample[] =>
   accepted.map(({ sample }) => sample).filter(({ observed_at }) => observed_at > started - BEFORE_START_S);
@@ -56,12 +56,12 @@ export function reportedTouchdown(
     const isOver = Math.abs(asideOf(state, fix.position)) < (state.runwayFrame.runway.width ?? 0) / 2 + BESIDE_M;
     if (!isOver || alongOf(state, fix.position) < earliest) return false;
     const height = heightOf(fix.position, groundHeight);
-    const sinks = -(verticalRate(fix) ?? 0) > BRAKING.sinksMs;
+    const sinks = -(verticalRate(fix) ?? 0) > BRAKING.sinksMps;
     if (height <= WHEELS_DOWN_M && !sinks) return true;
     const before = fixes[index - 1];
     if (!before || sinks || height > BRAKING.highestM || fix.position[1] > before.position[1] + FLYING.gainedM)
       return false;
-    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.leastMs2;
+    return (speedOf(before) - speedOf(fix)) / (fix.observed_at - before.observed_at) >= BRAKING.leastMps2;
   };
   const index = fixes.findIndex(isRolling);
   if (index < 0) return undefined;
@@ -71,7 +71,7 @@ export function reportedTouchdown(
   // On the runway a height is all error.
   const error = rolling.on_ground ? 0 : heightOf(rolling.position, groundHeight);
   const glides = from + (heightOf(before.position, groundHeight) - error) / GLIDE;
-  const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMs2) || 0);
+  const brakes = to - ((speedOf(before) ** 2 - speedOf(rolling) ** 2) / (2 * BRAKING.hardestMps2) || 0);
   const flagged = fixes.find(isDown);
   return {
     along: Math.min(to, Math.max(from, earliest, Math.min(glides, brakes))),
@@ -100,9 +100,9 @@ export function reportedLiftOff(
           (verticalRate(later) ?? 0) > 0 && heightOf(later.position, groundHeight) - rolledAt > SURELY_FLYING_M,
       );
     const climbs =
-      (climb ?? 0) > FLYING.climbMs || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
+      (climb ?? 0) > FLYING.climbMps || (gained > FLYING.gainedM && (climb === undefined || !before.on_ground));
     if (!climbs || !(isFastEnough || climbsOn)) continue;
-    const flown = Math.max(0, gained) / Math.max(FLYING.leastClimbMs, climb ?? FLYING.usualClimbMs);
+    const flown = Math.max(0, gained) / Math.max(FLYING.leastClimbMps, climb ?? FLYING.usualClimbMps);
     return Math.max(before.observed_at, fix.observed_at - flown - FLYING.buildsUpS);
   }
   return undefined;

@@ -11,7 +11,7 @@ import {
   OFF_ROUTE_M,
   wasDriven,
 } from '../ground/guide-state';
-import { isNumber, KMH_PER_MS, steer, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, steer, wrapAngle } from '../motion-units';
 import { driftOf, offsetLeft, settlingTime } from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
@@ -62,7 +62,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const [fromX, , fromZ] = between.from.position;
     const [toX, , toZ] = between.to.position;
     const moved = (toX - fromX) * Math.cos(yaw) - (toZ - fromZ) * Math.sin(yaw);
-    const evenly = (2 * moved * KMH_PER_MS) / (between.to.observed_at - between.from.observed_at);
+    const evenly = (2 * moved * KMH_PER_MPS) / (between.to.observed_at - between.from.observed_at);
     // A take-off is one from its first metre on.
     if (moved <= ROLL.movedM || Math.max(speed, between.to.speed_kmh ?? evenly) < ROLL.fromKmh) return undefined;
     for (const segment of runways) {
@@ -86,7 +86,7 @@ export function createRunwayRoll(lines: GuideLines) {
     const known = joins.get(aircraft);
     const { renderState: drawn, history } = aircraft;
     const newest = history[history.length - 1].observed_at;
-    const [is, course] = [speed / KMH_PER_MS, yaw ?? direction];
+    const [is, course] = [speed / KMH_PER_MPS, yaw ?? direction];
     if (known && Math.abs(time - known.time) <= LONGEST_SPAN_S) {
       // A report that ends a prediction moves the track, and so may one that changes the curve before it.
       const movedX = x - known.place[0] - is * Math.cos(course) * (time - known.time);
@@ -114,7 +114,7 @@ export function createRunwayRoll(lines: GuideLines) {
     };
     joins.set(aircraft, join);
     if (!drawn || isAfterPause || (drawn.lastObserved && !drawn.groundGuided)) return join;
-    const was = drawn.speed / KMH_PER_MS;
+    const was = drawn.speed / KMH_PER_MPS;
     const before = drawn.yaw ?? direction;
     const [wasX, wasZ] = [was * Math.cos(before), -was * Math.sin(before)];
     const away: PlanPoint = [drawn.position[0] + wasX * dt - x, drawn.position[2] + wasZ * dt - z];
@@ -156,7 +156,7 @@ export function createRunwayRoll(lines: GuideLines) {
     if (renderState && elapsed > 0) {
       // Whoever takes over goes on as fast as it was drawn, not as fast as its track.
       const [x, , z] = renderState.position;
-      guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MS;
+      guided.speed = (Math.hypot(guided.position[0] - x, guided.position[2] - z) / elapsed) * KMH_PER_MPS;
     } else if (time === join.at) {
       guided.speed = join.speed;
     }

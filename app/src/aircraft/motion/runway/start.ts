@@ -2,7 +2,7 @@ import { MathUtils } from 'three';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { type AircraftPose, copyPose, type MovementKind } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, wrapAngle } from '../motion-units';
+import { isNumber, KMH_PER_MPS, wrapAngle } from '../motion-units';
 import { filteredTrack } from '../track/filter';
 import { movementKey } from '../track/observation-deduper';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
@@ -112,7 +112,7 @@ export function startLifecycle(
   if (!kind || !kinds.includes(kind)) return null;
 
   const model = modelFor(aircraft);
-  const speed = Math.max(0, pose.speed / KMH_PER_MS);
+  const speed = Math.max(0, pose.speed / KMH_PER_MPS);
   const state: RunwayLifecycleState = {
     key: movementKey(aircraft),
     kind,
@@ -318,8 +318,8 @@ function isRollReportedAirborne(scene: Scene): boolean {
     (a.vertical_rate ?? Number.NaN) >= LATE_SWITCH.sinksFpm &&
     (b.vertical_rate ?? Number.NaN) >= 0 &&
     movesOn(scene, LATE_SWITCH) &&
-    speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MS &&
-    speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MS &&
+    speed >= (LATE_SWITCH.slowest * kmhOf(a)) / KMH_PER_MPS &&
+    speed <= (LATE_SWITCH.fastest * kmhOf(b)) / KMH_PER_MPS &&
     ca.along >= 0 &&
     cb.along < cb.length - LATE_SWITCH.beforeEndM &&
     areBothOver(scene, 0) &&

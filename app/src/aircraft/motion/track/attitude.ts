@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, copyPose, POSE_GROUND_Y } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, MS_PER_FPM } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM } from '../motion-units';
 import type { RunwayPhase } from '../runway/phases';
 import { type AttitudePhase, type AttitudeProfile, attitudeProfileFor, attitudeTypeOf } from './attitude-profiles';
 import type { ObservationSample, ObservedAircraft } from './observed-aircraft';
@@ -10,7 +10,7 @@ const { clamp, degToRad, radToDeg } = MathUtils;
 
 const MIN_PITCH_DEG = -5;
 /** A slower reading is no flying speed, and would make any descent look like a dive. */
-const MIN_AIRSPEED_MS = 35;
+const MIN_AIRSPEED_MPS = 35;
 /** A longer pause between two frames breaks the motion of the nose. */
 const MAX_PAUSE_S = 2;
 const TOUCHDOWN_S = { remembered: 45, announced: 10 };
@@ -57,13 +57,13 @@ function airbornePitch(
   speed: number | null | undefined,
 ): number {
   const path = pathAngle(rate, speed);
-  const sinks = isNumber(rate) && rate * MS_PER_FPM < -0.5;
+  const sinks = isNumber(rate) && rate * MPS_PER_FPM < -0.5;
   return clamp(path + profile.approach + (sinks ? 3 : 0), MIN_PITCH_DEG, profile.climb);
 }
 
 function pathAngle(rate: number | null | undefined, speed: number | null | undefined): number {
-  const forward = Math.max(MIN_AIRSPEED_MS, (speed ?? 0) / KMH_PER_MS);
-  return radToDeg(Math.atan2(isNumber(rate) ? rate * MS_PER_FPM : 0, forward));
+  const forward = Math.max(MIN_AIRSPEED_MPS, (speed ?? 0) / KMH_PER_MPS);
+  return radToDeg(Math.atan2(isNumber(rate) ? rate * MPS_PER_FPM : 0, forward));
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
@@ -255,5 +255,5 @@ function rateBetween(from: ObservationSample, to: ObservationSample, time: numbe
     const f = gap > 0 ? clamp((time - from.observed_at) / gap, 0, 1) : 0;
     return MathUtils.lerp(from.vertical_rate, to.vertical_rate, f);
   }
-  return gap > 0 ? (to.position[1] - from.position[1]) / gap / MS_PER_FPM : 0;
+  return gap > 0 ? (to.position[1] - from.position[1]) / gap / MPS_PER_FPM : 0;
 }

@@ -1,5 +1,5 @@
 import { planDistance, type ScenePoint } from '../aircraft-pose';
-import { isNumber, KMH_PER_MS, MS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, MPS_PER_FPM, wrapAngle, yawOfCourse } from '../motion-units';
 import type { ObservationSample, ObservationTrack } from './observed-aircraft';
 import { repaired } from './report-repairs';
 import { courseOf, isConnected, speedOf, tellsVelocity } from './reports';
@@ -142,7 +142,7 @@ function filterHistory(history: readonly ObservationSample[], bearing: number): 
 function measuredVelocity(sample: ObservationSample, bearing: number): (number | undefined)[] {
   const { on_ground, vertical_rate, speed_kmh } = sample;
   const course = courseOf(sample);
-  const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MS_PER_FPM : undefined;
+  const climb = on_ground ? 0 : isNumber(vertical_rate) ? vertical_rate * MPS_PER_FPM : undefined;
   if (course === null || !isNumber(speed_kmh)) return [undefined, climb, undefined];
   const yaw = yawOfCourse(course, bearing);
   return [speedOf(sample) * Math.cos(yaw), climb, -speedOf(sample) * Math.sin(yaw)];
@@ -152,7 +152,7 @@ function measuredVelocity(sample: ObservationSample, bearing: number): (number |
 function isRepeatedPosition(earlier: ObservationSample, later: ObservationSample, gap: number): boolean {
   const speed = Math.max(speedOf(earlier), speedOf(later));
   return (
-    speed * KMH_PER_MS > 80 &&
+    speed * KMH_PER_MPS > 80 &&
     gap > 1 &&
     planDistance(earlier.position, later.position) < Math.min(15, 0.05 * speed * gap)
   );
@@ -166,7 +166,7 @@ function fliesBackwards(earlier: ObservationSample, later: ObservationSample, be
   const to = courseOf(later);
   if (gap <= 0 || gap > 20 || from === null || to === null) return false;
   const slower = Math.min(speedOf(earlier), speedOf(later));
-  if (slower * KMH_PER_MS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;
+  if (slower * KMH_PER_MPS < 100 || Math.abs(wrapAngle(((to - from) * Math.PI) / 180)) > BACKWARDS_TURN) return false;
   const yaw = yawOfCourse(from, bearing);
   const dx = later.position[0] - earlier.position[0];
   const dz = later.position[2] - earlier.position[2];

@@ -454,21 +454,21 @@ test('a modelled pose leads back to the observed track', () => {
 test.each([
   ['as fast as its track', 25, 18, 24],
   ['faster already', 8, 24, 24.1],
-])('a climb that was modelled too low, %s, makes up for it gently', (_how, lowM, climbMs, mostMs) => {
+])('a climb that was modelled too low, %s, makes up for it gently', (_how, lowM, climbMps, mostMps) => {
   const climbing = { vertical_rate: 3540 }; // 18 m/s
   const at = (time: number) => report(time, { ...climbing, position: [time * 90, 100 + time * 18, 0] });
   const aircraft = observed([0, 5, 10, 15, 20, 25].map(at));
   const modelled = copyPose(smoothedPose(aircraft, 6, BEARING)!);
   modelled.position[1] -= lowM;
   seedMotionOutput(aircraft, modelled, 6, 5);
-  aircraft.motionVelocity![1] = climbMs;
+  aircraft.motionVelocity![1] = climbMps;
   let fastest = 0;
   for (let [time, height] = [6.1, modelled.position[1]]; time < 21; time += 0.1) {
     const { position } = observedMotionPose(aircraft, time, BEARING)!;
     fastest = Math.max(fastest, (position[1] - height) / 0.1);
     height = position[1];
   }
-  expect(fastest).toBeLessThan(mostMs);
+  expect(fastest).toBeLessThan(mostMps);
   expect(aircraft.motionJoin).toBeUndefined();
 });
 

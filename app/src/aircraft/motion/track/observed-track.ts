@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y, type ScenePoint } from '../aircraft-pose';
-import { cubicWay, isNumber, KMH_PER_MS, STEEPEST_ENDS, wrapAngle, yawOfCourse } from '../motion-units';
+import { cubicWay, isNumber, KMH_PER_MPS, STEEPEST_ENDS, wrapAngle, yawOfCourse } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
 import { driftOf, offsetLeft, settlingTime } from './join-curve';
@@ -27,12 +27,12 @@ const JOIN = {
   astrayM: 300, // from a place that proved wrong, or where it waited or was lost, nobody flies over
   hungM: 40, // nor does anybody gather speed where he came to a stop in the sky
   keptM: 0.3, // a report that moves the track by less leaves a running blend alone
-  keptMs: 1, // and nothing begins where it also flies as fast as its track, in m/s
-  bentMs: 3, // unless the track bends there: in a turn it changes its speed by less within two steps
+  keptMps: 1, // and nothing begins where it also flies as fast as its track
+  bentMps: 3, // unless the track bends there: in a turn it changes its speed by less within two steps
   minSeconds: 4,
-  minCorrectionMs: 8.3,
+  minCorrectionMps: 8.3,
   correctionShare: 0.35, // of the aircraft's own speed
-  mostClimbMs: 5, // up and down: it is added to its own climb
+  mostClimbMps: 5, // up and down: it is added to its own climb
   peakSlope: 1.875, // of the blend curve
   measuredS: 0.05, // over which the track's own speed is taken
 };
@@ -240,7 +240,7 @@ function writeCoasting(
   pose.waiting = ahead >= linear + easing;
   pose.speed =
     ahead > 0
-      ? Math.hypot(velocity[0], velocity[2]) * KMH_PER_MS * (1 - 3 * z ** 2 + 2 * z ** 3)
+      ? Math.hypot(velocity[0], velocity[2]) * KMH_PER_MPS * (1 - 3 * z ** 2 + 2 * z ** 3)
       : (sample.speed_kmh ?? 0);
 }
 
@@ -294,7 +294,7 @@ function writeCurve(
   if (!grounded && isNumber(a.roll) && isNumber(b.roll)) {
     pose.roll = MathUtils.clamp(MathUtils.degToRad(MathUtils.lerp(a.roll, b.roll, f)), -MAX_ROLL, MAX_ROLL);
   }
-  pose.speed = speed * KMH_PER_MS;
+  pose.speed = speed * KMH_PER_MPS;
   pose.time = time;
 }
 
@@ -511,10 +511,10 @@ function startJoin(
     pose.reanchored = true;
     return;
   }
-  if (distance < JOIN.keptM && Math.hypot(...drift) < JOIN.keptMs) return;
+  if (distance < JOIN.keptM && Math.hypot(...drift) < JOIN.keptMps) return;
   const turn = previous.yaw === null || pose.yaw === null ? 0 : wrapAngle(previous.yaw - pose.yaw);
   const turnedAtOnce = pose.speed >= FAST_KMH && Math.abs(turn) > MAX_CRAB;
-  const fastest = Math.max(JOIN.minCorrectionMs, (JOIN.correctionShare * pose.speed) / KMH_PER_MS);
+  const fastest = Math.max(JOIN.minCorrectionMps, (JOIN.correctionShare * pose.speed) / KMH_PER_MPS);
   const closes = Math.max(0, -Math.sign(offset[1]) * drift[1]); // m/s by which it comes nearer already
   track.motionJoin = {
     at: time,
@@ -527,7 +527,7 @@ function startJoin(
     duration: Math.max(
       JOIN.minSeconds,
       (JOIN.peakSlope * distance) / fastest,
-      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMs - closes),
+      (JOIN.peakSlope * Math.abs(offset[1])) / Math.max(1, JOIN.mostClimbMps - closes),
     ),
   };
 }
@@ -548,7 +548,7 @@ function isBlended(
     const before = offsetOf(running, axis, time - since);
     const speed = (before - offsetOf(running, axis, time - 2 * since)) / since;
     const isThere = Math.abs(off - before - speed * step) < JOIN.keptM;
-    return isThere && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMs);
+    return isThere && (!drift || Math.abs(drift[axis] - speed) < JOIN.bentMps);
   });
 }
 
@@ -603,7 +603,7 @@ function writeTrackVelocity(
 
 /** Along its nose, without climb, m/s. */
 function writeVelocity(pose: AircraftPose, into: ScenePoint = [0, 0, 0]): ScenePoint {
-  const speed = Math.max(0, pose.speed / KMH_PER_MS);
+  const speed = Math.max(0, pose.speed / KMH_PER_MPS);
   const yaw = pose.yaw ?? 0;
   into[0] = Math.cos(yaw) * speed;
   into[1] = 0;

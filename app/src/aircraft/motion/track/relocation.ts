@@ -7,7 +7,7 @@ import { wrapAngle } from '../motion-units';
 
 const FADE_S = 0.6; // each way, by eye
 /** No aircraft gets further than this between two frames. */
-const REACH = { leastM: 5, groundMs: 100, airMs: 350, turnRad: 1.2 };
+const REACH = { leastM: 5, groundMps: 100, airMps: 350, turnRad: 1.2 };
 /** After a longer pause nobody remembers where an aircraft was. */
 const LONGEST_PAUSE_S = 2;
 
@@ -35,7 +35,7 @@ export function staysBehind(
 ): boolean {
   const since = time - (aircraft.relocatedAt ?? Number.NEGATIVE_INFINITY);
   if (since >= 2 * FADE_S) {
-    const reach = REACH.leastM + (pose.ground ? REACH.groundMs : REACH.airMs) * elapsed;
+    const reach = REACH.leastM + (pose.ground ? REACH.groundMps : REACH.airMps) * elapsed;
     const isElsewhere = Math.hypot(pose.position[0] - place.x, pose.position[2] - place.z) > reach;
     const hasTurned = pose.yaw !== null && Math.abs(wrapAngle(pose.yaw - rotation.y)) > REACH.turnRad;
     aircraft.relocatedAt = elapsed < LONGEST_PAUSE_S && (isElsewhere || hasTurned) ? time : undefined;

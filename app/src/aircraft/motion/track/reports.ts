@@ -1,4 +1,4 @@
-import { isNumber, KMH_PER_MS } from '../motion-units';
+import { isNumber, KMH_PER_MPS } from '../motion-units';
 import type { ObservationSample } from './observed-aircraft';
 
 /** Reports further apart than this do not join. */
@@ -14,7 +14,8 @@ export const courseOf = ({ track, heading }: ObservationSample): number | null =
   isNumber(track) ? track : isNumber(heading) ? heading : null;
 
 /** m/s; 0 when it was not reported. */
-export const speedOf = ({ speed_kmh }: ObservationSample): number => (isNumber(speed_kmh) ? speed_kmh / KMH_PER_MS : 0);
+export const speedOf = ({ speed_kmh }: ObservationSample): number =>
+  isNumber(speed_kmh) ? speed_kmh / KMH_PER_MPS : 0;
 
 export const tellsVelocity = (sample: ObservationSample): boolean =>
   isNumber(sample.speed_kmh) && courseOf(sample) !== null;

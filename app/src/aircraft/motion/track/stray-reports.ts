@@ -33,7 +33,7 @@ export function strayReports(history: readonly ObservationSample[], bearing: num
 }
 
 const ERROR = { leastM: 200, speedShare: 0.35 }; // smaller leaps the filter judges
-const GROUND_MS = { most: 80, straight: 20 }; // faster than the second it goes straight on
+const GROUND_MPS = { most: 80, straight: 20 }; // faster than the second it goes straight on
 const IN_LINE = 0.9; // cosine
 const LANDS = 0.5; // of the way at its reported speeds
 const UNKNOWN = 0.9; // after so long it may be anywhere, which proves nothing
@@ -51,12 +51,12 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
   const yaws = (told.length || course === null ? told : [course]).map((value) => yawOfCourse(value, bearing));
   const [first, last = first] = yaws;
   const isAirborne = !from.on_ground && !to.on_ground;
-  const mostMs = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MS.straight : GROUND_MS.most;
-  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, mostMs)];
+  const mostMps = !isAirborne && Math.cos(last - first) < IN_LINE ? GROUND_MPS.straight : GROUND_MPS.most;
+  const speeds = known.length ? known.map(speedOf) : [Math.min(distance / gap, mostMps)];
   const fastest = Math.max(...speeds);
   const error = ERROR.leastM + ERROR.speedShare * fastest * gap;
 
-  if (!yaws.length || (!isAirborne && fastest < GROUND_MS.straight))
+  if (!yaws.length || (!isAirborne && fastest < GROUND_MPS.straight))
     return Math.max(0, distance - fastest * gap) / error;
   const [dx, dz] = [to.position[0] - from.position[0], to.position[2] - from.position[2]];
   const way = (speeds.reduce((sum, speed) => sum + speed) / speeds.length) * (gap / yaws.length);
@@ -80,6 +80,6 @@ function strain({ last: from, course }: Way, to: ObservationSample, bearing: num
 const repeatsVelocity = (from: ObservationSample, to: ObservationSample): boolean =>
   from.on_ground === true &&
   to.on_ground === true &&
-  speedOf(to) > GROUND_MS.straight &&
+  speedOf(to) > GROUND_MPS.straight &&
   from.speed_kmh === to.speed_kmh &&
   from.track === to.track;

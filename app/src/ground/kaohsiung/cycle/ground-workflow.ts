@@ -1,7 +1,7 @@
 import { Group, type Object3D } from 'three';
 import { updateAircraftLights } from '../../../aircraft/aircraft-lights';
 import { updateAircraftEngines } from '../../../aircraft/engines/fans';
-import { clampStep, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import { clampStep, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { setText } from '../../../runtime/page/page-utilities';
@@ -74,7 +74,7 @@ export function createKaohsiungGroundWorkflow(options: KaohsiungGroundWorkflowOp
     const moves = MOVING_STAGES.includes(now.stage);
     const state = {
       ground: true,
-      speed: moves ? (now.sample?.speed ?? 0) * KMH_PER_MS : 0,
+      speed: moves ? (now.sample?.speed ?? 0) * KMH_PER_MPS : 0,
       engineRunning: RUNNING_STAGES.includes(now.stage),
     };
     updateAircraftEngines(object, { ...state, onApron: true, inferredParked: !moves, dt });

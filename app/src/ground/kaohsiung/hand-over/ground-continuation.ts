@@ -1,5 +1,5 @@
 import { type AircraftPose, createPose, type MovementKind } from '../../../aircraft/motion/aircraft-pose';
-import { clampStep, isNumber, KMH_PER_MS } from '../../../aircraft/motion/motion-units';
+import { clampStep, isNumber, KMH_PER_MPS } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, type WritablePoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
@@ -16,7 +16,7 @@ import {
 } from './continuation-planning';
 import {
   evaluateObservedGround,
-  FASTEST_MS,
+  FASTEST_MPS,
   type GroundObservation,
   type GroundRefusal,
   type GroundSample,
@@ -169,7 +169,7 @@ export function createGroundContinuation({
 
   function isValid({ mode, model }: ContinuationPlan, sample: GroundMotionSample, occupied: readonly Footprint[]) {
     const { point, yaw, speed, reverse, parked, finished } = sample;
-    const limit = mode === 'arrival' ? FASTEST_MS.arrival : reverse ? FASTEST_MS.pushback : FASTEST_MS.taxiOut;
+    const limit = mode === 'arrival' ? FASTEST_MPS.arrival : reverse ? FASTEST_MPS.pushback : FASTEST_MPS.taxiOut;
     if (!isNumber(point?.[0]) || !isNumber(point[1]) || !isNumber(yaw)) return false;
     if (!(speed >= 0 && speed <= limit + TOLERANCE.limit) || (mode === 'arrival' && reverse)) return false;
     return (speed === 0 || !(parked || finished)) && isSurelyClear(clear, model, point, yaw, occupied);
@@ -297,14 +297,14 @@ export function createGroundContinuation({
 const beginsAt = ({ point, yaw, speed }: GroundMotionSample, start: GroundState): boolean =>
   distance(point, pointOf(start)) <= SAME_POSE.placeM &&
   isSameYaw(yaw, start.yaw) &&
-  Math.abs(speed - start.speed / KMH_PER_MS) <= TOLERANCE.start;
+  Math.abs(speed - start.speed / KMH_PER_MPS) <= TOLERANCE.start;
 
 /** No further than it can roll, the way that its wheels turn, and from backwards to forwards only at a standstill. */
 function follows(last: ContinuationEntry['lastSample'], sample: GroundMotionSample, mode: MovementKind, step: number) {
   const { point, yaw, reverse = false } = sample;
   const dx = point[0] - last.point[0];
   const dz = point[1] - last.point[1];
-  const fastest = mode === 'arrival' ? FASTEST_MS.arrival : FASTEST_MS.taxiOut;
+  const fastest = mode === 'arrival' ? FASTEST_MPS.arrival : FASTEST_MPS.taxiOut;
   const onward = (dx * Math.cos(yaw) - dz * Math.sin(yaw)) * (reverse ? -1 : 1);
   return (
     Math.hypot(dx, dz) <= fastest * step + TOLERANCE.moveM &&
@@ -362,7 +362,7 @@ function estimated(
   pose.position[1] = source.position[1];
   pose.position[2] = sample.point[1];
   pose.yaw = sample.yaw;
-  pose.speed = sample.speed * KMH_PER_MS;
+  pose.speed = sample.speed * KMH_PER_MPS;
   pose.time = now;
   pose.phase = sample.phase;
   pose.reverse = sample.reverse ?? false;

@@ -4,14 +4,14 @@ import { createDepartureMotion, type DepartureMotion } from '../../../aircraft/m
 import { buildDepartureSegments, type DepartureSegment } from '../../../aircraft/motion/ground/departure-segments';
 import type { RouteStation } from '../../../aircraft/motion/ground/planner';
 import type { LocatedStation } from '../../../aircraft/motion/ground/taxi-motion';
-import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
+import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import { distance, nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import { NOBODY } from '../layout/stand-layout';
 import type { KaohsiungDeparturePlan, KaohsiungDepartureRoutes } from '../routes/departure-routes';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
 import {
-  FASTEST_MS,
+  FASTEST_MPS,
   type GroundState,
   isAtGroundHeight,
   isScenePoint,
@@ -63,7 +63,7 @@ const HANDLE_M = { least: 4, most: 12 };
 /** So much of the pushback must be left: beyond the nearest point, and beyond where the curve meets it. */
 const LEFT_M = { nearest: 12, meeting: 3 };
 const TESTED_BEYOND_CURVE_M = 1;
-const STOPPING = { brakeMs2: 0.8, marginM: 3 };
+const STOPPING = { brakeMps2: 0.8, marginM: 3 };
 const ON_PATH = { offsetM: 1e-6, yaw: 1e-6, distanceM: 1e-5 };
 const ROUNDING = 1e-8;
 
@@ -150,9 +150,9 @@ export function joinPushbackInPlace(
   );
   if (!found.length || found[found.length - 1].distance - found[0].distance > ON_PATH.distanceM) return null;
   const [{ distance, pose }] = found;
-  const speed = start.speed / KMH_PER_MS;
+  const speed = start.speed / KMH_PER_MPS;
   if (speed > pose.limit + ROUNDING || !departures.clear(model, pointOf(start), pose.yaw, occupied)) return null;
-  const room = speed ** 2 / (2 * STOPPING.brakeMs2) + STOPPING.marginM;
+  const room = speed ** 2 / (2 * STOPPING.brakeMps2) + STOPPING.marginM;
   if (!isPushClear(plan, [distance, distance + room], departures, occupied)) return null;
   return { ...joinOf(plan, departures, distance, speed), initialDistance: distance, initialSpeed: speed };
 }
@@ -172,7 +172,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
   const steps = Math.ceil((3 * Math.max(distance(a, b), distance(b, c), distance(c, d))) / curveStep);
   if (steps > maxSamples) return null;
 
-  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: FASTEST_MS.pushback }];
+  const stations: RouteStation[] = [{ point: start, yaw: state.yaw, distance: 0, limit: FASTEST_MPS.pushback }];
   for (let step = 1; step <= steps; step++) {
     const t = step / steps;
     const s = 1 - t;
@@ -186,7 +186,7 @@ function buildPushbackConnector(state: GroundState, target: LocatedStation, rati
     const along = before.distance + gap;
     if (gap < ROUNDING || gap > curveStep + 1e-6 || along > maxLength) return null;
     if (turnBetween(before.yaw, yaw) / gap > maxCurvature) return null;
-    stations.push({ point, yaw, distance: along, limit: FASTEST_MS.pushback });
+    stations.push({ point, yaw, distance: along, limit: FASTEST_MPS.pushback });
   }
   return stations;
 }
@@ -203,7 +203,7 @@ function withCurve(plan: KaohsiungDeparturePlan, curve: readonly RouteStation[],
     }
     return last().distance;
   };
-  last().limit = Math.min(FASTEST_MS.pushback, limit);
+  last().limit = Math.min(FASTEST_MPS.pushback, limit);
   const pushLength = append(pushback.stations.filter(({ distance }) => distance > meeting + ROUNDING));
   last().limit = taxi.stations[0].limit;
   const length = append(taxi.stations.slice(1));
@@ -232,7 +232,7 @@ export function joinPushbackByCurve({
   if (turnBetween(state.yaw, nearest.pose.yaw) > policy.maxHeadingDifference) return null;
   if (!geometry.clear(plan.model, pointOf(state), state.yaw, occupied)) return null;
 
-  const speed = state.speed / KMH_PER_MS;
+  const speed = state.speed / KMH_PER_MPS;
   const tries = policy.joinAhead.flatMap((ahead) => policy.handleRatios.map((ratio) => ({ ahead, ratio })));
   for (const [index, { ahead, ratio }] of tries.entries()) {
     const joinDistance = nearest.distance + ahead;

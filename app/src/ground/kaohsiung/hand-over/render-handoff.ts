@@ -1,5 +1,5 @@
 import { type AircraftPose, planDistance } from '../../../aircraft/motion/aircraft-pose';
-import { isNumber, KMH_PER_MS, wrapAngle } from '../../../aircraft/motion/motion-units';
+import { isNumber, KMH_PER_MPS, wrapAngle } from '../../../aircraft/motion/motion-units';
 import type { Footprint } from '../../../aircraft/placement/footprints';
 import type { KaohsiungPoseClearance } from '../layout/pose-clearance';
 import { CLEARANCE_STEP_M } from '../routes/type-planners';
@@ -39,7 +39,7 @@ export function resolveRenderHandoff(
   if (Math.abs(drawn.position[1] - source.position[1]) > SAME_POSE.placeM) return null;
   const start: GroundState = { position: [...drawn.position], yaw: drawn.yaw, speed: 0, ground: true };
   const away = planDistance(source.position, start.position);
-  const reach = (source.speed / KMH_PER_MS) * PREDICTED_S;
+  const reach = (source.speed / KMH_PER_MPS) * PREDICTED_S;
   const facesAsReported = isSameYaw(start.yaw, source.yaw);
   const isFrozen = drawn.lastObserved && drawn.time === observedAt && drawn.speed === 0;
 

@@ -7,8 +7,8 @@ export type DockingApproach = { start: PlanPoint; end: PlanPoint; length: number
 /** `speed` in m/s. */
 type DockingSample = { point: PlanPoint; yaw: number; speed: number; parked: boolean; phase: string };
 
-const TOP_SPEED_MS = 2;
-const BRAKE_MS2 = 1.25;
+const TOP_SPEED_MPS = 2;
+const BRAKE_MPS2 = 1.25;
 const AT_END_M = 0.035;
 
 const pointAt = ({ start, end }: DockingApproach, share: number): PlanPoint => [
@@ -31,8 +31,8 @@ export function createDockingMotion(approach: DockingApproach): { sample(dt: num
     sample(dt) {
       if (!parked) {
         const step = clampStep(dt);
-        const target = Math.min(TOP_SPEED_MS, brakingSpeed(0, BRAKE_MS2, length - distance));
-        const then = nextSpeed(speed, target, BRAKE_MS2, step);
+        const target = Math.min(TOP_SPEED_MPS, brakingSpeed(0, BRAKE_MPS2, length - distance));
+        const then = nextSpeed(speed, target, BRAKE_MPS2, step);
         distance = Math.min(length, distance + ((speed + then) / 2) * step);
         parked = length - distance < AT_END_M;
         speed = parked ? 0 : then;

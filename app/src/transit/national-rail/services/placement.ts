@@ -13,9 +13,9 @@ const ACCELERATION = 0.7; // m/s²
 const RUN = { longestS: 3600, shortestM: 80, besideM: 55, rampShare: 0.15, rampS: 25 };
 
 /** Metres covered so many seconds after a standstill. */
-function rampDistance(seconds: number, cruiseMs: number): number {
-  const speeding = Math.min(seconds, cruiseMs / ACCELERATION);
-  return (ACCELERATION / 2) * speeding ** 2 + cruiseMs * (seconds - speeding);
+function rampDistance(seconds: number, cruiseMps: number): number {
+  const speeding = Math.min(seconds, cruiseMps / ACCELERATION);
+  return (ACCELERATION / 2) * speeding ** 2 + cruiseMps * (seconds - speeding);
 }
 
 /** A train that approaches, stands or leaves. False, and `into` as it was, when it is not there or off the path. */
@@ -25,9 +25,9 @@ export function placeNearStation(
   into: Placement,
 ): boolean {
   if (now < arrives - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > leaves + SHOWN_AFTER_S) return false;
-  const { cruiseMs } = RAIL_SYSTEMS[route.stop.system];
+  const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
-    now > leaves ? rampDistance(now - leaves, cruiseMs) : -rampDistance(Math.max(0, arrives - now), cruiseMs);
+    now > leaves ? rampDistance(now - leaves, cruiseMps) : -rampDistance(Math.max(0, arrives - now), cruiseMps);
   const center = route.center + sign * offset;
   if (center < 0 || center > route.path.length) return false;
   into.route = route;
