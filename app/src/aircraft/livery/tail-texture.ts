@@ -1,6 +1,6 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 import { createCanvas, loadImage } from '../../flights/artwork-canvas';
-import { atOnce, type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
+import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/build-steps';
 
 type Box = { x: number; y: number; width: number; height: number };
 
@@ -120,7 +120,7 @@ function* fillTailBackground(image: HTMLImageElement, ground: string): BuildStep
     yield;
     const visible = visibleBox(picture.data, width);
     yield;
-    const changed = yield* groundSteps(picture.data, width, ground);
+    const changed = yield* fillGround(picture.data, width, ground);
     if (changed) context.putImageData(picture, 0, 0);
     result = { artwork: changed ? canvas : image, visible };
     grounds.set(ground, result);
@@ -136,9 +136,7 @@ const FAR = 65500;
 const SPREAD_AT_ONCE = 20_000; // pixels, a millisecond or so
 
 /** Writes the colour (#rrggbb) into the pixels; false when the picture has no transparent ground. */
-export const fillGround = atOnce(groundSteps);
-
-function* groundSteps(pixels: Uint8ClampedArray, width: number, ground: string): BuildSteps<boolean> {
+export function* fillGround(pixels: Uint8ClampedArray, width: number, ground: string): BuildSteps<boolean> {
   const count = pixels.length / 4;
   const distances = new Uint16Array(count); // to the nearest transparent pixel
   let clear = 0;
