@@ -120,7 +120,8 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     const isCaught = isCrossed(motion, record);
     const looks = !record.flees || (!record.search && looksAgain(record, dt));
     record.flees = isCaught;
-    if (isCaught && looks && !leadsOut(record)) searchOnFoot(record);
+    record.escapes &&= isCaught;
+    if (isCaught && looks && !(record.escapes ? leadsFartherOut : leadsOut)(record)) searchOnFoot(record);
     const goal = goalOf(record, isClear);
     const remaining = distance(motion.point, goal);
     const isAway = remaining > ON_FOOT.arrivedM;
@@ -150,8 +151,18 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     animateCrewFigure(object, motion, record.travel);
   }
 
+  const metresOut = (point: PlanPoint, record: WithdrawalRecord): number =>
+    ways?.metresOut(point, record.kind, ownOf(record)) ?? 0;
+
+  /** Then he keeps his way out, also when he is late: another one is no shorter, and each turn costs him a step. */
+  function leadsFartherOut(record: WithdrawalRecord): boolean {
+    const end = record.route?.at(-1);
+    return end !== undefined && metresOut(end.point, record) < metresOut(record.motion.point, record);
+  }
+
   /** Far enough from his aircraft, or first to where none comes. */
   function searchOnFoot(record: WithdrawalRecord): void {
+    record.escapes = record.flees;
     if (!record.flees) record.route = null; // else he walks on until he knows better
     record.blockedTime = 0;
     record.retryAt = record.travel + RETRY_S;
@@ -159,7 +170,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
       point: record.motion.point,
       canMove: (point, yaw) => canMove(point, yaw, record, true),
       clearance: record.flees
-        ? (point) => WALKS_CLEAR_M - ways!.metresOut(point, record.kind, ownOf(record))
+        ? (point) => WALKS_CLEAR_M - metresOut(point, record)
         : (point) => clearanceAt(point, record),
       clock,
     });
