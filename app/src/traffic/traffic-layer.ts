@@ -174,6 +174,7 @@ export function createTrafficLayer({
             await finishInSlices(fleet.mergeSteps(snapshot, matchFlight), slices);
             if (isReturn && isCatchingUp) lifecycle.resume(flights.values(), now()); // after a moment all went on
             isCatchingUp = false;
+            syncStands(); // who is heard now no longer stands there by the schedule, too
             list.render();
             list.refreshStatus();
           },
