@@ -2,6 +2,7 @@ import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { distance, type PlanPoint } from '../../core/plan';
 import { headingTo } from '../vehicles/motion';
 import { type AircraftExtent, type AircraftReference, distanceToAircraft, referencePose } from './aircraft-clearance';
+import { newBox, orientedBoxesOverlap, serviceFootprint } from './boxes';
 import { createEscapeSearch } from './escape-search';
 import type { Clock, PathSearch, SearchStatus } from './search';
 import { createSteeringSearch } from './steering-search';
@@ -33,7 +34,7 @@ type DispatchRoutingOptions = {
   profile: AircraftExtent;
   /** A place beside the taxiway, such as the stand. With it, all three also leave the lane on which the aircraft will taxi. */
   refuge?: PlanPoint;
-  /** Those of `earlierKinds` will have gone by then. */
+  /** Those of `earlierKinds` will have left where they stand now. */
   canMove(point: PlanPoint, yaw: number, kind: DispatchRole, earlierKinds: readonly DispatchRole[]): boolean;
   clock?: Clock;
 };
@@ -47,6 +48,7 @@ const WAYS = [
   { leaves: 'beside', limit: 1500 },
   { leaves: 'anyhow', limit: undefined },
 ] as const;
+const step = newBox();
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
 
 /** Plans how tug, marshal and wing walker leave, one after the other. */
@@ -72,9 +74,14 @@ export function createDispatchRouting({
 
   function startSearch(kind: DispatchRole): PathSearch {
     const earlier = DISPATCH_ROLES.slice(0, index);
+    // The tug drives on at once; the marshal stands at his last station until the aircraft is released.
+    const waiting = routing.routes.marshal?.stations.at(-1);
+    const taken = waiting && serviceFootprint(waiting.point, waiting.yaw, 'marshal');
+    const isTaken = (point: PlanPoint, yaw: number) =>
+      taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, step), taken);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
-      canMove: (point, yaw) => canMove(point, yaw, kind, earlier),
+      canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),
       clearance: clearanceOf(kind),
       limit: WAYS[way].limit,
       clock,

@@ -131,6 +131,12 @@ test('after a push the three leave the lane on which the aircraft will taxi, and
     const [first, second] = stations;
     if (role !== 'tug') expect(first.yaw).toBeCloseTo(headingTo(first.point, second.point)); // nobody walks backwards
   }
+  const waiting = routing.routes.marshal!.stations.at(-1)!.point;
+  const behind = { ...options.starts, wing: at(27, 4) }; // the marshal stops on his shortest way
+  const around = createDispatchRouting({ ...options, starts: behind, refuge: [0, -100], canMove: () => true });
+  while (around.step());
+  const passes = around.routes.wing!.stations.map(({ point }) => distance(point, waiting));
+  expect(Math.min(...passes)).toBeGreaterThan(1);
   const wing = at(0, -160); // left behind during the push, and out of the way
   const released = createDispatchRouting({ ...options, starts: { ...options.starts, wing }, canMove: () => true });
   while (released.step());
