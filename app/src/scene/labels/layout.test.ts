@@ -34,6 +34,20 @@ test('the selected label stays, then the more important, then the earlier', () =
   expect([...pickVisibleLabels([...labels, at('under a panel', 334, 3)], room)]).toEqual(['gate', 'next']);
 });
 
+/** What the browser would tell once it has laid out the page. */
+const untold = new Set<() => void>();
+class Sizes {
+  constructor(private tell: () => void) {}
+  observe = () => untold.add(this.tell);
+  disconnect = () => untold.delete(this.tell);
+  unobserve = () => {};
+}
+function showNames(now: number): void {
+  layout.labels(now);
+  for (const tell of untold) tell();
+  untold.clear();
+}
+
 const rects = new Map<string, ReturnType<typeof rect>>();
 let camera: PerspectiveCamera;
 let layout: LabelLayout;
@@ -56,6 +70,7 @@ beforeEach(() => {
     camera,
     canvas: document.querySelector('canvas')!,
     focus: new Vector3(),
+    ResizeObserver: Sizes,
   });
 });
 
@@ -95,16 +110,16 @@ test('a page with few pictures moves its view aside as soon as any other', () =>
 test('a name under a panel is hidden until the panel goes, and nothing works after the page was left', async () => {
   const isObscured = (id: string) => document.getElementById(id)!.hasAttribute('data-map-obscured');
   layout.prepare(0);
-  layout.labels(0);
+  showNames(0);
   expect([isObscured('gate'), isObscured('train')]).toEqual([true, false]);
 
   document.getElementById('operations-bar')!.hidden = true;
   await Promise.resolve(); // the page tells of the change after the script
   layout.prepare(100);
-  layout.labels(100);
+  showNames(100);
   expect(isObscured('gate')).toBe(true);
   camera.position.z = 4600; // trains are too many from here
-  layout.labels(150);
+  showNames(150);
   expect([isObscured('gate'), isObscured('train')]).toEqual([false, true]);
 
   document.getElementById('detail')!.hidden = false;
@@ -114,7 +129,7 @@ test('a name under a panel is hidden until the panel goes, and nothing works aft
   layout.dispose();
   layout.prepare(300);
   camera.position.z = 1000;
-  layout.labels(900);
+  showNames(900);
   expect(camera.view!.enabled).toBe(false);
   expect(isObscured('train')).toBe(true);
 });

@@ -90,6 +90,7 @@ export function createLabelLayout({
   const changes = new window.MutationObserver(invalidate);
   for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
   changes.observe(root, { attributeFilter: ['style', 'class'] });
+  const laidOut = new ResizeObserver(judgeLabels);
   const listening = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listening.signal });
@@ -158,9 +159,19 @@ export function createLabelLayout({
     shiftView(measured);
   }
 
+  /**
+   * Where the names are is asked once the browser has laid out this picture, and before it paints it: in the frame it
+   * would have to lay out the page at once. An element that is newly observed is told of at that moment.
+   */
   function labels(now: number): void {
-    if (isDisposed || !measured || !labelRoot || now - lastObscuring < OBSCURING_INTERVAL_MS) return;
+    if (isDisposed || !measured || now - lastObscuring < OBSCURING_INTERVAL_MS) return;
     lastObscuring = now;
+    laidOut.disconnect();
+    laidOut.observe(canvas);
+  }
+
+  function judgeLabels(): void {
+    if (!measured || !labelRoot) return;
     const distance = camera.position.distanceTo(focus);
     const shown: HTMLElement[] = [];
     const candidates: LabelCandidate<HTMLElement>[] = [];
@@ -190,6 +201,7 @@ export function createLabelLayout({
     dispose() {
       isDisposed = true;
       sizes.disconnect();
+      laidOut.disconnect();
       changes.disconnect();
       listening.abort();
       clearShift();
