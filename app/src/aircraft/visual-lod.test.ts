@@ -3,6 +3,7 @@ import {
   BufferGeometry,
   Float32BufferAttribute,
   Group,
+  type Material,
   Mesh,
   MeshStandardMaterial,
   PerspectiveCamera,
@@ -135,20 +136,27 @@ test('a far aircraft keeps its fin and lamps, and its gear while it is down', ()
   expect((proxy.children[1] as Mesh).geometry).toBe(fin.geometry);
 });
 
-test('a jet of a few pixels has no fans and hardly any triangles', () => {
+test('a jet of a few pixels has no fans, no artwork on its fin and hardly any triangles', () => {
   const root = new Group();
   const model = buildAircraftModel('A320');
   root.add(model);
   const { manager, step } = open(root);
   const fans = model.children.find(({ userData }) => userData['runtimeEngineFans'])!;
+  const { material: paints } = model.getObjectByName('Airline vertical tail') as Mesh<BufferGeometry, Material[]>;
   const shownAt = (metres: number) => {
     model.position.z = metres;
     step();
-    return [fans.visible, manager.stats.proxyTriangles];
+    const tail = model.getObjectByName('Distance simplified model')!.children[1] as Mesh;
+    return [fans.visible, paints.indexOf(tail.material as Material), manager.stats.proxyTriangles];
   };
-  const [near, far, back] = [900, 3000, 900].map(shownAt);
-  expect([near[0], far[0], back]).toEqual([true, false, near]);
-  expect(far[1]).toBeLessThan((near[1] as number) / 8);
+  const [near, far, farthest, back] = [900, 1500, 5000, 900].map(shownAt);
+  expect([near.slice(0, 2), far.slice(0, 2), farthest.slice(0, 2), back]).toEqual([
+    [true, -1],
+    [false, 0],
+    [false, 2],
+    near,
+  ]);
+  expect(farthest[2]).toBeLessThan((near[2] as number) / 8);
 });
 
 test('a merged mesh leaves out what cannot be seen, what has shrunk away and what is there twice', () => {

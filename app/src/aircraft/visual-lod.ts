@@ -56,8 +56,8 @@ const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
 /** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
 const SPECK_PX = 30;
-/** Of something so small nobody can see whether its wheels are out. */
-const GEAR_PX = 12;
+/** Of something so small nobody can see whether its wheels are out, or the artwork on its fin. */
+const DOT_PX = 12;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -284,7 +284,7 @@ export function createVisualLodManager({
     proxy.visible = far && !hidden;
     if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
+    if (far && gearDown && pixels >= DOT_PX && simplified.gear === undefined) {
       detail.visible = true; // only what is visible is merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
@@ -301,8 +301,8 @@ export function createVisualLodManager({
     const isSpeck = pixels < SPECK_PX;
     body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
     if (fans) fans.visible = !isSpeck;
-    if (fin && tail) tail.material = isSpeck && Array.isArray(fin.material) ? fin.material[0]! : fin.material; // one draw, not three
-    if (gear && pixels < GEAR_PX) gear.visible = false;
+    if (fin && tail) tail.material = paintOf(fin, pixels);
+    if (gear && pixels < DOT_PX) gear.visible = false;
   }
 
   function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
@@ -365,6 +365,12 @@ const isLive = (object: Object3D, part: Object3D): boolean =>
   part === object.userData['positionMarker'] || LIVE_MARKS.some((mark) => part.userData[mark]);
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
+
+/** From afar that of one face does for all; from farther that of the edges, which one draw can do for every airline. */
+function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
+  if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
+  return material.at(pixels < DOT_PX ? -1 : 0)!;
+}
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
   object.children.find(({ userData }) => userData['surface'] === role) as Mesh<BufferGeometry, Material> | undefined;
