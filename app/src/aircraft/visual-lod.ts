@@ -56,7 +56,7 @@ const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
 /** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
 const SPECK_PX = 30;
-/** Of something so small nobody can see whether its wheels are out, or the artwork on its fin. */
+/** Of something so small nobody can see the wheels, whether anything of it moves, or the artwork on its fin. */
 const DOT_PX = 12;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
@@ -242,9 +242,10 @@ export function createVisualLodManager({
 
   function look(entry: Tracked, end: number): void {
     const { object, spec } = entry;
-    const forceNear = needsDetail(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
+    const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
+    const forceNear = isChanged(object) || isFocused(object) || (pixels >= DOT_PX && hasMovingParts(object));
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
     if (entry.far && !entry.simplified && (!built || clock() < end)) {
       const shape = shapes.shapeOf(object, spec, 'body');
@@ -260,7 +261,6 @@ export function createVisualLodManager({
     }
     counted.registered++;
     if (entry.simplified) {
-      const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
       show(entry, entry.simplified, pixels);
       coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
     }
@@ -344,19 +344,16 @@ function isUnder(root: Object3D, object: Object3D): boolean {
   return false;
 }
 
-/** Something of it moves or fades that the simplified model doesn't show. */
-function needsDetail({ userData }: Object3D): boolean {
+/** The simplified model doesn't show these. */
+function hasMovingParts({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
-  return Boolean(
-    gear?.moving ||
-      Math.abs(gear?.steering ?? 0) > STEERS_RAD ||
-      reverser?.active ||
-      userData['modelOccluded'] ||
-      userData['visualLastPosition'] ||
-      (userData['serviceOpacity'] ?? 1) < 1,
-  );
+  return Boolean(gear?.moving || Math.abs(gear?.steering ?? 0) > STEERS_RAD || reverser?.active);
 }
+
+/** It fades, or a marker takes its place. */
+const isChanged = ({ userData }: Object3D): boolean =>
+  Boolean(userData['modelOccluded'] || userData['visualLastPosition'] || (userData['serviceOpacity'] ?? 1) < 1);
 
 // ── A simplified object ──
 
