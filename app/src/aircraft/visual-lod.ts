@@ -13,7 +13,7 @@ import {
   Vector3,
 } from 'three';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { restWhileHidden } from '../scene/contracts/resting-matrices';
+import { noteMove, restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
@@ -381,7 +381,9 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   proxy.userData['visualLODProxy'] = true;
   proxy.visible = false;
   proxy.updateMatrixWorld = (force) => {
-    if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
+    if (!force && !proxy.matrixWorldNeedsUpdate) return;
+    Object3D.prototype.updateMatrixWorld.call(proxy, force);
+    noteMove(proxy);
   };
   const fin = finOf(object);
   const material = new MeshStandardMaterial(LOOK);

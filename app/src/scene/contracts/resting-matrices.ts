@@ -12,6 +12,9 @@ const movers = new WeakSet<Object3D>();
  */
 export const partChangesOf = (root: Object3D): number | undefined => partChanges.get(root);
 
+/** For a root that moves only as a whole, and mostly stands: says that it has moved, or has begun to be one. */
+export const noteMove = (root: Object3D): void => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
+
 /** Whether an object moves though it is a part of a resting root. */
 export const isMover = (object: Object3D): boolean => movers.has(object);
 
@@ -21,7 +24,7 @@ export const isMover = (object: Object3D): boolean => movers.has(object);
  */
 export function holdStill(root: Object3D): void {
   let isComplete = false;
-  const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
+  const count = () => noteMove(root);
   const notice = () => {
     isComplete = false;
     count();

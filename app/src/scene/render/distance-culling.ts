@@ -61,7 +61,7 @@ export function createDistanceCulling({
     root.updateWorldMatrix(true, true);
     root.traverse((object) => {
       const flags = object.userData as DistanceFlags;
-      if (!(object as Mesh).isMesh || known.has(object)) return;
+      if (!('geometry' in object) || known.has(object)) return;
       if (!flags.maxDistance && !flags.qualityContext && !flags.closeContextRoad && !isBounded(flags)) return;
       const sphere = worldSphere(object as Mesh);
       if (!sphere) return;

@@ -1,5 +1,6 @@
 import { BufferGeometry, DoubleSide, Float32BufferAttribute, Mesh, MeshStandardMaterial } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
+import { drawWithin } from '../../contracts/drawing';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
 
 /** The wall that an airport's page draws along the published boundary. A plan, not a survey. */
@@ -21,6 +22,8 @@ export type PerimeterPlan = {
 
 export type PerimeterWall = { root: Mesh; plan: PerimeterPlan; dispose(): void };
 
+/** From farther away it is much narrower than a pixel. */
+const SEEN_M = 9000;
 const SEGMENT_M = { shortest: 0.01, longest: 10_000, piece: 8 };
 
 /** Adds the wall to the model's buildings; throws, and adds nothing, when the plan or the ground makes no sense. */
@@ -42,7 +45,7 @@ export function buildPerimeterWall(
   root.name = 'Airport perimeter wall · visual proposal';
   root.receiveShadow = true;
   Object.assign(root.userData, { positionKind: 'model_estimated', perimeterPlan: plan.airport, surveyed: false });
-  model.groups.buildings.add(root);
+  model.groups.buildings.add(drawWithin(SEEN_M, root));
 
   let disposed = false;
   function dispose(): void {
