@@ -2,6 +2,7 @@ import { MathUtils, Matrix4, type PerspectiveCamera } from 'three';
 import { LONGEST_STEP_S, playInSteps } from '../../runtime/page/played-time';
 import { isSeen } from '../../runtime/page/sight';
 import type { BuildSteps } from '../blocks/geometry/build-steps';
+import { createCameraChangeDetector } from '../camera/change';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
 import type { SceneModel } from '../contracts/scene-model';
@@ -41,7 +42,7 @@ export type FrameLoopOptions = {
   renderScene(): void;
   /** Pictures come to the screen after their frame. Whoever shows one places its labels then, or they would run ahead. */
   isShownLater?: boolean;
-  governor: { observe(cpuMs: number, now: number): void };
+  governor: { observe(cpuMs: number, now: number): void; readonly isContent: boolean };
   /** The size of its drawing buffer tells whether the picture was lost. */
   canvas: { width: number; height: number };
   /** Marks what a task changes as the program's doing, not the user's. */
@@ -112,6 +113,26 @@ export function createFrameLoop({
     const restS = Math.min(pixelM / FASTEST_M_S, LONGEST_REST_S);
     turns = dt > 0 && !follow.target ? 1 + Math.floor(restS / dt) : 1;
     turn = turn + 1 < turns ? turn + 1 : 0; // the number changes with the pace of frames, and nobody may be passed over
+  }
+
+  const view = createCameraChangeDetector({ camera });
+  const drawn = { width: 0, height: 0 };
+  const isLost = () => canvas.width !== drawn.width || canvas.height !== drawn.height;
+
+  function drawAnew(): void {
+    renderScene();
+    drawn.width = canvas.width;
+    drawn.height = canvas.height;
+  }
+
+  /**
+   * While the view stands, the picture rests with what moves: drawing takes most of a frame. Rain falls in each frame, and
+   * lamps that flash at night would miss some.
+   */
+  function drawPicture(): void {
+    const isNew = view.changed() || isLost();
+    const rests = turns > TURNS.rails && turn !== TURNS.rails && !isShownLater && governor.isContent;
+    if (isNew || !rests || isNight() || layers.environment?.isRaining()) drawAnew();
   }
 
   /** A display frame that had to wait for a long task tells the time before that, which the next one goes on from. */
@@ -297,7 +318,7 @@ export function createFrameLoop({
     () => layers.culling?.update(now),
     guarded('surroundings-lod', () => layers.peripheralBuildings?.update(now)),
     () => layers.visualLod?.update(now),
-    renderScene,
+    drawPicture,
   ];
 
   const moveObserved = () => layers.observations?.update();
@@ -365,10 +386,8 @@ export function createFrameLoop({
     if (isShownLater) noteView();
     else placeLabels();
 
-    const { width, height } = canvas;
     governor.observe(clock() - begun, now);
-    // A new pixel ratio has emptied the canvas: without a second picture, the screen would flash.
-    if (canvas.width !== width || canvas.height !== height) renderScene();
+    if (isLost()) drawAnew(); // by a new pixel ratio: without a second picture, the screen would flash
   }
 
   return {
@@ -380,7 +399,7 @@ export function createFrameLoop({
       now = lastFrame = clock();
       elapsedS = dt = 0;
       for (const step of [...first, ...moving, ...last, ...labels]) {
-        if (step === renderScene) camera.updateMatrixWorld();
+        if (step === drawPicture) camera.updateMatrixWorld();
         else step();
         yield;
       }

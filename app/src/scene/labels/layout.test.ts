@@ -70,7 +70,7 @@ beforeEach(() => {
     camera,
     canvas: document.querySelector('canvas')!,
     focus: new Vector3(),
-    ResizeObserver: Sizes,
+    ResizeObserver: Sizes as never,
   });
 });
 
