@@ -27,6 +27,8 @@ export type ArrivalCandidate = {
   stands: SceneFeature[];
   /** Page clock, seconds. */
   at: number;
+  /** So many places were tried in the frames before. */
+  tried?: number;
 };
 
 export type ArrivalPlan = StandRoute & {
@@ -173,22 +175,23 @@ export function createArrivalContinuation({
     }
   }
 
-  /** The first place at the stands of a candidate to which `accept` finds a way. */
+  /** The first place at the stands of a candidate to which `accept` finds a way. True when `end` came before that. */
   function tryStands(
     { gate, stands }: ArrivalCandidate,
     type: string,
     occupied: readonly Footprint[],
     accept: (fit: StandFit, target: SceneFeature) => boolean,
-  ): void {
-    let tried = 0;
+    { begin, end } = { begin: 0, end: MOST_FITS },
+  ): boolean {
+    let index = -1;
     for (const target of gate ? [gate] : stands) {
       const found = standLayout.place(type, target, occupied, (fit) => {
-        if (tried === MOST_FITS) return false;
-        tried += 1;
-        return accept(fit, target);
+        index += 1;
+        return index === end || (index >= begin && accept(fit, target));
       });
-      if (found || tried === MOST_FITS) return;
+      if (found) return index === end;
     }
+    return false;
   }
 
   // ── Others ──
@@ -252,7 +255,7 @@ export function createArrivalContinuation({
     const start = isOld ? reportedStart(history[history.length - 1]) : drawnStart(aircraft, pose);
     const expires = now + PLAN_LIVES_S.moving;
     let plan = null as ArrivalPlan | null;
-    tryStands(candidate, modelFor(aircraft), occupied, (fit, { id, ref }) => {
+    const accept = (fit: StandFit, { id, ref }: SceneFeature) => {
       const route = routeToStand(aircraft, start, fit);
       const resource = `stand:${id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) return false;
@@ -272,8 +275,14 @@ export function createArrivalContinuation({
         blocked: false,
       };
       return true;
-    });
-    aircraft.arrivalNote = plan ? '' : NOTES.noWay;
+    };
+    // One in each frame: a way takes several milliseconds.
+    const { tried = 0 } = candidate;
+    const mayGoOn = tryStands(candidate, modelFor(aircraft), occupied, accept, { begin: tried, end: tried + 1 });
+    const goesOn = mayGoOn && tried + 1 < MOST_FITS;
+    candidate.tried = goesOn ? tried + 1 : 0;
+    if (goesOn) aircraft.arrivalRetry = now;
+    else aircraft.arrivalNote = plan ? '' : NOTES.noWay;
     return plan;
   }
 
@@ -372,11 +381,11 @@ export function createArrivalContinuation({
     if (occupancy && last <= (aircraft.arrivalEndedStamp ?? -Infinity)) return pose;
 
     if (!aircraft.arrivalPlan) {
-      if (!mayBegin(aircraft, pose, newest, now)) return pose;
-      aircraft.arrivalPlan = begin(aircraft, pose, { time, now, last, everyone });
+      if (mayBegin(aircraft, pose, newest, now))
+        aircraft.arrivalPlan = begin(aircraft, pose, { time, now, last, everyone });
+      return pose; // it drives off with the next frame
     }
     const plan = aircraft.arrivalPlan;
-    if (!plan) return pose;
     if (now >= plan.expires) {
       if (occupancy) return freeze(aircraft, now, aircraft.renderState ?? pose);
       drop(aircraft);
