@@ -27,8 +27,6 @@ export type ArrivalCandidate = {
   stands: SceneFeature[];
   /** Page clock, seconds. */
   at: number;
-  /** So many places were tried in the frames before. */
-  tried?: number;
 };
 
 export type ArrivalPlan = StandRoute & {
@@ -175,23 +173,22 @@ export function createArrivalContinuation({
     }
   }
 
-  /** The first place at the stands of a candidate to which `accept` finds a way. True when `end` came before that. */
+  /** The first place at the stands of a candidate to which `accept` finds a way. */
   function tryStands(
     { gate, stands }: ArrivalCandidate,
     type: string,
     occupied: readonly Footprint[],
     accept: (fit: StandFit, target: SceneFeature) => boolean,
-    { begin, end } = { begin: 0, end: MOST_FITS },
-  ): boolean {
-    let index = -1;
+  ): void {
+    let tried = 0;
     for (const target of gate ? [gate] : stands) {
       const found = standLayout.place(type, target, occupied, (fit) => {
-        index += 1;
-        return index === end || (index >= begin && accept(fit, target));
+        if (tried === MOST_FITS) return false;
+        tried += 1;
+        return accept(fit, target);
       });
-      if (found) return index === end;
+      if (found || tried === MOST_FITS) return;
     }
-    return false;
   }
 
   // ── Others ──
@@ -255,7 +252,7 @@ export function createArrivalContinuation({
     const start = isOld ? reportedStart(history[history.length - 1]) : drawnStart(aircraft, pose);
     const expires = now + PLAN_LIVES_S.moving;
     let plan = null as ArrivalPlan | null;
-    const accept = (fit: StandFit, { id, ref }: SceneFeature) => {
+    tryStands(candidate, modelFor(aircraft), occupied, (fit, { id, ref }) => {
       const route = routeToStand(aircraft, start, fit);
       const resource = `stand:${id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) return false;
@@ -275,14 +272,8 @@ export function createArrivalContinuation({
         blocked: false,
       };
       return true;
-    };
-    // One in each frame: a way takes several milliseconds.
-    const { tried = 0 } = candidate;
-    const mayGoOn = tryStands(candidate, modelFor(aircraft), occupied, accept, { begin: tried, end: tried + 1 });
-    const goesOn = mayGoOn && tried + 1 < MOST_FITS;
-    candidate.tried = goesOn ? tried + 1 : 0;
-    if (goesOn) aircraft.arrivalRetry = now;
-    else aircraft.arrivalNote = plan ? '' : NOTES.noWay;
+    });
+    aircraft.arrivalNote = plan ? '' : NOTES.noWay;
     return plan;
   }
 
@@ -381,11 +372,11 @@ export function createArrivalContinuation({
     if (occupancy && last <= (aircraft.arrivalEndedStamp ?? -Infinity)) return pose;
 
     if (!aircraft.arrivalPlan) {
-      if (mayBegin(aircraft, pose, newest, now))
-        aircraft.arrivalPlan = begin(aircraft, pose, { time, now, last, everyone });
-      return pose; // it drives off with the next frame
+      if (!mayBegin(aircraft, pose, newest, now)) return pose;
+      aircraft.arrivalPlan = begin(aircraft, pose, { time, now, last, everyone });
     }
     const plan = aircraft.arrivalPlan;
+    if (!plan) return pose;
     if (now >= plan.expires) {
       if (occupancy) return freeze(aircraft, now, aircraft.renderState ?? pose);
       drop(aircraft);
