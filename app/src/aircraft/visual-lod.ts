@@ -363,7 +363,7 @@ const isLive = (object: Object3D, part: Object3D): boolean =>
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
-/** From afar that of one face does for all; from farther that of the edges, which one draw can do for every airline. */
+/** From afar one face's paint does for the whole fin. A dot wears that of the edges: without artwork, one draw does for all airlines. */
 function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
   if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
   return material.at(pixels < DOT_PX ? -1 : 0)!;

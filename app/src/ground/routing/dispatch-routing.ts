@@ -48,8 +48,9 @@ const WAYS = [
   { leaves: 'beside', limit: 1500 },
   { leaves: 'anyhow', limit: undefined },
 ] as const;
-const step = newBox();
 const OUT_OF_THE_WAY = { alongM: 15, clearM: 12 };
+
+const stance = newBox();
 
 /** Plans how tug, marshal and wing walker leave, one after the other. */
 export function createDispatchRouting({
@@ -78,7 +79,7 @@ export function createDispatchRouting({
     const waiting = routing.routes.marshal?.stations.at(-1);
     const taken = waiting && serviceFootprint(waiting.point, waiting.yaw, 'marshal');
     const isTaken = (point: PlanPoint, yaw: number) =>
-      taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, step), taken);
+      taken !== undefined && orientedBoxesOverlap(serviceFootprint(point, yaw, kind, undefined, stance), taken);
     return (kind === 'tug' ? createSteeringSearch : createEscapeSearch)({
       ...starts[kind],
       canMove: (point, yaw) => !isTaken(point, yaw) && canMove(point, yaw, kind, earlier),

@@ -12,7 +12,7 @@ const movers = new WeakSet<Object3D>();
  */
 export const partChangesOf = (root: Object3D): number | undefined => partChanges.get(root);
 
-/** For a root that moves only as a whole, and mostly stands: says that it has moved, or has begun to be one. */
+/** What moves only as a whole, and mostly stands, is read as a resting root when it says here that it has moved. */
 export const noteMove = (root: Object3D): void => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
 
 /** Whether an object moves though it is a part of a resting root. */
