@@ -145,13 +145,11 @@ test('a jet of a few pixels has no fans, no artwork on its fin and hardly any tr
   const { material: paints } = model.getObjectByName('Airline vertical tail') as Mesh<BufferGeometry, Material[]>;
   const shownAt = (metres: number) => {
     model.position.z = metres;
-    const steers = metres > 4000; // which nobody sees from there
-    Object.assign(model.userData, { gearState: { down: true, moving: false, steering: steers ? 0.5 : 0 } });
     step();
     const tail = model.getObjectByName('Distance simplified model')!.children[1] as Mesh;
     return [fans.visible, paints.indexOf(tail.material as Material), manager.stats.proxyTriangles];
   };
-  const [near, far, farthest, back] = [900, 1500, 5000, 900].map(shownAt);
+  const [near, far, farthest, back] = [900, 1500, 9000, 900].map(shownAt);
   expect([near.slice(0, 2), far.slice(0, 2), farthest.slice(0, 2), back]).toEqual([
     [true, -1],
     [false, 0],

@@ -13,7 +13,7 @@ import {
   Vector3,
 } from 'three';
 import type { RenderProfile } from '../scene/contracts/render-profile';
-import { noteMove, restWhileHidden } from '../scene/contracts/resting-matrices';
+import { restWhileHidden } from '../scene/contracts/resting-matrices';
 import type { MaterialRole } from './airframe/build';
 import { cabinPanes } from './airframe/cabin-panes';
 import { drawCount, type MergeOptions, mergeInSteps, meshesOf, triangleCount } from './airframe/merged-meshes';
@@ -56,8 +56,10 @@ const LEAST_PX = { usual: 76, at30: 110 };
 const RETURN_FACTOR = 1.3; // an object at the limit must not flicker
 /** On so few pixels a much coarser body will do, and fans, which take as many draws as all the rest, can't be seen. */
 const SPECK_PX = 30;
-/** Of something so small nobody can see the wheels, whether anything of it moves, or the artwork on its fin. */
-const DOT_PX = 12;
+/** Of something so small nobody can see whether its wheels are out. */
+const GEAR_PX = 12;
+/** The fin of something so small is less than a pixel, whatever artwork it wears. */
+const FIN_PX = 6;
 const contexts = new WeakMap<Object3D, VisualLodContext>();
 const eye = new Vector3();
 
@@ -242,10 +244,9 @@ export function createVisualLodManager({
 
   function look(entry: Tracked, end: number): void {
     const { object, spec } = entry;
+    const forceNear = needsDetail(object) || isFocused(object);
     object.updateWorldMatrix(true, false);
     position.setFromMatrixPosition(object.matrixWorld);
-    const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
-    const forceNear = isChanged(object) || isFocused(object) || (pixels >= DOT_PX && hasMovingParts(object));
     entry.far = prefersDistanceProxy(context, position, spec.extent, entry.far, forceNear);
     if (entry.far && !entry.simplified && (!built || clock() < end)) {
       const shape = shapes.shapeOf(object, spec, 'body');
@@ -261,6 +262,7 @@ export function createVisualLodManager({
     }
     counted.registered++;
     if (entry.simplified) {
+      const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
       show(entry, entry.simplified, pixels);
       coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
     }
@@ -284,7 +286,7 @@ export function createVisualLodManager({
     proxy.visible = far && !hidden;
     if (fin && tail && tail.geometry !== fin.geometry) tail.geometry = fin.geometry; // a new livery
     const gearDown = (object.userData['gearState'] as GearState | undefined)?.down === true;
-    if (far && gearDown && pixels >= DOT_PX && simplified.gear === undefined) {
+    if (far && gearDown && pixels >= GEAR_PX && simplified.gear === undefined) {
       detail.visible = true; // only what is visible is merged
       const shape = shapes.shapeOf(object, spec, 'gear');
       detail.visible = false;
@@ -302,7 +304,7 @@ export function createVisualLodManager({
     body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
     if (fans) fans.visible = !isSpeck;
     if (fin && tail) tail.material = paintOf(fin, pixels);
-    if (gear && pixels < DOT_PX) gear.visible = false;
+    if (gear && pixels < GEAR_PX) gear.visible = false;
   }
 
   function count({ proxy, fullDraws, fullTriangles }: Simplified): void {
@@ -344,16 +346,19 @@ function isUnder(root: Object3D, object: Object3D): boolean {
   return false;
 }
 
-/** The simplified model doesn't show these. */
-function hasMovingParts({ userData }: Object3D): boolean {
+/** Something of it moves or fades that the simplified model doesn't show. */
+function needsDetail({ userData }: Object3D): boolean {
   const gear = userData['gearState'] as GearState | undefined;
   const reverser = userData['reverserState'] as ReverserState | undefined;
-  return Boolean(gear?.moving || Math.abs(gear?.steering ?? 0) > STEERS_RAD || reverser?.active);
+  return Boolean(
+    gear?.moving ||
+      Math.abs(gear?.steering ?? 0) > STEERS_RAD ||
+      reverser?.active ||
+      userData['modelOccluded'] ||
+      userData['visualLastPosition'] ||
+      (userData['serviceOpacity'] ?? 1) < 1,
+  );
 }
-
-/** It fades, or a marker takes its place. */
-const isChanged = ({ userData }: Object3D): boolean =>
-  Boolean(userData['modelOccluded'] || userData['visualLastPosition'] || (userData['serviceOpacity'] ?? 1) < 1);
 
 // ── A simplified object ──
 
@@ -363,10 +368,10 @@ const isLive = (object: Object3D, part: Object3D): boolean =>
 
 const finOf = (object: Object3D) => object.getObjectByName('Airline vertical tail') as Mesh | undefined;
 
-/** From afar one face's paint does for the whole fin. A dot wears that of the edges: without artwork, one draw does for all airlines. */
+/** From afar one face's paint does for the whole fin, and at last that of its edges: one draw does for all airlines. */
 function paintOf({ material }: Mesh, pixels: number): Mesh['material'] {
   if (!Array.isArray(material) || pixels >= SPECK_PX) return material;
-  return material.at(pixels < DOT_PX ? -1 : 0)!;
+  return material.at(pixels < FIN_PX ? -1 : 0)!;
 }
 
 const surfaceOf = (object: Object3D, role: MaterialRole) =>
@@ -381,9 +386,7 @@ function simplify(object: Object3D, shape: BufferGeometry, panes: BufferGeometry
   proxy.userData['visualLODProxy'] = true;
   proxy.visible = false;
   proxy.updateMatrixWorld = (force) => {
-    if (!force && !proxy.matrixWorldNeedsUpdate) return;
-    Object3D.prototype.updateMatrixWorld.call(proxy, force);
-    noteMove(proxy);
+    if (force || proxy.matrixWorldNeedsUpdate) Object3D.prototype.updateMatrixWorld.call(proxy, force);
   };
   const fin = finOf(object);
   const material = new MeshStandardMaterial(LOOK);

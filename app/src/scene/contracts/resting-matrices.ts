@@ -12,9 +12,6 @@ const movers = new WeakSet<Object3D>();
  */
 export const partChangesOf = (root: Object3D): number | undefined => partChanges.get(root);
 
-/** What moves only as a whole, and mostly stands, is read as a resting root when it says here that it has moved. */
-export const noteMove = (root: Object3D): void => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
-
 /** Whether an object moves though it is a part of a resting root. */
 export const isMover = (object: Object3D): boolean => movers.has(object);
 
@@ -24,7 +21,7 @@ export const isMover = (object: Object3D): boolean => movers.has(object);
  */
 export function holdStill(root: Object3D): void {
   let isComplete = false;
-  const count = () => noteMove(root);
+  const count = () => void partChanges.set(root, (partChanges.get(root) ?? 0) + 1);
   const notice = () => {
     isComplete = false;
     count();

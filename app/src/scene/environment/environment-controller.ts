@@ -256,6 +256,5 @@ export function createEnvironmentController({
     wind: () => wind,
     /** Whether the lamps are on: at night, unless the user switched them off. */
     isNight: () => lampsOn,
-    isRaining: () => rain.streaks.visible,
   };
 }

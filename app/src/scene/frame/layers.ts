@@ -45,7 +45,7 @@ export type FrameLayers = {
   deviceLocation?: { followCamera(controls: SceneControls, dt: number): void; update(): void };
   ambience?: Pick<AmbienceController, 'update'>;
 
-  environment?: Pick<EnvironmentController, 'update' | 'isNight' | 'isRaining' | 'isLightingEnabled'>;
+  environment?: Pick<EnvironmentController, 'update' | 'isNight' | 'isLightingEnabled'>;
   floodlights?: { update(dt: number, light: { night: boolean; enabled: boolean }): void };
   culling?: Timed;
   peripheralBuildings?: Timed;

@@ -35,7 +35,7 @@ export function openFrameLoop(layers: FrameLayers = {}, options: Partial<FrameLo
     chosen: { update() {} },
     updateFollowStatus: () => undefined,
     renderScene: note('render'),
-    governor: { observe: note('observe'), isContent: true },
+    governor: { observe: note('observe') },
     canvas,
     asRuntimeChange: (action) => action(),
     showToast,

@@ -85,12 +85,11 @@ test('a slow scene gets lighter after 2 s, a very slow one after 1 s, and rests 
 });
 
 test('a minute of good frames makes the scene richer, down to what the device can bear', () => {
-  const { governor, history, run } = setUp();
+  const { history, run } = setUp();
   run(16.6, 59);
-  expect([history.length, governor.isContent]).toEqual([1, false]);
+  expect(history).toHaveLength(1);
   run(16.6, 200);
   expect(history.map(({ level }) => level)).toEqual([2, 1, 0]);
-  expect(governor.isContent).toBe(true);
 
   const weak = setUp({ hardware: { hardwareConcurrency: 4, deviceMemory: 2 } });
   weak.run(16.6, 200);

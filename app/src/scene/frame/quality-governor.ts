@@ -300,10 +300,6 @@ export function createQualityGovernor({
     get profile(): RenderProfile {
       return profile!;
     },
-    /** It would choose nothing richer: frames may do less than they could without misleading it. */
-    get isContent(): boolean {
-      return mode !== 'auto' || (level <= richestLevel && resolutionLevel <= START_LEVEL);
-    },
     bindFrameBudget(bound: Pick<FrameScheduler, 'setFPS' | 'hurry'>): void {
       scheduler = bound;
       bound.setFPS(profile!.fps);
