@@ -25,7 +25,14 @@ export function buildManeuverEnvelope({ segments: [{ stations }], model }: Swept
 }
 
 /** A stretch of a departure's way, which ends `endM` from its stand; `reverse` while it is pushed. */
-type SweepPiece = { from: PlanPoint; to: PlanPoint; direction: PlanPoint; reverse: boolean; endM: number };
+type SweepPiece = {
+  from: PlanPoint;
+  to: PlanPoint;
+  direction: PlanPoint;
+  lengthM: number;
+  reverse: boolean;
+  endM: number;
+};
 
 const PIECE_M = 8;
 const NOTHING_M = 1e-6;
@@ -45,7 +52,7 @@ function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
         const direction: PlanPoint = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
         const reverse = index === 0;
         const endM = stations[at].distance + (reverse ? 0 : pushM);
-        if (length >= NOTHING_M) found.push({ from, to, direction, reverse, endM });
+        if (length >= NOTHING_M) found.push({ from, to, direction, lengthM: length, reverse, endM });
         from = to;
       }
       return found;
@@ -80,6 +87,7 @@ function conflictEndM(plan: Swept, other: Swept): number {
 }
 
 function piecesMeet(a: SweepPiece, b: SweepPiece, clearance: number): boolean {
+  if (distance(a.from, b.from) >= clearance + a.lengthM + b.lengthM) return false; // nearly all of them
   const sameWay = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= SAME_WAY;
   if (!a.reverse && !b.reverse && sameWay) return false;
   const isNear = ({ from, to }: SweepPiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
