@@ -29,6 +29,7 @@ export function createMaterialFade(object: Object3D, { clone = true }: { clone?:
     if (!entry) {
       const { opacity, transparent, depthWrite } = source;
       entry = { source, copy: clone ? source.clone() : source, opacity, transparent, depthWrite };
+      entry.copy.forceSinglePass = true; // its back and its front apart would take two more programs
       copies.set(source, entry);
     }
     return entry.copy;

@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../core/text';
+import { morphHTML } from '../../runtime/page/morph-html';
 import type { WeatherObservation } from './weather';
 
 export type WeatherIconKind = 'sun' | 'moon' | 'cloud' | 'partial' | 'rain' | 'storm' | 'snow' | 'fog' | 'unknown';
@@ -53,12 +54,13 @@ export function renderWeatherIcon(
 ): void {
   if (!element) return;
   if (weather.status === 'unavailable') {
-    element.textContent = prefix + unavailable + suffix;
+    morphHTML(element, escapeHtml(prefix + unavailable + suffix));
     return;
   }
   const kind = weatherIconKind(weather, night);
   const label = escapeHtml(weather.description || '天氣狀態');
   const shape = night && kind === 'partial' ? MOON_BEHIND_CLOUD : SHAPES[kind];
   const colour = kind === 'sun' ? GOLD : 'currentColor';
-  element.innerHTML = `${escapeHtml(prefix)}<svg width="28" height="30" viewBox="0 0 24 26" fill="none" stroke="${colour}" stroke-width="1.6" stroke-linecap="round" stroke-linejoin="round" role="img" aria-label="${label}" data-weather-icon="${kind}"><title>${label}</title>${shape}</svg>${escapeHtml(suffix)}`;
+  const icon = `<svg width="28" height="30" viewBox="0 0 24 26" fill="none" stroke="${colour}" stroke-width="1.6" stroke-linecap="round" stroke-linejoin="round" role="img" aria-label="${label}" data-weather-icon="${kind}"><title>${label}</title>${shape}</svg>`;
+  morphHTML(element, escapeHtml(prefix) + icon + escapeHtml(suffix)); // the same weather again changes nothing
 }

@@ -249,3 +249,23 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   expect([draws(), draws()]).toEqual([[[1, 2]], [[1, 2]]]);
   expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // the renderer draws neither any more
 });
+
+test('what fades shows as before, where it is now, until a pool can draw it faded', async () => {
+  let finish = () => {};
+  const compileAsync = () => new Promise<void>((resolve) => (finish = resolve));
+  const [one, two] = [box(1), box(2)];
+  const { draws } = openWith({ renderer: { compileAsync } }, one, two);
+  const prepare = async () => {
+    await Promise.resolve();
+    finish();
+    await new Promise((done) => setTimeout(done));
+  };
+  draws();
+  await prepare();
+  Object.assign(one.material, { transparent: true, depthWrite: false, forceSinglePass: true, needsUpdate: true });
+  one.position.x = 4;
+  expect([draws(), draws()]).toEqual([[[2, 4]], [[2, 4]]]);
+  await prepare();
+  one.position.x = 5;
+  expect(draws()).toEqual([[2], [5]]);
+});

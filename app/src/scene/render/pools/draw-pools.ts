@@ -53,6 +53,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     member.isPooled = false;
     if (member.part) member.part.isWaiting = true;
     pooled.delete(member);
+    if (member.next) leave(member.next);
+    delete member.next;
   }
 
   function poolFor(member: Member, share: Share): Pool {
@@ -173,28 +175,51 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
         }
         changes++;
       }
-      leave(member);
+      if (changes > member.changes || mesh.geometry !== member.geometry) leave(member);
     }
-    if (joinMs <= 0) return wait(mesh);
+    const before = member?.isPooled ? member : undefined;
+    if (joinMs <= 0) return before ? stay(before) : wait(mesh);
     const started = clock();
-    const described = describeMember(mesh, changes);
-    known.set(mesh, described);
+    const described = before?.next && isDressedAlike(before.next) ? before.next : describeMember(mesh, changes);
     joinMs -= clock() - started;
+    if (before && isPoolable(described) && hasCompany(described) && !hasJoined(described)) {
+      if (before.next !== described && before.next) leave(before.next);
+      before.next = described;
+      return stay(before);
+    }
+    if (before) {
+      delete before.next;
+      leave(before);
+      if (described.isPooled) place(described); // it may have moved while it was awaited
+    }
+    known.set(mesh, described);
     return changes < MOST_CHANGES ? described : undefined;
+  }
+
+  /** Takes it in if this frame has time for that. True once its pools can draw it. */
+  function hasJoined(member: Member): boolean {
+    if (!member.isPooled) {
+      if (joinMs <= 0) return false;
+      const started = clock();
+      join(member);
+      joinMs -= clock() - started;
+    }
+    return canDraw(member);
+  }
+
+  /** What only looks different shows as before until a pool can draw that: by itself it would need a program at once. */
+  function stay(member: Member): Member {
+    waiting++;
+    place(member);
+    return member;
   }
 
   /** Its record when a pool draws the mesh in this frame. */
   function takeMesh(mesh: Mesh, part?: StillPart): Member | undefined {
     const member = memberOf(mesh);
     if (!member || !isPoolable(member)) return undefined;
-    if (!member.isPooled) {
-      if (!hasCompany(member)) return undefined;
-      if (joinMs <= 0) return wait(mesh);
-      const started = clock();
-      join(member);
-      joinMs -= clock() - started;
-    }
-    if (!canDraw(member)) return wait(mesh);
+    if (!member.isPooled && !hasCompany(member)) return undefined;
+    if (!hasJoined(member)) return wait(mesh);
     for (const { piece, material } of member.shares) piece!.pool.paint(piece!, material, mesh.receiveShadow);
     member.shownIn = frame;
     member.part = part;

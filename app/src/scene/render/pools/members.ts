@@ -17,6 +17,12 @@ import { NEVER_LOOKED_AT } from './sight';
 /** A larger mesh is worth a draw of its own, and a copy of it would cost memory and time. */
 const MOST_VERTICES = 40_000;
 
+/** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
+type Clarity = 'solid' | 'hides nothing' | 'in order';
+
+const clarityOf = (material: Material): Clarity =>
+  material.transparent ? (isSeenThrough(material) ? 'hides nothing' : 'in order') : 'solid';
+
 /** One material's share of a mesh, and the pool in which it belongs. */
 export type Share = {
   worn: Material;
@@ -26,7 +32,7 @@ export type Share = {
   slot: number;
   version: number;
   map: unknown;
-  isSeenThrough: boolean;
+  clarity: Clarity;
   ownLooks: boolean;
   poolKey: string;
   attributes: string[];
@@ -46,6 +52,8 @@ export type Member = Drawn & {
   place: Matrix4;
   shares: Share[];
   isPooled: boolean;
+  /** As it looks now, while its pools cannot draw that yet. */
+  next?: Member;
   /** How often its shape was rewritten, or it moved where it must not. What keeps changing stays out of the pools. */
   changes: number;
 };
@@ -129,7 +137,7 @@ function shareOf(mesh: Mesh, worn: Material, slot: number, stretch: Stretch): Sh
     slot,
     version,
     map,
-    isSeenThrough: isSeenThrough(material),
+    clarity: clarityOf(material),
     ownLooks,
     poolKey,
     attributes,
@@ -144,7 +152,7 @@ export function isDressedAlike({ mesh, worn, geometry, receiveShadow, renderOrde
   for (const share of shares) {
     const { material, slot } = share;
     if (slot >= 0 && (worn as Material[])[slot] !== share.worn) return false;
-    if (material.map !== share.map || isSeenThrough(material) !== share.isSeenThrough) return false;
+    if (material.map !== share.map || clarityOf(material) !== share.clarity) return false;
     // Drawing a clear, two-sided material counts as a change of it.
     if (!material.transparent && material.version !== share.version && !isStillAlike(mesh, share)) return false;
   }
@@ -158,11 +166,8 @@ function isStillAlike(mesh: Mesh, share: Share): boolean {
   return true;
 }
 
-/** What is clear must be drawn in order of distance, and so by itself, unless it hides nothing. */
 export function isPoolable({ shares }: Member): boolean {
-  for (const share of shares) {
-    const { material, ownLooks } = share;
-    if (!material.visible || (material.transparent && !(ownLooks && share.isSeenThrough))) return false;
-  }
+  for (const { material, ownLooks, clarity } of shares)
+    if (!material.visible || clarity === 'in order' || (clarity !== 'solid' && !ownLooks)) return false;
   return shares.length > 0;
 }
