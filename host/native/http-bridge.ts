@@ -110,7 +110,8 @@ function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType
   }
 }
 
-function base64(bytes: Uint8Array): string {
+function base64(bytes: Uint8Array & { toBase64?(): string }): string {
+  if (bytes.toBase64) return bytes.toBase64(); // what follows halts the page for a tenth of a second
   let binary = '';
   for (let start = 0; start < bytes.length; start += 0x8000)
     binary += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
