@@ -144,7 +144,14 @@ export function addPropellerRotor(
 
   const disc = new Mesh(
     shapeOf(`disc ${radius}`, () => new CircleGeometry(radius, 48).rotateY(Math.PI / 2)),
-    new MeshBasicMaterial({ color: BLUR_COLOR, side: DoubleSide, transparent: true, opacity: 0, depthWrite: false }),
+    new MeshBasicMaterial({
+      color: BLUR_COLOR,
+      side: DoubleSide,
+      forceSinglePass: true, // both sides look the same
+      transparent: true,
+      opacity: 0,
+      depthWrite: false,
+    }),
   );
   disc.name = 'Propeller motion blur';
   disc.visible = false;
