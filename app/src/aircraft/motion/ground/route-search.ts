@@ -11,6 +11,8 @@ export type RouteLink = {
   /** Where a start leaves the runway, and its name. */
   exit?: PlanPoint;
   runway?: string;
+  /** Whether a target can be reached from its node. Asked only when every cheaper one has said no. */
+  isOpen?(): boolean;
 };
 
 type FoundRoute<Link extends RouteLink> = { start: Link; nodes: Polyline; target: RouteLink };
@@ -30,6 +32,8 @@ type Reached<Link> = {
   ux: number;
   uz: number;
   start: Link;
+  /** From the node the way has gone on to here, its end. */
+  target?: RouteLink;
 };
 
 const NODE: RouteStep = { phase: 'shared-search-node' };
@@ -44,7 +48,11 @@ const SHARPEST_TURN = -0.7;
 function* spread<Link extends RouteLink>(
   { graph, starts, isClear }: SearchOptions<Link>,
   visit: (reached: Reached<Link>) => 'on' | 'stay' | 'stop',
-  { reverse = false, ahead = () => 0 }: { reverse?: boolean; ahead?(node: TaxiNode): number } = {},
+  {
+    reverse = false,
+    ahead = () => 0,
+    targetsAt,
+  }: { reverse?: boolean; ahead?(node: TaxiNode): number; targetsAt?: Map<TaxiNode, RouteLink[]> } = {},
 ): Generator<RouteStep, void> {
   // By edge and not by node: where an aircraft can go on to depends on where it comes from.
   const passed = new Uint8Array(graph.segments.length * 2);
@@ -68,6 +76,9 @@ function* spread<Link extends RouteLink>(
     const next = visit(reached);
     if (next === 'stop') return;
     if (next === 'stay') continue;
+    for (const target of targetsAt?.get(node) ?? []) {
+      queue.add(cost + target.cost, { ...reached, edge: null, target });
+    }
     for (const onward of node.edges) {
       yield EDGE;
       if (passed[wayOf(onward)] || onward.segment.crossesRunway) continue;
@@ -102,30 +113,30 @@ export function* searchRoute<Link extends RouteLink>({
   RouteStep,
   FoundRoute<Link> | null
 > {
-  const targetAt = new Map<TaxiNode, RouteLink>();
-  for (const target of targets) {
-    const known = targetAt.get(target.node);
-    if (!known || target.cost < known.cost) targetAt.set(target.node, target);
+  // Sorted, so that of equally long ways over one node always the same is taken.
+  const targetsAt = new Map<TaxiNode, RouteLink[]>();
+  for (const target of targets.toSorted((left, right) => left.cost - right.cost)) {
+    const known = targetsAt.get(target.node);
+    if (known) known.push(target);
+    else targetsAt.set(target.node, [target]);
   }
+  const untried = new Set(targets);
   // No way is shorter than the straight one, so the cheapest is found all the same.
   const ahead = ({ point: [x, z] }: TaxiNode) => (towards ? Math.hypot(towards[0] - x, towards[1] - z) : 0);
-  let bestCost = Infinity;
-  let best = null as FoundRoute<Link> | null;
+  let found = null as FoundRoute<Link> | null;
   yield* spread(
     options,
     (reached) => {
-      const { node, cost, start } = reached;
-      if (cost + ahead(node) >= bestCost) return 'stop';
-      const target = targetAt.get(node);
-      if (target && cost + target.cost < bestCost) {
-        bestCost = cost + target.cost;
-        best = { start, nodes: pointsOf(reached), target };
-      }
-      return 'on';
+      const { start, target } = reached;
+      if (!target) return 'on';
+      if (!untried.delete(target)) return 'stay';
+      if (target.isOpen?.() === false) return untried.size ? 'stay' : 'stop';
+      found = { start, nodes: pointsOf(reached), target };
+      return 'stop';
     },
-    { ahead },
+    { ahead, targetsAt },
   );
-  return best;
+  return found;
 }
 
 type Push<Link extends RouteLink> = { start: Link; nodes: Polyline; end: TaxiNode };

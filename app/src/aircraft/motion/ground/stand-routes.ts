@@ -29,7 +29,6 @@ const FLYING = { highestM: 120, slowestMps: 35, sinksFpm: -100, usualSinkFpm: -4
 const LEFT_AFTER_TOUCHDOWN_M = 200;
 // Where on the stand's axis the aircraft lines up, before its place.
 const LEAD_IN_M = [100, 85, 60, 40, 25, 12];
-const MOST_WAYS_IN = 6;
 /** Off the axis of its runway an aircraft is turning off already. */
 const TURNING_OFF = { alignment: 0.85, reachM: 100, ahead: 0.75 };
 const SWING_BACK_COSTS_M = 3000; // the last choice
@@ -71,13 +70,7 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     const targets = starts.length ? standLinks(layout, model) : [];
     if (!targets.length) return null;
     const isClear = ground.edgeTest(model);
-    const search = () => finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
-    let found = search();
-    // Straight legs may be clear where the bend between them swings the nose into a bridge: the next way in is tried.
-    for (let tries = 1; found && tries < MOST_WAYS_IN && !isBendClear(found.target, model); tries++) {
-      targets.splice(targets.indexOf(found.target), 1);
-      found = search();
-    }
+    const found = finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
     if (!found) return null;
 
     const line = [...found.start.path, ...found.nodes, ...found.target.path];
@@ -132,20 +125,20 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
     return LEAD_IN_M.flatMap((back) => {
       const entry: PlanPoint = [stand[0] - u[0] * back, stand[1] - u[1] * back];
       if (!finish(ground.isLineClear(model, entry, stand))) return [];
-      return finish(ground.segmentsNear(model, entry))
-        .flatMap(({ segment, point, distance: away }) =>
-          [segment.a, segment.b].map((node) => ({
-            node,
-            cost: distance(node.point, point) + away + back,
-            path: [point, entry, stand],
-          })),
-        )
-        .filter(({ node, path }) => isGentle([node.point, ...path]));
+      return finish(ground.segmentsNear(model, entry)).flatMap(({ segment, point, distance: away }) =>
+        [segment.a, segment.b].map((node) => {
+          const path = [point, entry, stand];
+          const line = [node.point, ...path];
+          const isOpen = () => isGentle(line) && isBendClear(line, model);
+          return { node, cost: distance(node.point, point) + away + back, path, isOpen };
+        }),
+      );
     });
   }
 
-  function isBendClear({ node, path }: RouteLink, model: string): boolean {
-    return roundCorners([node.point, ...path]).every(([x, z], index, points) =>
+  /** Straight legs may be clear where the bend between them swings the nose into a bridge. */
+  function isBendClear(line: Polyline, model: string): boolean {
+    return roundCorners(line).every(([x, z], index, points) =>
       ground.isClear(model, x, z, ...directionAt(points, index)),
     );
   }
@@ -223,7 +216,8 @@ export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, ke
       const direction = directionAt(points, index);
       let limit = Math.max(speed, LIMIT_MPS.air);
       if (!flying || along >= airLength) {
-        const [x, z] = point;
+        const x = point[0];
+        const z = point[1];
         const mayBeOnRunway = runway !== undefined && along <= exitDistance + RUNWAY_LEFT_AFTER_M;
         if (!ground.isPaved(x, z) || (!mayBeOnRunway && ground.runwayAt(x, z))) return null;
         if (!ground.isClear(model, x, z, direction[0], direction[1])) return null;
