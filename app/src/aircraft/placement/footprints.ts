@@ -127,14 +127,13 @@ function withoutNeedless<Station extends readonly number[]>(stations: readonly S
 /**
  * A footprint that moves: each call puts it somewhere else and returns the same record, so it is only good until the
  * next one. For whoever tries thousands of places, where new footprints would keep the garbage collector busy. Its
- * parts are worked out when something is so near that they matter; `bounds` may be a little too large.
+ * parts are worked out when something is so near that they matter; `bounds` has room for it whichever way it faces.
  */
 export function createMovingFootprint(
   designator: string,
   template = footprintTemplate(designator),
 ): (x: number, z: number, ux: number, uz: number) => Footprint {
-  const corners = convexHull(template.parts.flatMap(({ polygon }) => boxCorners(measure(polygon, emptyBox()))));
-  const placedCorners = corners.map((): [number, number] => [0, 0]);
+  const reachM = Math.max(...template.parts.flatMap(({ polygon }) => polygon.map((corner) => Math.hypot(...corner))));
   const wheels = template.wheels.map((): [number, number] => [0, 0]);
   const parts = template.parts.map(({ polygon, minY, maxY }) => ({
     polygon: polygon.map((): [number, number] => [0, 0]),
@@ -160,7 +159,10 @@ export function createMovingFootprint(
     center,
     u,
     bounds,
-    wheels,
+    get wheels() {
+      place(template.wheels, wheels);
+      return wheels;
+    },
     get parts() {
       if (!partsArePlaced) {
         for (let index = 0; index < parts.length; index++) {
@@ -178,19 +180,13 @@ export function createMovingFootprint(
     u[0] = ux;
     u[1] = uz;
     partsArePlaced = false;
-    place(template.wheels, wheels);
-    place(corners, placedCorners);
-    measure(placedCorners, bounds);
+    bounds.minX = x - reachM;
+    bounds.maxX = x + reachM;
+    bounds.minZ = z - reachM;
+    bounds.maxZ = z + reachM;
     return footprint;
   };
 }
-
-const boxCorners = ({ minX, maxX, minZ, maxZ }: PlanBox): PlanPoint[] => [
-  [minX, minZ],
-  [maxX, minZ],
-  [maxX, maxZ],
-  [minX, maxZ],
-];
 
 export function footprintPart(
   polygon: Polyline,
