@@ -77,7 +77,8 @@ export function boxesOverlap(one: PlanBox, other: PlanBox): boolean {
 }
 
 function partsOverlap(one: FootprintPart, other: FootprintPart): boolean {
-  return hasCornerIn(one, other) || hasCornerIn(other, one) || edgesCross(one, other);
+  // Of a long building most edges lie far from the aircraft, and are ruled out by its bounds.
+  return hasCornerIn(one, other) || hasCornerIn(other, one) || edgesCross(other, one);
 }
 
 function hasCornerIn({ polygon }: FootprintPart, other: FootprintPart): boolean {
