@@ -1,10 +1,11 @@
 import {
   between,
+  boundsOf,
   distance,
   distanceToSegment,
   nearestOnSegment,
+  type PlanBounds,
   type PlanPoint,
-  pointInPolygon,
   pointInPolygonSet,
 } from '../../../core/plan';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
@@ -100,10 +101,11 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   function* segmentsNear(model: string, point: PlanPoint, options?: LineOptions) {
     const near: NearbySegment[] = [];
     for (const segment of graph.segments) {
-      if (segment.crossesRunway) continue;
-      const [a, b] = [segment.a.point, segment.b.point];
-      const part = nearestOnSegment(a, b, point[0], point[1]);
-      const place = between(a, b, part);
+      const a = segment.a.point;
+      const b = segment.b.point;
+      // Most lie far away: their nearest place is not worth working out.
+      if (segment.crossesRunway || distance(a, point) - segment.length > REACH_M) continue;
+      const place = between(a, b, nearestOnSegment(a, b, point[0], point[1]));
       const away = distance(place, point);
       if (away < REACH_M) near.push({ segment, point: place, distance: away });
     }
@@ -174,7 +176,12 @@ function createPavingTest(
       }
     }
   }
-  const surfaces = [...(surfaceLayout?.aprons ?? []), ...(surfaceLayout?.taxiways ?? [])].map((rings) => [rings]);
+  const outlines = [
+    ...aprons.map(({ points }) => [points]),
+    ...(surfaceLayout?.aprons ?? []),
+    ...(surfaceLayout?.taxiways ?? []),
+  ];
+  const surfaces = outlines.map((rings) => ({ bounds: boundsOf(rings[0] ?? []), polygons: [rings] }));
 
   return (x: number, z: number): boolean => {
     for (const { a, b, width } of cells.get(cellOf(cell(x), cell(z))) ?? []) {
@@ -182,10 +189,11 @@ function createPavingTest(
     }
     return (
       runways.some(({ points: [a, b], width = 0 }) => distanceToSegment(a, b, x, z) <= width / 2) ||
-      aprons.some(({ points }) => pointInPolygon(points, x, z)) ||
-      surfaces.some((surface) => pointInPolygonSet(surface, x, z))
+      surfaces.some(({ bounds, polygons }) => isWithin(bounds, x, z) && pointInPolygonSet(polygons, x, z))
     );
   };
 }
 
+const isWithin = (bounds: PlanBounds, x: number, z: number): boolean =>
+  x >= bounds[0] && x <= bounds[1] && z >= bounds[2] && z <= bounds[3];
 const cell = (metres: number): number => Math.floor(metres / CELL_M);
