@@ -342,7 +342,7 @@ export function nearestOnSegment(a: PlanPoint, b: PlanPoint, x: number, z: numbe
 
 export function distanceToSegment(a: PlanPoint, b: PlanPoint, x: number, z: number): number {
   const t = nearestOnSegment(a, b, x, z);
-  return Math.hypot(a[0] + (b[0] - a[0]) * t - x, a[1] + (b[1] - a[1]) * t - z);
+  return Math.sqrt((a[0] + (b[0] - a[0]) * t - x) ** 2 + (a[1] + (b[1] - a[1]) * t - z) ** 2);
 }
 
 /** From 0 below `from` to 1 above `to`, without corners. */

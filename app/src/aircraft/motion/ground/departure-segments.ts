@@ -1,3 +1,4 @@
+import { distance } from '../../../core/plan';
 import { isNumber, wrapAngle } from '../motion-units';
 import type { DepartureRoute, RouteStation, TaxiRoute } from './planner';
 import { brakeTowardsEnd } from './route-stations';
@@ -50,9 +51,10 @@ export function buildDepartureSegments({
     if (!isUsable(station)) return refuse('nonfinite-or-negative-station', index);
     const before = kept[kept.length - 1];
     if (before) {
-      const fault = faultBetween(before, station, pushLength);
+      const chord = distance(before.point, station.point);
+      const fault = faultBetween(before, station, chord, pushLength);
       if (fault) return refuse(fault, index);
-      if (chordOf(before, station).length <= SAME_PLACE_M) continue;
+      if (chord <= SAME_PLACE_M) continue;
     }
     kept.push(station);
   }
@@ -75,24 +77,26 @@ export function buildDepartureSegments({
 }
 
 function isUsable({ point, yaw, distance, limit }: RouteStation): boolean {
-  return point?.length === 2 && point.every(isNumber) && [yaw, distance, limit].every(isNumber) && limit >= 0;
+  if (point?.length !== 2 || !isNumber(point[0]) || !isNumber(point[1])) return false;
+  return isNumber(yaw) && isNumber(distance) && isNumber(limit) && limit >= 0;
 }
 
-function chordOf({ point: [fromX, fromZ] }: RouteStation, { point: [toX, toZ] }: RouteStation) {
-  const [dx, dz] = [toX - fromX, toZ - fromZ];
-  return { dx, dz, length: Math.hypot(dx, dz) };
-}
-
-function faultBetween(before: RouteStation, station: RouteStation, pushLength: number): DepartureFault | null {
+function faultBetween(
+  before: RouteStation,
+  station: RouteStation,
+  chord: number,
+  pushLength: number,
+): DepartureFault | null {
   const gap = station.distance - before.distance;
   if (gap < 0) return 'nonmonotone-station-distance';
-  const { dx, dz, length } = chordOf(before, station);
   const turn = Math.abs(wrapAngle(station.yaw - before.yaw));
-  if (length <= SAME_PLACE_M && turn > STANDING_TURN) return 'zero-distance-heading-flip';
-  if (Math.abs(length - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
-  if (length <= SAME_PLACE_M) return null;
+  if (chord <= SAME_PLACE_M && turn > STANDING_TURN) return 'zero-distance-heading-flip';
+  if (Math.abs(chord - gap) > STATION_ERROR_M) return 'inconsistent-station-distance';
+  if (chord <= SAME_PLACE_M) return null;
 
-  const ahead = station.distance <= pushLength + SAME_PLACE_M ? -length : length;
+  const dx = station.point[0] - before.point[0];
+  const dz = station.point[1] - before.point[1];
+  const ahead = station.distance <= pushLength + SAME_PLACE_M ? -chord : chord;
   const isSideways = ({ yaw }: RouteStation) => (dx * Math.cos(yaw) - dz * Math.sin(yaw)) / ahead < LEAST_ALIGNMENT;
   if (isSideways(before) || isSideways(station)) return 'sideways-station-heading';
   return turn > SHARPEST_BEND * gap ? 'abrupt-station-curvature' : null;
@@ -101,7 +105,8 @@ function faultBetween(before: RouteStation, station: RouteStation, pushLength: n
 /** Lowers the limits of stations so that bends are taken slowly and the last one is a stop. */
 function applyRouteSpeedLimits(stations: RouteStation[]): RouteStation[] {
   for (let index = stations.length - 1; index > 0; index--) {
-    const [station, next] = [stations[index - 1], stations[index]];
+    const station = stations[index - 1];
+    const next = stations[index];
     const bend = Math.abs(wrapAngle(next.yaw - station.yaw)) / (next.distance - station.distance);
     if (!(bend > 0)) continue;
     station.limit = Math.min(station.limit, YAW_RATE / bend);

@@ -25,8 +25,8 @@ export function filletPolyline(
 
   const line: PlanPoint[] = [corners[0]];
   const emit = (x: number, z: number) => {
-    const [lastX, lastZ] = line[line.length - 1];
-    if (Math.hypot(x - lastX, z - lastZ) > 1e-7) line.push([x, z]);
+    const point: PlanPoint = [x, z];
+    if (distance(line[line.length - 1], point) > 1e-7) line.push(point);
   };
   const lineTo = (x: number, z: number) => {
     const [fromX, fromZ] = line[line.length - 1];

@@ -50,11 +50,15 @@ const STRAIGHT = 0.002; // curvature, 1/m
 
 /** How sharply a line bends at an inner point: radians a metre. */
 export function curvatureAt(points: Polyline, index: number, shortestM: number): number {
-  const [before, point, after] = [points[index - 1], points[index], points[index + 1]];
-  const [ux, uz] = [point[0] - before[0], point[1] - before[1]];
-  const [vx, vz] = [after[0] - point[0], after[1] - point[1]];
+  const before = points[index - 1];
+  const point = points[index];
+  const after = points[index + 1];
+  const ux = point[0] - before[0];
+  const uz = point[1] - before[1];
+  const vx = after[0] - point[0];
+  const vz = after[1] - point[1];
   const turn = Math.abs(Math.atan2(ux * vz - uz * vx, ux * vx + uz * vz));
-  return turn / Math.max(shortestM, (Math.hypot(ux, uz) + Math.hypot(vx, vz)) / 2);
+  return turn / Math.max(shortestM, (distance(before, point) + distance(point, after)) / 2);
 }
 
 const TIGHTEST = 0.12; // rad/m: no aircraft turns within less than eight metres
@@ -73,7 +77,8 @@ export const curveLimit = (curvature: number, yawRate = Infinity): number =>
 export function brakeTowardsEnd(stations: readonly RouteStation[], decelerationMps2: number): void {
   stations[stations.length - 1].limit = 0;
   for (let index = stations.length - 2; index >= 0; index--) {
-    const [station, next] = [stations[index], stations[index + 1]];
+    const station = stations[index];
+    const next = stations[index + 1];
     const gap = next.distance - station.distance;
     station.limit = Math.min(station.limit, Math.sqrt(next.limit ** 2 + 2 * decelerationMps2 * gap));
   }
