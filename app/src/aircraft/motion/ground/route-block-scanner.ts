@@ -25,20 +25,26 @@ export function createRouteBlockScanner(
   const cell = (metres: number) => Math.floor(metres / CELL_M);
   const keyOf = (column: number, row: number) => column * 100_003 + row;
   const cells = new Map<number, Station[]>();
-  for (let metre = 0; metre <= Math.ceil(route.length); metre++) {
-    const distance = Math.min(metre, route.length);
-    const { point, yaw } = locate(route, distance);
-    const key = keyOf(cell(point[0]), cell(point[1]));
-    const station: Station = { point, yaw, distance, inWay: [] };
-    const listed = cells.get(key);
-    if (listed) listed.push(station);
-    else cells.set(key, [station]);
+  const last = Math.ceil(route.length);
+  let metre = 0;
+  /** As the aircraft gets on: all of a long way at once would make the frame late in which it sets out. */
+  function listUpTo(end: number): void {
+    for (; metre <= Math.min(end, last); metre++) {
+      const distance = Math.min(metre, route.length);
+      const { point, yaw } = locate(route, distance);
+      const key = keyOf(cell(point[0]), cell(point[1]));
+      const station: Station = { point, yaw, distance, inWay: [] };
+      const listed = cells.get(key);
+      if (listed) listed.push(station);
+      else cells.set(key, [station]);
+    }
   }
 
   const reach = radius + MARGIN_M;
   const near: Station[] = [];
   return (from, to, occupants) => {
     near.length = 0;
+    listUpTo(to + 1);
     for (const occupant of occupants) {
       const { minX, maxX, minZ, maxZ } = occupant.bounds;
       for (let column = cell(minX - reach); column <= cell(maxX + reach); column++) {
