@@ -89,6 +89,7 @@ export function createFleetRouteSearch({
   let queued = 0;
   let goal: PlanPoint = target.point;
   let failures = 0;
+  let shortening: { points: Polyline; kept: PlanPoint[]; from: number; to: number } | null = null;
   let checking: { poses: GroundPose[]; next: number; straight: boolean } | null = null;
   let steering: { search: SteeringSearch; guide: RouteGuide; backwards: boolean } | null = null;
 
@@ -106,6 +107,7 @@ export function createFleetRouteSearch({
 
   function iterate(): boolean | undefined {
     if (steering) return steer(steering);
+    if (shortening) return shorten(shortening);
     return checking ? validate(checking) : searchGrid();
   }
 
@@ -159,8 +161,9 @@ export function createFleetRouteSearch({
     if (node.cost !== bestCosts.get(latticeKey(node.column, node.row))) return;
     search.expanded++;
     if (distance(node.point, goal) <= 1.5 * cell && isSegmentFree(node.point, goal)) {
-      const poses = roundOff(shorten([...chainTo(node).map((passed) => passed.point), goal]));
-      return poses ? check(poses, false) : startAttempt(search.attempt + 1);
+      const points = [...chainTo(node).map((passed) => passed.point), goal];
+      shortening = { points, kept: [points[0]], from: 0, to: points.length - 1 };
+      return;
     }
     for (const [right, down] of NEIGHBOURS) {
       const column = node.column + right;
@@ -173,16 +176,20 @@ export function createFleetRouteSearch({
     }
   }
 
-  /** From each point straight to the farthest that can be reached. */
-  function shorten(points: Polyline): PlanPoint[] {
-    const kept = [points[0]];
-    for (let from = 0; from < points.length - 1; ) {
-      let to = points.length - 1;
-      while (to > from + 1 && !isSegmentFree(points[from], points[to])) to--;
-      kept.push(points[to]);
-      from = to;
+  /** From each point straight to the farthest that can be reached, of which it tries one: all of them take long. */
+  function shorten(way: NonNullable<typeof shortening>): false | undefined {
+    const { points, kept, from, to } = way;
+    const last = points.length - 1;
+    if (to > from + 1 && !isSegmentFree(points[from], points[to])) {
+      way.to--;
+      return;
     }
-    return kept;
+    kept.push(points[to]);
+    Object.assign(way, { from: to, to: last });
+    if (to < last) return;
+    shortening = null;
+    const poses = roundOff(kept);
+    return poses ? check(poses, false) : startAttempt(search.attempt + 1);
   }
 
   /** Null where the vehicle could not follow. */
