@@ -146,5 +146,5 @@ function announcementResponse(result: NativeHttpResult): Response {
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  return new Response(decodeBase64(data), { status, headers });
+  return new Response(decodeBase64(data.replace(/\s+/g, '')), { status, headers });
 }
