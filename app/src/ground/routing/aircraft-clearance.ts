@@ -1,15 +1,22 @@
 import type { Object3D } from 'three';
 import { gearLayoutFor } from '../../aircraft/gear/layout';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
-import type { PlanBox } from '../../aircraft/placement/footprints';
-import { aircraftFootprintOf } from '../../aircraft/placement/model-placement';
+import { aircraftFootprint, type FootprintPart, type PlanBox } from '../../aircraft/placement/footprints';
 import type { AircraftFamily } from '../../aircraft/types/families';
 import { aircraftPlanforms } from '../../aircraft/types/planforms';
 import { type AircraftProfile, aircraftProfiles } from '../../aircraft/types/profiles';
 import type { PlanPoint } from '../../core/plan';
 import type { ServiceVehicleKind } from '../vehicles/kinds';
 import { newPose, poseOf } from '../vehicles/motion';
-import { boxOverlapsPolygon, boxRadius, newBox, type OrientedBox, orientedBoxesOverlap, writeBox } from './boxes';
+import {
+  boxOverlapsPolygon,
+  boxRadius,
+  boxSeenFrom,
+  newBox,
+  type OrientedBox,
+  orientedBoxesOverlap,
+  writeBox,
+} from './boxes';
 
 type Placed = GroundPose | Object3D | null | undefined;
 /** Where an aircraft is: a pose, its placed model, or a function that tells either. */
@@ -34,6 +41,7 @@ const MARGIN_M = { moving: 1, fuselage: 0.5, engine: 0.35, gear: 0.5, far: 3 };
 const BODY_FOR_TUG = 0.7;
 
 const pose = newPose();
+const own = newBox();
 const part = newBox();
 
 /** The same record at every call when the reference is a model. */
@@ -73,28 +81,35 @@ function findFamily(profile: AircraftProfile): AircraftFamily | null {
   return found ? (found[0] as AircraftFamily) : null;
 }
 
-/** In the aircraft's own plan. */
-type LowPart = { ahead: number; right: number; halfLength: number; halfWidth: number };
-const lowParts = new WeakMap<AircraftProfile, LowPart[]>();
+/** What a box must keep clear of, in the aircraft's own plan: there nothing moves when it taxies. */
+type AircraftPlan = { parts: readonly FootprintPart[]; low: readonly OrientedBox[] };
+const plans = new WeakMap<AircraftProfile, AircraftPlan>();
+const MIDDLE: PlanPoint = [0, 0];
+
+function planOf(profile: AircraftProfile, family: AircraftFamily): AircraftPlan {
+  let plan = plans.get(profile);
+  if (!plan) {
+    const { parts } = aircraftFootprint(family, MIDDLE, [1, 0]);
+    plans.set(profile, (plan = { parts, low: listLowParts(profile, family) }));
+  }
+  return plan;
+}
 
 /** Engines and legs: nothing passes under them. */
-function listLowParts(profile: AircraftProfile, family: AircraftFamily): LowPart[] {
+function listLowParts(profile: AircraftProfile, family: AircraftFamily): OrientedBox[] {
   const { length, engine, cargo, rearEngines } = profile;
   const nacelle = profile.nacelleLength ?? engine * (cargo ? 5.2 : rearEngines ? 3.9 : 3.15);
   const engines = aircraftPlanforms[family].engines.flatMap(([station, lateral]) =>
-    [-lateral, lateral].map((right) => ({
-      ahead: length / 2 - station - 0.54 * nacelle,
-      right,
-      halfLength: 0.6 * nacelle + MARGIN_M.engine,
-      halfWidth: engine + MARGIN_M.engine,
-    })),
+    [-lateral, lateral].map((right) => {
+      const ahead = length / 2 - station - 0.54 * nacelle;
+      const half = engine + MARGIN_M.engine;
+      return writeBox(newBox(), MIDDLE, 0, 0.6 * nacelle + MARGIN_M.engine, half, ahead, right);
+    }),
   );
-  const legs = gearLayoutFor(profile, family).map(({ x, z, n, single, radius, axle = 0, pair = 0.6 }) => ({
-    ahead: x,
-    right: z,
-    halfLength: radius + (n > 2 || single ? axle : 0) + MARGIN_M.gear, // a leg with one axle has no bogie
-    halfWidth: pair + MARGIN_M.gear,
-  }));
+  const legs = gearLayoutFor(profile, family).map(({ x, z, n, single, radius, axle = 0, pair = 0.6 }) => {
+    const halfLength = radius + (n > 2 || single ? axle : 0) + MARGIN_M.gear; // a leg with one axle has no bogie
+    return writeBox(newBox(), MIDDLE, 0, halfLength, pair + MARGIN_M.gear, x, z);
+  });
   return [...engines, ...legs];
 }
 
@@ -116,37 +131,27 @@ export function serviceClearOfAircraft(
   const reach = Math.sqrt(length * length + span * span) / 2 + radius + MARGIN_M.far;
   if ((x - aircraft.position.x) ** 2 + (z - aircraft.position.z) ** 2 > reach * reach) return true;
 
-  const { point, yaw } = poseOf(aircraft, pose);
+  const seen = boxSeenFrom(poseOf(aircraft, pose), box, own);
   const family = aircraftFamilyOfProfile(profile);
   if (!family || options?.moving) {
-    return !orientedBoxesOverlap(
-      box,
-      writeBox(part, point, yaw, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving),
-    );
+    const whole = writeBox(part, MIDDLE, 0, length / 2 + MARGIN_M.moving, span / 2 + MARGIN_M.moving);
+    return !orientedBoxesOverlap(seen, whole);
   }
   if (options?.own) {
     const body = kind === 'tug' ? BODY_FOR_TUG * length : length;
-    writeBox(part, point, yaw, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
-    if (orientedBoxesOverlap(box, part)) return false;
+    writeBox(part, MIDDLE, 0, body / 2 + MARGIN_M.fuselage, width / 2 + MARGIN_M.fuselage, (body - length) / 2);
+    if (orientedBoxesOverlap(seen, part)) return false;
   }
 
   const top = (PASSING_HEIGHT_M[kind] ?? OTHER_HEIGHT_M) + HEADROOM_M;
-  const { parts } = aircraftFootprintOf(aircraft, family);
+  const { parts, low } = planOf(profile, family);
   for (let index = options?.own ? 1 : 0; index < parts.length; index++) {
     const { minY, bounds, polygon } = parts[index];
-    if (minY <= top && boxMeets(bounds, x, z, radius) && boxOverlapsPolygon(box, polygon)) return false;
+    if (minY <= top && boxMeets(bounds, seen.center, radius) && boxOverlapsPolygon(seen, polygon)) return false;
   }
-
-  let low = lowParts.get(profile);
-  if (!low) lowParts.set(profile, (low = listLowParts(profile, family)));
-  const along = (x - point[0]) * Math.cos(yaw) - (z - point[1]) * Math.sin(yaw);
-  const across = (x - point[0]) * Math.sin(yaw) + (z - point[1]) * Math.cos(yaw);
-  for (const { ahead, right, halfLength, halfWidth } of low) {
-    if (Math.abs(along - ahead) > halfLength + radius || Math.abs(across - right) > halfWidth + radius) continue;
-    if (orientedBoxesOverlap(box, writeBox(part, point, yaw, halfLength, halfWidth, ahead, right))) return false;
-  }
+  for (const one of low) if (orientedBoxesOverlap(seen, one)) return false;
   return true;
 }
 
-const boxMeets = ({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>, x: number, z: number, reach: number): boolean =>
+const boxMeets = ({ minX, maxX, minZ, maxZ }: Readonly<PlanBox>, [x, z]: PlanPoint, reach: number): boolean =>
   x + reach >= minX && x - reach <= maxX && z + reach >= minZ && z - reach <= maxZ;

@@ -43,6 +43,23 @@ export function writeBox(
   return into;
 }
 
+/** The box in the plan of somebody who stands at a pose: ahead and to his right. */
+export function boxSeenFrom({ point, yaw }: GroundPose, { center, axes, half }: OrientedBox, into: OrientedBox) {
+  const cos = Math.cos(yaw);
+  const sin = Math.sin(yaw);
+  turn(center[0] - point[0], center[1] - point[1], cos, sin, into.center);
+  turn(axes[0][0], axes[0][1], cos, sin, into.axes[0]);
+  turn(axes[1][0], axes[1][1], cos, sin, into.axes[1]);
+  into.half[0] = half[0];
+  into.half[1] = half[1];
+  return into;
+}
+
+function turn(x: number, z: number, cos: number, sin: number, into: Pair): void {
+  into[0] = x * cos - z * sin;
+  into[1] = x * sin + z * cos;
+}
+
 /** The ground that an actor takes up. */
 export function serviceFootprint(
   point: PlanPoint,
