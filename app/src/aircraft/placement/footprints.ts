@@ -23,6 +23,8 @@ export type Footprint = {
   /** These must stand on paving; for aircraft nose, left main, right main, as rough shares of the size. */
   readonly wheels: Polyline;
   readonly parts: readonly FootprintPart[];
+  /** With a margin, once somebody asked. A map of these would keep what moves away until the next large collection. */
+  inflated?: Footprint;
 };
 
 /** Points [along, across]: towards the nose and to the aircraft's right, from the middle of the fuselage. */

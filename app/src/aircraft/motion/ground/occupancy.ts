@@ -122,14 +122,9 @@ function isValid(layout: Footprint | null | undefined): boolean {
 
 const MARGIN_M = 3;
 const inPlace = (point: PlanPoint): PlanPoint => point;
-const inflated = new WeakMap<Footprint, Footprint>();
 
 /** The footprint with a margin on all sides; the same one for the same footprint. */
-export function inflateFootprint(layout: Footprint): Footprint {
-  let grown = inflated.get(layout);
-  if (!grown) inflated.set(layout, (grown = grownFootprint(layout)));
-  return grown;
-}
+export const inflateFootprint = (layout: Footprint): Footprint => (layout.inflated ??= grownFootprint(layout));
 
 /** As with an aircraft's own footprint, its parts are made when they are asked for. */
 function grownFootprint(layout: Footprint): Footprint {
