@@ -73,7 +73,12 @@ export type DepartureRoute = TaxiRoute &
 export type ArrivalRouting = {
   locate: LandingRouting['locate'];
   /** The type is that of the aircraft unless another one is given. */
-  routeToStand(aircraft: ObservedAircraft, pose: AircraftPose, layout: StandFit, model?: string): StandRoute | null;
+  routeToStand(
+    aircraft: ObservedAircraft,
+    pose: AircraftPose,
+    layout: StandFit,
+    model?: string,
+  ): Generator<void, StandRoute | null>;
   /** The schedule names no stand here: one is chosen by aircraft type and route. */
   standEstimated: boolean;
 };
@@ -143,7 +148,7 @@ export function createGroundPlanner(options: GroundPlannerOptions): GroundPlanne
       const { position, yaw, speed, ground: onGround } = pose;
       if (onGround !== true || !position?.every(isNumber) || position.length !== 3) return null;
       if (!isNumber(yaw) || !isNumber(speed) || speed < 0) return null;
-      const route = findStandRoute({}, pose, layout, model);
+      const route = finish(findStandRoute({}, pose, layout, model));
       return route && { ...route, positionKind: 'model_estimated', gate: null };
     },
     landingExitRoute: createExitRoutes(ground),

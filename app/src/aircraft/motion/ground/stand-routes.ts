@@ -57,21 +57,28 @@ type Start = {
 };
 
 export function createStandRoutes(ground: TaxiGround, data: AirportSceneData, keepRepeats: boolean) {
-  /** From where an aircraft taxis, rolls out or is about to touch down to a place at a stand. */
-  return function routeToStand(
+  /**
+   * From where an aircraft taxis, rolls out or is about to touch down to a place at a stand. In four parts that take a
+   * few milliseconds each.
+   */
+  return function* routeToStand(
     aircraft: ArrivingAircraft,
     pose: AircraftPose,
     layout: StandFit,
     model: string,
-  ): StandRoute | null {
+  ): Generator<void, StandRoute | null> {
     const start = startOf(aircraft, pose);
     if (!start) return null;
     const starts = startLinks(start, model);
-    const targets = starts.length ? standLinks(layout, model) : [];
+    if (!starts.length) return null;
+    yield;
+    const targets = standLinks(layout, model);
     if (!targets.length) return null;
+    yield;
     const isClear = ground.edgeTest(model);
     const found = finish(searchRoute({ graph: ground, starts, targets, isClear, towards: [...layout.center] }));
     if (!found) return null;
+    yield;
 
     const line = [...found.start.path, ...found.nodes, ...found.target.path];
     const { runway, exit } = found.start;

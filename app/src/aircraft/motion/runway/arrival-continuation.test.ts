@@ -5,7 +5,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
 import type { StandFit, StandPlacer } from '../../placement/stand-placement';
-import { type AircraftPose, copyPose } from '../aircraft-pose';
+import { copyPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
 import { createGroundOccupancy } from '../ground/occupancy';
 import type { RouteStation } from '../ground/planner';
@@ -58,7 +58,8 @@ function openAirport({ hasWay = true } = {}) {
     modelFor: () => 'A320',
     standEstimated: false,
     locate: locateOnRoute,
-    routeToStand(_aircraft, { position: [x], speed }, layout) {
+    *routeToStand(_aircraft, { position: [x], speed }, layout) {
+      for (let part = 0; part < 3; part++) yield;
       if (!hasWay) return null;
       const length = GATE[0] - x;
       const stations = [...new Array(Math.ceil(length / 2)).keys(), length / 2].map((pair): RouteStation => {
@@ -69,11 +70,12 @@ function openAirport({ hasWay = true } = {}) {
     },
   });
 
-  /** Draws the aircraft from one second after its landing to another, ten frames a second. */
-  function play(aircraft: ObservedAircraft, from: number, to: number): AircraftPose {
-    for (let time = LANDED + from; time <= LANDED + to; time += 0.1) {
+  /** Draws the aircraft from one second after its landing to another, usually ten frames a second. */
+  function play(aircraft: ObservedAircraft, from: number, to: number, dt = 0.1, look?: (x: number) => void) {
+    for (let time = LANDED + from; time <= LANDED + to; time += dt) {
       const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
-      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, 0.1, []));
+      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, dt, []));
+      look?.(aircraft.renderState.position[0]);
     }
     return aircraft.renderState!;
   }
@@ -109,6 +111,17 @@ test('an arrival without reports taxis to the gate of its flight, parks, and giv
   expect(play(aircraft, 120, 120.2).inferredArrival).toBeUndefined();
   expect(aircraft).toMatchObject({ arrivalPlan: null, arrivalRetry: 0 });
   expect(occupancy.claim(OWNER)).toBeNull();
+});
+
+test('it rolls on evenly while its way is looked for, a part in each frame', () => {
+  const { planner, play } = openAirport();
+  const aircraft = landed();
+  planner.prepare(aircraft, schedule([row()]), LANDED + 5);
+  const places: number[] = [];
+  expect(play(aircraft, 1, 4, 1 / 60, (x) => places.push(x)).inferredArrival).toBe(true);
+  const speeds = places.slice(1).map((x, index) => (x - places[index]) * 60);
+  const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
+  expect(Math.max(...changes)).toBeLessThan(0.5);
 });
 
 test('held up for 90 s it stays as a last position, and nothing begins before a new report', () => {

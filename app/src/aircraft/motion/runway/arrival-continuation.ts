@@ -10,9 +10,10 @@ import { aircraftProfileFor } from '../../types/profiles';
 import { type AircraftPose, clearPose, copyPose, createPose, POSE_GROUND_Y } from '../aircraft-pose';
 import type { ArrivalRouting, GroundPlanner, GroundPlannerOptions, OtherAircraft, StandRoute } from '../ground/planner';
 import { createRouteBlockScanner } from '../ground/route-block-scanner';
+import { finish } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
+import { clampStep, isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -50,7 +51,7 @@ export type ArrivalPlan = StandRoute & {
   blocked: boolean;
   motion?: TaxiMotion;
   /** Render time of the last step. */
-  motionTime?: number;
+  motionTime: number;
   /** Page clock at which its place was last reserved. */
   reservedAt?: number;
   /** When and where it last moved on. */
@@ -78,6 +79,7 @@ const EARLIEST_S = -15; // clocks differ
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;
+const PARTS_A_SECOND = 60; // of a search: one in a usual frame
 const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
 const HELD_UP_S = 90;
 const LONGEST_GAP_S = 1;
@@ -110,6 +112,8 @@ export function createArrivalContinuation({
   const { icao, bearing } = data.meta;
   const ownerOf = ({ id }: ObservedAircraft) => `flight:${id}`;
   const reserved = new WeakMap<ObservedAircraft, StandFit>();
+  /** Who looks for his way, and the time of his last report then. */
+  const searches = new WeakMap<ObservedAircraft, { last: number; steps: ReturnType<typeof planSteps> }>();
   const modelled = createPose();
 
   /** Also where somebody else has dropped the plan: its stand must not stay taken. */
@@ -122,6 +126,7 @@ export function createArrivalContinuation({
   }
 
   function release(aircraft: ObservedAircraft): void {
+    searches.delete(aircraft);
     releaseStand(aircraft);
     aircraft.arrivalPlan = null;
   }
@@ -173,21 +178,20 @@ export function createArrivalContinuation({
     }
   }
 
-  /** The first place at the stands of a candidate to which `accept` finds a way. */
-  function tryStands(
+  /** The free places at the stands of a candidate, the best first. */
+  function* fitsFor(
     { gate, stands }: ArrivalCandidate,
     type: string,
     occupied: readonly Footprint[],
-    accept: (fit: StandFit, target: SceneFeature) => boolean,
-  ): void {
-    let tried = 0;
+  ): Generator<{ fit: StandFit; target: SceneFeature }> {
+    let left = MOST_FITS;
     for (const target of gate ? [gate] : stands) {
-      const found = standLayout.place(type, target, occupied, (fit) => {
-        if (tried === MOST_FITS) return false;
-        tried += 1;
-        return accept(fit, target);
-      });
-      if (found || tried === MOST_FITS) return;
+      for (let tried = 0; left > 0; tried++, left--) {
+        let before = tried;
+        const fit = standLayout.place(type, target, occupied, () => before-- === 0);
+        if (!fit) break;
+        yield { fit, target };
+      }
     }
   }
 
@@ -226,37 +230,38 @@ export function createArrivalContinuation({
     return isGuided ? Object.assign(copyPose(drawn), { speed: pose.speed }) : pose;
   }
 
-  function reportedStart({ position, heading, track, speed_kmh }: ObservationSample): AircraftPose {
+  function reportedStart({ position, heading, track, speed_kmh }: ObservationSample, time: number): AircraftPose {
     const yaw = yawOfCourse(heading ?? track ?? 0, bearing);
-    return Object.assign(createPose(), { position: [...position], yaw, speed: speed_kmh ?? 0, ground: true });
+    return Object.assign(createPose(), { position: [...position], yaw, speed: speed_kmh ?? 0, ground: true, time });
   }
 
-  function begin(
+  /** Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. */
+  function* planSteps(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
     { time, now, last, everyone }: { time: number; now: number; last: number; everyone: OtherAircraft },
-  ): ArrivalPlan | null {
+  ): Generator<void, ArrivalPlan | null> {
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
-    aircraft.arrivalRetry = now + RETRY_S;
+    const type = modelFor(aircraft);
     const occupied = occupancy
       ? occupancy.blockers(ownerOf(aircraft), now)
       : standEstimated
-        ? visibleOthers(aircraft, everyone, true)
+        ? visibleOthers(aircraft, everyone, true).slice()
         : [];
     // In the way of a reported aircraft that follows it, the model could only stop dead.
     const { object } = aircraft as Other;
-    const here = object && aircraftFootprintOf(object, modelFor(aircraft));
+    const here = object && aircraftFootprintOf(object, type);
     if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
-    const start = isOld ? reportedStart(history[history.length - 1]) : drawnStart(aircraft, pose);
+    const start = isOld ? reportedStart(history[history.length - 1], time) : copyPose(drawnStart(aircraft, pose));
     const expires = now + PLAN_LIVES_S.moving;
-    let plan = null as ArrivalPlan | null;
-    tryStands(candidate, modelFor(aircraft), occupied, (fit, { id, ref }) => {
-      const route = routeToStand(aircraft, start, fit);
-      const resource = `stand:${id}`;
-      if (!route || !reserve(aircraft, resource, fit, expires, now)) return false;
-      plan = {
+    for (const { fit, target } of fitsFor(candidate, type, occupied)) {
+      const route = yield* routeToStand(aircraft, start, fit);
+      yield;
+      const resource = `stand:${target.id}`;
+      if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
+      return {
         ...route,
         layout: fit,
         resource,
@@ -264,17 +269,16 @@ export function createArrivalContinuation({
         distance: 0,
         speed: route.initialSpeed,
         started: time,
+        motionTime: start.time,
         expires,
         gate: standEstimated ? null : (candidate.row.gate ?? null),
-        standRef: standEstimated ? (ref ?? null) : null,
+        standRef: standEstimated ? (target.ref ?? null) : null,
         standEstimated,
         parkedAt: null,
         blocked: false,
       };
-      return true;
-    });
-    aircraft.arrivalNote = plan ? '' : NOTES.noWay;
-    return plan;
+    }
+    return null;
   }
 
   function createMotion(plan: ArrivalPlan, type: string): TaxiMotion {
@@ -293,15 +297,10 @@ export function createArrivalContinuation({
 
   // ── Going on ──
 
-  function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, dt: number, blockers: readonly Footprint[]) {
-    let sample: MotionSample;
-    if (occupancy) {
-      sample = motion.sample(0, blockers);
-      const elapsed = MathUtils.clamp(plan.motionTime === undefined ? dt : time - plan.motionTime, 0, LONGEST_GAP_S);
-      for (let left = elapsed; left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
-    } else {
-      sample = motion.sample(dt, blockers);
-    }
+  function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
+    let sample = motion.sample(0, blockers);
+    const elapsed = MathUtils.clamp(time - plan.motionTime, 0, LONGEST_GAP_S);
+    for (let left = elapsed; left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
@@ -372,8 +371,19 @@ export function createArrivalContinuation({
     if (occupancy && last <= (aircraft.arrivalEndedStamp ?? -Infinity)) return pose;
 
     if (!aircraft.arrivalPlan) {
-      if (!mayBegin(aircraft, pose, newest, now)) return pose;
-      aircraft.arrivalPlan = begin(aircraft, pose, { time, now, last, everyone });
+      let search = searches.get(aircraft);
+      if (search?.last !== last) {
+        if (!mayBegin(aircraft, pose, newest, now)) return pose;
+        search = { last, steps: planSteps(aircraft, pose, { time, now, last, everyone }) };
+        searches.set(aircraft, search);
+      }
+      let step = search.steps.next();
+      for (let left = clampStep(dt) * PARTS_A_SECOND; left >= 2 && !step.done; left--) step = search.steps.next();
+      if (!step.done) return pose;
+      searches.delete(aircraft);
+      aircraft.arrivalPlan = step.value;
+      aircraft.arrivalRetry = now + RETRY_S;
+      aircraft.arrivalNote = step.value ? '' : NOTES.noWay;
     }
     const plan = aircraft.arrivalPlan;
     if (!plan) return pose;
@@ -385,7 +395,7 @@ export function createArrivalContinuation({
 
     const blockers = occupancy?.blockers(ownerOf(aircraft), now) ?? visibleOthers(aircraft, everyone, false);
     const motion = (plan.motion ??= createMotion(plan, modelFor(aircraft)));
-    const step = advance(plan, motion, time, dt, blockers);
+    const step = advance(plan, motion, time, blockers);
     const flying = plan.airLength > 0 && step.distance < plan.airLength;
     if (step.parked && plan.parkedAt === null) {
       plan.parkedAt = time;
@@ -444,17 +454,15 @@ export function createArrivalContinuation({
       const { arrivalCandidate: candidate } = aircraft;
       const age = now - (candidate?.at ?? Number.NaN);
       if (!candidate || !(age >= EARLIEST_S && age <= CANDIDATE_LIVES_S)) return null;
-      let matched = null as ReturnType<ArrivalContinuation['matchedArrivalRoute']>;
-      tryStands(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [], (fit, { id }) => {
-        const found = routeToStand(aircraft, pose, fit, type);
-        if (!found) return false;
-        const gate = candidate.row.gate ?? null;
-        const route = { ...found, model: type, resource: `stand:${id}`, destinationKind: 'stand' as const, gate };
-        if (!accept(route)) return false;
-        matched = route;
-        return true;
-      });
-      return matched;
+      const gate = candidate.row.gate ?? null;
+      for (const { fit, target } of fitsFor(candidate, type, occupancy?.blockers(ownerOf(aircraft)) ?? [])) {
+        const found = finish(routeToStand(aircraft, pose, fit, type));
+        if (!found) continue;
+        const resource = `stand:${target.id}`;
+        const route = { ...found, model: type, resource, destinationKind: 'stand' as const, gate };
+        if (accept(route)) return route;
+      }
+      return null;
     },
   };
 }
