@@ -13,7 +13,7 @@ import { createRouteBlockScanner } from '../ground/route-block-scanner';
 import { finish } from '../ground/route-search';
 import { compatibleStandsFor } from '../ground/stand-candidates';
 import { createTaxiMotion, type MotionSample, type TaxiMotion } from '../ground/taxi-motion';
-import { clampStep, isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
+import { isNumber, KMH_PER_MPS, steer, yawOfCourse } from '../motion-units';
 import { rememberLastPosition } from '../track/last-position-ghost';
 import type { ObservationSample, ObservedAircraft } from '../track/observed-aircraft';
 import { OBSERVATION_DISPLAY_DELAY } from '../track/render-clock';
@@ -79,7 +79,6 @@ const EARLIEST_S = -15; // clocks differ
 const REPORT = { currentS: 120, heldS: 146, silentS: 2, oldS: 46 };
 const AIRBORNE_S = 300;
 const RETRY_S = 30;
-const PARTS_A_SECOND = 60; // of a search: one in a usual frame
 const PLAN_LIVES_S = { moving: 1800, parked: 1200 };
 const HELD_UP_S = 90;
 const LONGEST_GAP_S = 1;
@@ -235,12 +234,15 @@ export function createArrivalContinuation({
     return Object.assign(createPose(), { position: [...position], yaw, speed: speed_kmh ?? 0, ground: true, time });
   }
 
-  /** Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. */
+  /**
+   * Looks for a way, a part of it in each frame: all at once, with the first move, made the frame late. Each part is told
+   * where the aircraft is by then.
+   */
   function* planSteps(
     aircraft: ObservedAircraft,
     pose: AircraftPose,
-    { time, now, last, everyone }: { time: number; now: number; last: number; everyone: OtherAircraft },
-  ): Generator<void, ArrivalPlan | null> {
+    { now, last, everyone }: { now: number; last: number; everyone: OtherAircraft },
+  ): Generator<void, ArrivalPlan | null, AircraftPose> {
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
@@ -254,11 +256,12 @@ export function createArrivalContinuation({
     const here = object && aircraftFootprintOf(object, type);
     if (here && occupied.some((other) => footprintsTouch(here, other))) return null;
     const isOld = standEstimated && now - last >= REPORT.oldS;
-    const start = isOld ? reportedStart(history[history.length - 1], time) : copyPose(drawnStart(aircraft, pose));
     const expires = now + PLAN_LIVES_S.moving;
     for (const { fit, target } of fitsFor(candidate, type, occupied)) {
+      const from = isOld ? reportedStart(history[history.length - 1], pose.time) : drawnStart(aircraft, pose);
+      const start = copyPose(from);
       const route = yield* routeToStand(aircraft, start, fit);
-      yield;
+      pose = yield;
       const resource = `stand:${target.id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
       return {
@@ -268,7 +271,7 @@ export function createArrivalContinuation({
         stamp: last,
         distance: 0,
         speed: route.initialSpeed,
-        started: time,
+        started: pose.time,
         motionTime: start.time,
         expires,
         gate: standEstimated ? null : (candidate.row.gate ?? null),
@@ -374,11 +377,10 @@ export function createArrivalContinuation({
       let search = searches.get(aircraft);
       if (search?.last !== last) {
         if (!mayBegin(aircraft, pose, newest, now)) return pose;
-        search = { last, steps: planSteps(aircraft, pose, { time, now, last, everyone }) };
+        search = { last, steps: planSteps(aircraft, pose, { now, last, everyone }) };
         searches.set(aircraft, search);
       }
-      let step = search.steps.next();
-      for (let left = clampStep(dt) * PARTS_A_SECOND; left >= 2 && !step.done; left--) step = search.steps.next();
+      const step = search.steps.next(pose);
       if (!step.done) return pose;
       searches.delete(aircraft);
       aircraft.arrivalPlan = step.value;
