@@ -6,7 +6,7 @@ test('a build pauses when its slice of time is over, and gives the same result a
   const done: string[] = [];
   function* build(name: string): BuildSteps<string> {
     for (const part of ['ground', 'walls', 'roof']) {
-      now += 5;
+      now += 3;
       done.push(part);
       yield;
     }

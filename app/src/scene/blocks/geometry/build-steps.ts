@@ -6,7 +6,7 @@ export type BuildSteps<Result> = Generator<unknown, Result, void>;
 export type Built<Build extends (...args: never) => BuildSteps<unknown>> =
   ReturnType<Build> extends BuildSteps<infer Result> ? Result : never;
 
-const SLICE_MS = 8; // what is left of a frame for the loading screen
+const SLICE_MS = 4; // a quarter of a frame: the rest is for whatever the page shows meanwhile
 
 export function finishSteps<Result>(steps: BuildSteps<Result>): Result {
   for (;;) {
