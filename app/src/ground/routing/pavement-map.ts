@@ -142,12 +142,22 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
   }
   const available = Boolean(data.aprons?.length);
 
-  function isPaved(x: number, z: number): boolean {
+  function isPaved(point: PlanPoint): boolean {
+    const x = point[0];
+    const z = point[1];
     const cell = cells.at(x, z);
     if (!cell) return !available;
     if (anyContains(cell.buildings, cell.probe, x, z)) return false;
     if (cell.paved || !available) return true;
     return anyContains(cell.aprons, cell.probe, x, z) || anyCovers(cell.roads, x, z) || anyCovers(cell.seams, x, z);
+  }
+
+  const sample: [number, number] = [0, 0];
+  /** Of a thousand places in a frame, each would leave its two numbers as garbage if they were passed on by themselves. */
+  function isPavedAt(x: number, z: number): boolean {
+    sample[0] = x;
+    sample[1] = z;
+    return isPaved(sample);
   }
 
   function pose(point: PlanPoint, yaw: number, kind: ServiceVehicleKind, margin = 0): boolean {
@@ -157,10 +167,10 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
       const [x, z] = point;
       const { half } = size;
       return (
-        isPaved(x - half, z - half) &&
-        isPaved(x + half, z - half) &&
-        isPaved(x - half, z + half) &&
-        isPaved(x + half, z + half)
+        isPavedAt(x - half, z - half) &&
+        isPavedAt(x + half, z - half) &&
+        isPavedAt(x - half, z + half) &&
+        isPavedAt(x + half, z + half)
       );
     }
     if (margin > 0 && !pose(point, yaw, kind)) return false;
@@ -172,12 +182,11 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
     for (let along = size.rear - margin; ; along = Math.min(front, along + SAMPLE_M)) {
       const x = point[0] + along * cos;
       const z = point[1] - along * sin;
-      if (!isPaved(x + sideX, z + sideZ) || !isPaved(x - sideX, z - sideZ)) return false;
+      if (!isPavedAt(x + sideX, z + sideZ) || !isPavedAt(x - sideX, z - sideZ)) return false;
       if (along >= front) return true;
     }
   }
 
-  const sample: [number, number] = [0, 0];
   function isClearOfWalls(box: OrientedBox): boolean {
     const { center } = box;
     const reachX = reachAlong(box, 1, 0);
@@ -199,13 +208,13 @@ export function* createPavementMapSteps(data: PavementData): BuildSteps<Pavement
     for (let step = 0; step <= steps; step++) {
       for (let side = -1; side <= 1; side++) {
         boxPoint(box, (2 * step) / steps - 1, side, sample);
-        if (!isPaved(sample[0], sample[1])) return false;
+        if (!isPaved(sample)) return false;
       }
     }
     return true;
   }
 
-  return { available, point: (point) => isPaved(point[0], point[1]), pose, rectangle, isClearOfWalls };
+  return { available, point: isPaved, pose, rectangle, isClearOfWalls };
 }
 
 /** A building's outline, and those of its blocks that may jut out of it. */
