@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { playedMs, playedNow } from '../../runtime/page/played-time';
 import { finishSteps } from '../blocks/geometry/build-steps';
 import type { CameraTween } from '../camera/tween';
+import type { FrameLayers } from './layers';
 import { openFrameLoop, playFrames } from './loop.fixture';
 
 beforeEach(() => {
@@ -166,6 +167,20 @@ test('a broken layer pauses alone and is mentioned once', () => {
   expect(log.mock.calls).toEqual([['Scene update failed: buses', expect.any(Error)]]);
   expect(loop.failed).toEqual(['buses']);
   log.mockRestore();
+});
+
+test('what a layer leaves for after the frame is done then, and mentioned if it fails', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const steps = [vi.fn(), vi.fn().mockThrow(new Error('lost'))];
+  const traffic: FrameLayers['traffic'] = {
+    update: (_dt, apart) => void steps.forEach((step) => void apart?.betweenFrames(step)),
+    updateLabels() {},
+  };
+  const { frame, showToast } = openFrameLoop({ traffic });
+  frame(10);
+  expect(steps[0]).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(showToast.mock.calls).toEqual([['部分動態暫停，正在重試']]));
+  expect(steps[0]).toHaveBeenCalledTimes(1);
 });
 
 const tween = (more: Partial<CameraTween> = {}): CameraTween => ({

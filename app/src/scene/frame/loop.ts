@@ -1,6 +1,7 @@
 import { MathUtils, Matrix4, type PerspectiveCamera } from 'three';
 import { LONGEST_STEP_S, playInSteps } from '../../runtime/page/played-time';
 import { isSeen } from '../../runtime/page/sight';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import type { BuildSteps } from '../blocks/geometry/build-steps';
 import type { SceneControls } from '../camera/orbit-controls';
 import { moveCameraTween, stepCameraTween } from '../camera/tween';
@@ -98,7 +99,10 @@ export function createFrameLoop({
   const coachView = { night: false, lightingEnabled: false };
   const floodlight = { night: false, enabled: false };
   const aircraftView = { busy: false };
-  const apart = { services: false };
+  const apart = {
+    services: false,
+    betweenFrames: (step: () => void) => void yieldToMain().then(guarded('traffic-refreshers', step)),
+  };
   const shadows = { canWait: false };
   const metroLabels = { stations: false, trains: false };
 
