@@ -40,6 +40,7 @@ export function openFrameLoop(layers: FrameLayers = {}, options: Partial<FrameLo
     asRuntimeChange: (action) => action(),
     showToast,
     clock: () => now,
+    pause: async () => {},
     ...options,
   });
   const frame = (at: number) => {

@@ -50,6 +50,8 @@ export type FrameLoopOptions = {
   showToast(text: string): void;
   document?: Document;
   clock?: () => number;
+  /** Lets the page draw before the next long step. */
+  pause?(): Promise<void>;
 };
 export type FrameLoop = ReturnType<typeof createFrameLoop>;
 
@@ -77,6 +79,7 @@ export function createFrameLoop({
   showToast,
   document = globalThis.document,
   clock = () => performance.now(),
+  pause = yieldToMain,
 }: FrameLoopOptions) {
   const guard = createUpdateGuard({
     clock,
@@ -101,7 +104,7 @@ export function createFrameLoop({
   const aircraftView = { busy: false };
   const apart = {
     services: false,
-    betweenFrames: (step: () => void) => void yieldToMain().then(guarded('traffic-refreshers', step)),
+    betweenFrames: (step: () => void) => void pause().then(guarded('traffic-refreshers', step)),
   };
   const shadows = { canWait: false };
   const metroLabels = { stations: false, trains: false };
