@@ -51,9 +51,10 @@ export function createPathSearch(
   return search;
 }
 
+/** From then on the search holds what it found, and none of the thousands of places at which it looked. */
 export function finishSearch(search: PathSearch, path: GroundPose[] | null): undefined {
-  search.path = path;
-  search.status = path ? 'ready' : 'blocked';
+  const status = path ? 'ready' : 'blocked';
+  Object.assign(search, { path, status, step: () => status });
 }
 
 const LATTICE_SIDE = 1 << 13;
