@@ -65,8 +65,14 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
       queue.push(node);
     }
   }
-  return (point) => nodes.get(roadPointKey(point))?.distance ?? Infinity;
+  return lookUp(new Map([...nodes].flatMap(([key, { distance }]) => (distance < RAMP_M ? [[key, distance]] : []))));
 }
+
+/** Apart from the search, whose thousands of nodes would stay as long as the answer does. */
+const lookUp =
+  (distances: ReadonlyMap<number, number>) =>
+  (point: PlanPoint): number =>
+    distances.get(roadPointKey(point)) ?? Infinity;
 
 /** Roads meet where their points agree to the centimetre. */
 export const roadPointKey = ([x, z]: PlanPoint): number => Math.round(x * 100) * KEY_ROW + Math.round(z * 100);
