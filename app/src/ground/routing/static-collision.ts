@@ -1,5 +1,5 @@
 import { type InstancedMesh, Matrix4, type Mesh, type Object3D, Vector3 } from 'three';
-import { boundsOf, type PlanPoint, type Polyline } from '../../core/plan';
+import { boundsOf, type PlanPoint } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { boxOverlapsPolygon, type OrientedBox, reachAlong } from './boxes';
 import { createPlanCells } from './plan-cells';
@@ -11,11 +11,10 @@ type StaticCollisionIndex = {
   clear(box: OrientedBox, maxY?: number, ignoreVertical?: boolean): boolean;
 };
 
-type Triangle = { points: Polyline; minY: number; maxY: number; vertical: boolean; askedIn: number };
-
 const CELL_M = 8;
 const GROUND_M = 0.25; // paving and paint never block
 const EDGE_ON = 1e-8;
+const TRIANGLE = { lowest: 6, isVertical: 7, length: 8 };
 
 const indexes = new WeakMap<object, StaticCollisionIndex>();
 
@@ -31,14 +30,15 @@ export function* registerServiceStructureSteps(key: object, group: Object3D): Bu
 }
 
 function* indexSteps(group: Object3D, stamp: string): BuildSteps<StaticCollisionIndex> {
-  const cells = createPlanCells(CELL_M, (): Triangle[] => []);
+  /** The three corners of each in the plan, its lowest point and whether it stands upright; a cell lists where it begins. */
+  const triangles: number[] = [];
+  const cells = createPlanCells(CELL_M, (): number[] => []);
   const add = (a: Vector3, b: Vector3, c: Vector3) => {
-    const maxY = Math.max(a.y, b.y, c.y);
-    if (maxY <= GROUND_M) return;
+    if (Math.max(a.y, b.y, c.y) <= GROUND_M) return;
     const points = [a, b, c].map(({ x, z }): PlanPoint => [x, z]);
     const vertical = Math.abs((b.z - c.z) * (a.x - c.x) + (c.x - b.x) * (a.z - c.z)) < EDGE_ON;
-    const triangle = { points, minY: Math.min(a.y, b.y, c.y), maxY, vertical, askedIn: 0 };
-    for (const cell of cells.under(boundsOf(points))) cell.push(triangle);
+    for (const cell of cells.under(boundsOf(points))) cell.push(triangles.length);
+    triangles.push(...points.flat(), Math.min(a.y, b.y, c.y), Number(vertical));
   };
   const meshes: Mesh[] = [];
   group.traverse((part) => {
@@ -50,6 +50,20 @@ function* indexSteps(group: Object3D, stamp: string): BuildSteps<StaticCollision
   }
 
   let query = 0;
+  const askedIn = new Uint32Array(triangles.length / TRIANGLE.length);
+  const corners: [number, number][] = [
+    [0, 0],
+    [0, 0],
+    [0, 0],
+  ];
+  function overlaps(triangle: number, box: OrientedBox): boolean {
+    for (let corner = 0; corner < 3; corner++) {
+      corners[corner][0] = triangles[triangle + 2 * corner];
+      corners[corner][1] = triangles[triangle + 2 * corner + 1];
+    }
+    return boxOverlapsPolygon(box, corners);
+  }
+
   function clear(box: OrientedBox, maxY = Infinity, ignoreVertical = false): boolean {
     query++;
     const { center } = box;
@@ -60,9 +74,11 @@ function* indexSteps(group: Object3D, stamp: string): BuildSteps<StaticCollision
         const cell = cells.get(column, row);
         if (!cell) continue;
         for (const triangle of cell) {
-          if (triangle.askedIn === query || triangle.minY > maxY || (ignoreVertical && triangle.vertical)) continue;
-          triangle.askedIn = query;
-          if (boxOverlapsPolygon(box, triangle.points)) return false;
+          const number = triangle / TRIANGLE.length;
+          if (askedIn[number] === query || triangles[triangle + TRIANGLE.lowest] > maxY) continue;
+          if (ignoreVertical && triangles[triangle + TRIANGLE.isVertical] === 1) continue;
+          askedIn[number] = query;
+          if (overlaps(triangle, box)) return false;
         }
       }
     }

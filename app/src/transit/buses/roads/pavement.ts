@@ -4,20 +4,6 @@ import type { DrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { createPlanGrid } from './grid';
 import type { RoadPose } from './road-pose';
 
-/** A corner, and the ways from it to the two others. */
-type Triangle = {
-  x: number;
-  y: number;
-  z: number;
-  bx: number;
-  by: number;
-  bz: number;
-  cx: number;
-  cy: number;
-  cz: number;
-  area: number;
-};
-
 const NEAR_ANCHOR_M = 1400;
 const SAME_LEVEL_M = 0.65;
 const EDGE_SLACK = 0.00001;
@@ -25,17 +11,12 @@ const TRIANGLES_A_STEP = 2000;
 /** The points under a coach that need a road: metres ahead of its middle, and beside it. */
 const UNDER_COACH = [0, -5.9, 5.9, -3, 3].flatMap((ahead) => [-1.3, 0, 1.3].map((beside) => ({ ahead, beside })));
 
-/** NaN beside the triangle. */
-function heightOn({ x, y, z, bx, by, bz, cx, cy, cz, area }: Triangle, atX: number, atZ: number): number {
-  const towardsB = ((atX - x) * cz - (atZ - z) * cx) / area;
-  const towardsC = (bx * (atZ - z) - bz * (atX - x)) / area;
-  const isInside = towardsB >= -EDGE_SLACK && towardsC >= -EDGE_SLACK && towardsB + towardsC <= 1 + EDGE_SLACK;
-  return isInside ? y + towardsB * by + towardsC * cy : Number.NaN;
-}
-
 /** Where near the anchors there is a road to stand on, and at what height. */
 export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Polyline): BuildSteps<Pavement> {
-  const grid = createPlanGrid<Triangle>();
+  /** A corner of each triangle, the ways from it to the two others, and the area: as objects, they were 200,000. */
+  const triangles: number[] = [];
+  /** Finds where in that list a triangle begins. */
+  const grid = createPlanGrid<number>();
 
   function add(positions: ArrayLike<number>, a: number, b: number, c: number): void {
     const x = positions[a];
@@ -52,7 +33,9 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
     const [bx, by, bz] = [positions[b] - x, positions[b + 1] - y, positions[b + 2] - z];
     const [cx, cy, cz] = [positions[c] - x, positions[c + 1] - y, positions[c + 2] - z];
     const area = bx * cz - bz * cx;
-    if (Math.abs(area) >= 1e-8) grid.add({ x, y, z, bx, by, bz, cx, cy, cz, area }, minX, maxX, minZ, maxZ);
+    if (Math.abs(area) < 1e-8) return;
+    grid.add(triangles.length, minX, maxX, minZ, maxZ);
+    triangles.push(x, y, z, bx, by, bz, cx, cy, cz, area);
   }
 
   const indexed = new Set<unknown>();
@@ -68,6 +51,20 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
     }
   }
 
+  /** NaN beside the triangle. */
+  function heightOn(triangle: number, atX: number, atZ: number): number {
+    const fromX = atX - triangles[triangle];
+    const fromZ = atZ - triangles[triangle + 2];
+    const [bx, bz] = [triangles[triangle + 3], triangles[triangle + 5]];
+    const [cx, cz] = [triangles[triangle + 6], triangles[triangle + 8]];
+    const area = triangles[triangle + 9];
+    const towardsB = (fromX * cz - fromZ * cx) / area;
+    const towardsC = (bx * fromZ - bz * fromX) / area;
+    const isInside = towardsB >= -EDGE_SLACK && towardsC >= -EDGE_SLACK && towardsB + towardsC <= 1 + EDGE_SLACK;
+    if (!isInside) return Number.NaN;
+    return triangles[triangle + 1] + towardsB * triangles[triangle + 4] + towardsC * triangles[triangle + 7];
+  }
+
   function surface(x: number, z: number, y: number): number | undefined {
     let nearest = Infinity;
     for (const triangle of grid.at(x, z)) {
@@ -78,7 +75,7 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
   }
 
   /** Along a route, each point mostly lies on the same triangle as a step before. */
-  const lastUnder: (Triangle | undefined)[] = [];
+  const lastUnder: (number | undefined)[] = [];
 
   function supports(pose: RoadPose | undefined): boolean {
     if (!pose) return false;
@@ -86,9 +83,9 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
       const x = pose.x + pose.dx * ahead - pose.dz * beside;
       const z = pose.z + pose.dz * ahead + pose.dx * beside;
       const y = pose.y + pose.slope * ahead;
-      const carries = (triangle: Triangle) => Math.abs(heightOn(triangle, x, z) - y) <= SAME_LEVEL_M;
+      const carries = (triangle: number) => Math.abs(heightOn(triangle, x, z) - y) <= SAME_LEVEL_M;
       const last = lastUnder[i];
-      if (!last || !carries(last)) lastUnder[i] = grid.at(x, z).find(carries);
+      if (last === undefined || !carries(last)) lastUnder[i] = grid.at(x, z).find(carries);
       return lastUnder[i] !== undefined;
     });
   }
