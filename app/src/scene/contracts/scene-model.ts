@@ -20,6 +20,8 @@ export type RoadSurface = {
   near(x: number, z: number): number;
 };
 
+type LampNetwork = Pick<RoadLampNetwork, 'lamps'> & Partial<Pick<RoadLampNetwork, 'tiles'>>;
+
 /** What stands around an airport, once an attachment or the builder has added it. */
 export type SceneSurroundings = {
   root: Object3D;
@@ -28,7 +30,7 @@ export type SceneSurroundings = {
   features?: SceneFeature[];
   buildingCount?: number;
   roadCount?: number;
-  roadLights?: Pick<RoadLampNetwork, 'lamps'> | undefined;
+  roadLights?: LampNetwork | undefined;
   [member: string]: unknown;
 };
 
@@ -57,7 +59,7 @@ export type SceneModel = SceneLighting & {
   perimeterWall?: { root: Object3D; plan: unknown; dispose(): void };
   surroundings?: SceneSurroundings;
   city?: SceneSurroundings & {
-    streetLights?: Pick<RoadLampNetwork, 'lamps'>;
+    streetLights?: LampNetwork;
     landmarks?: { features: SceneFeature[] };
   };
   roadSurface?: RoadSurface;
@@ -70,7 +72,7 @@ export type SceneModel = SceneLighting & {
   highwayLighting?: { lamps: readonly unknown[]; roadCount: number };
   coreContextFacade?: unknown;
   /** The lamp networks attached so far; later ones leave room for them. */
-  contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
+  contextReviewLights?: LampNetwork[];
 };
 
 /** The first that exists: the city's terrain, the surroundings' terrain, the airport's own; else sea level. */

@@ -16,6 +16,7 @@ import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstPicture } from './first-picture';
+import { forgetPlans } from './forget-plans';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
@@ -94,6 +95,7 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
+  forgetPlans(context);
   prepareHidden(context)
     .then(() => prepareLaterLights(context))
     .catch((cause) => console.warn('Other lights will come with a halt', cause));
