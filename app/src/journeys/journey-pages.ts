@@ -47,8 +47,8 @@ export function bindJourneyPages({ config, navigation, view, members }: JourneyP
   });
 
   /**
-   * The same markup is not drawn again: to let `morphHTML` compare it takes long, as fins are long texts. A guidance's
-   * card and the status pills, which change by themselves, are brought up to date by their own code.
+   * The same markup is not drawn again: a guidance's card and the status pills, which change by themselves, are brought
+   * up to date by their own code.
    */
   const drawn = new Map<Element, string>();
   function draw(element: Element, markup: string): void {
