@@ -104,6 +104,16 @@ test('from afar a tile is plain, but for its landmarks; without facades it stays
   createSceneLights().lights.add(group.lighting);
 });
 
+test('the example of a roof is that of the last building in the list, wherever it stands', () => {
+  const roof_material = 'metal';
+  const city = [house('first', 10, 10), house('elsewhere', 900, 10), house('last', 40, 10)].map((one) => ({
+    ...one,
+    roof_material,
+  }));
+  const { userData } = buildContextBuildings(new Group(), city, { facadePilot: { bounds: [0, 2000, 0, 800] } });
+  expect(userData['facadePilotRoofSamples']).toMatchObject({ metal: { id: 'last', center: [40, 10] } });
+});
+
 test('a tile that is shaped later is plain at first, and detailed once somebody has come near', () => {
   const root = new Group();
   const town = Array.from({ length: 200 }, (_, i) => house(`${i}`, 10 + i, 10));

@@ -162,6 +162,7 @@ export function* buildContextBuildingSteps(
       top: buildingHeight(building) + highest,
       opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
+      place: index,
     };
     tile.entries.push(entry);
     if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
@@ -209,9 +210,10 @@ export function* buildContextBuildingSteps(
     };
     setEnabled(facade.enabled);
     const faces = () =>
-      meshes.flatMap(({ packed }) =>
-        finishSteps(unpackSteps(packed)).filter(({ building }) => facadeSelected(building)),
-      );
+      meshes
+        .flatMap(({ packed }) => finishSteps(unpackSteps(packed)))
+        .filter(({ building }) => facadeSelected(building))
+        .sort((a, b) => a.place! - b.place!);
     offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
   }
   parent.add(group);

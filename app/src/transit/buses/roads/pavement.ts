@@ -55,8 +55,10 @@ export function* indexPavement(surfaces: readonly DrivingSurface[], anchors: Pol
   function heightOn(triangle: number, atX: number, atZ: number): number {
     const fromX = atX - triangles[triangle];
     const fromZ = atZ - triangles[triangle + 2];
-    const [bx, bz] = [triangles[triangle + 3], triangles[triangle + 5]];
-    const [cx, cz] = [triangles[triangle + 6], triangles[triangle + 8]];
+    const bx = triangles[triangle + 3];
+    const bz = triangles[triangle + 5];
+    const cx = triangles[triangle + 6];
+    const cz = triangles[triangle + 8];
     const area = triangles[triangle + 9];
     const towardsB = (fromX * cz - fromZ * cx) / area;
     const towardsC = (bx * fromZ - bz * fromX) / area;
