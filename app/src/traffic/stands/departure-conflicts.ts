@@ -80,14 +80,25 @@ function conflictEndM(plan: Swept, other: Swept): number {
   const [own, their] = [aircraftProfileFor(plan.model), aircraftProfileFor(other.model)];
   const clearance = (own.span + their.span) / 2 + BETWEEN_WINGS_M;
   const pieces = departureSweepSegments(plan);
-  const last = departureSweepSegments(other).findLast((piece) =>
-    pieces.some((mine) => piecesMeet(mine, piece, clearance)),
-  );
+  const last = departureSweepSegments(other).findLast((piece) => comesNear(pieces, piece, clearance));
   return last ? last.endM + their.length / 2 : 0;
 }
 
+/** What is far from a point of the way is also far from as much of the way that follows: most of it is never looked at. */
+function comesNear(way: readonly SweepPiece[], piece: SweepPiece, clearance: number): boolean {
+  let wayM = 0;
+  let farUntilM = 0;
+  for (const mine of way) {
+    const startM = wayM;
+    wayM += mine.lengthM;
+    if (wayM <= farUntilM) continue;
+    farUntilM = startM + distance(mine.from, piece.from) - piece.lengthM - clearance;
+    if (wayM > farUntilM && piecesMeet(mine, piece, clearance)) return true;
+  }
+  return false;
+}
+
 function piecesMeet(a: SweepPiece, b: SweepPiece, clearance: number): boolean {
-  if (distance(a.from, b.from) >= clearance + a.lengthM + b.lengthM) return false; // nearly all of them
   const sameWay = a.direction[0] * b.direction[0] + a.direction[1] * b.direction[1] >= SAME_WAY;
   if (!a.reverse && !b.reverse && sameWay) return false;
   const isNear = ({ from, to }: SweepPiece, [x, z]: PlanPoint) => distanceToSegment(from, to, x, z) < clearance;
