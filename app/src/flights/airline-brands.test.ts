@@ -114,6 +114,7 @@ describe('the server list', () => {
     await useServerList([{ iata: 'CI' }, { iata: 'BR', enabled: false }]);
     expect([airlineBrandFor({ code: 'CI1' })?.iata, airlineBrandFor({ code: 'BR1' })]).toEqual(['CI', null]);
     await useServerList([]);
+    await useServerList([]);
     expect(airlineBrandFor({ code: 'CI1' })).toBeNull();
     expect(updated).toHaveBeenCalledTimes(2);
   });

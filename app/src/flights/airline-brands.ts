@@ -36,6 +36,7 @@ export type AirlineBrand = {
 
 /** Exactly the last list applied. Readers never see a half-built one. */
 let registry = indexBrands(airlineBrands);
+let applied = '';
 
 function indexBrands(list: readonly AirlineBrand[]) {
   const brandsByIata = new Map<string, AirlineBrand>();
@@ -48,10 +49,14 @@ function indexBrands(list: readonly AirlineBrand[]) {
   return { brandsByIata, brandsByIcao };
 }
 
-/** `cache` keeps the list on the device and may fetch its pictures. */
+/** `cache` keeps the list on the device and may fetch its pictures. The page is told only of what differs. */
 async function applyAirlineBrands(list: readonly unknown[], { cache = false } = {}): Promise<void> {
   const resolve = currentRuntime()?.resolveAirlineBrands;
-  registry = indexBrands(resolve ? await resolve(list, { cache }) : (list as AirlineBrand[]));
+  const brands = resolve ? await resolve(list, { cache }) : (list as AirlineBrand[]);
+  const text = JSON.stringify(brands);
+  if (text === applied) return;
+  applied = text;
+  registry = indexBrands(brands);
   window.dispatchEvent(new Event('airport-brands-updated'));
 }
 
@@ -67,7 +72,7 @@ let feed: Feed<readonly unknown[]> | undefined;
 
 /** Asks the server for the airlines, now and every minute from now on. Whatever goes wrong leaves the registry as it was. */
 export async function refreshAirlineBrands(): Promise<void> {
-  let applied: Promise<void> | undefined;
+  let application: Promise<void> | undefined;
   feed?.dispose(); // what an earlier runtime still waits for holds up nobody
   feed = startFeed({
     url: '/api/airline-brands',
@@ -80,13 +85,13 @@ export async function refreshAirlineBrands(): Promise<void> {
     },
     onChange({ answer, failed }) {
       if (answer && !failed)
-        applied = applyAirlineBrands(answer, { cache: true }).catch((cause) =>
+        application = applyAirlineBrands(answer, { cache: true }).catch((cause) =>
           console.warn('The list of airlines cannot be used', cause),
         );
     },
   });
   await feed.refresh(); // the one that has just gone out
-  await applied;
+  await application;
 }
 
 // ── Whose flight it is ──
