@@ -1,5 +1,5 @@
 import { fields, isListOf } from '../../core/shape';
-import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, writeSpeechWav } from './wav';
+import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wav';
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
@@ -20,26 +20,24 @@ const LONGEST_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const LONGEST_CALL_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips that the server's plan names into one WAV file. */
+/** Joins the clips that the server's plan names into one WAV file, which the browser puts together: a call is some MB long. */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
-  readFile: (file: AudioFile) => Promise<Uint8Array>,
-): Promise<Uint8Array<ArrayBuffer>> {
-  const placed: { samples: Uint8Array; frame: number }[] = [];
+  readFile: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>,
+): Promise<Blob> {
+  const sound: Uint8Array<ArrayBuffer>[] = [];
   let frames = 0;
   for (const part of partsOf(plan, catalog)) {
     const { file, trim, silence } = readPart(part, catalog);
     const clip = readSpeechPcm(await readFile(file));
     if (trim * FRAME_BYTES > clip.length) throw new Error('Invalid speech trim');
     const samples = clip.subarray(trim * FRAME_BYTES);
-    placed.push({ samples, frame: frames });
+    sound.push(samples, new Uint8Array(silence * FRAME_BYTES));
     frames += samples.length / FRAME_BYTES + silence;
     if (frames > LONGEST_CALL_FRAMES) throw new Error('Speech too long');
   }
-  const pcm = new Uint8Array(frames * FRAME_BYTES);
-  for (const { samples, frame } of placed) pcm.set(samples, frame * FRAME_BYTES);
-  return writeSpeechWav(pcm);
+  return new Blob([speechWavHeader(frames * FRAME_BYTES), ...sound]);
 }
 
 function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {

@@ -110,8 +110,8 @@ async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
 }
 
 /** Reads through a store that drops the clips which were not used for the longest time. */
-function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array>) {
-  const clips = new Map<string, Uint8Array>(); // the most recently used one last
+function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
+  const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // the most recently used one last
   let total = 0;
 
   function forget(id: string): void {
@@ -119,7 +119,7 @@ function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array>) {
     clips.delete(id);
   }
 
-  return async (file: AudioFile): Promise<Uint8Array> => {
+  return async (file: AudioFile): Promise<Uint8Array<ArrayBuffer>> => {
     const bytes = clips.get(file.id) ?? (await read(file));
     forget(file.id);
     clips.set(file.id, bytes);

@@ -8,14 +8,14 @@ const FORMAT_BYTES = 16;
 const PCM = 1;
 
 /** The bytes of a WAV file's samples. Its chunks may come in any order. */
-export function readSpeechPcm(bytes: Uint8Array): Uint8Array {
+export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const tagAt = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
   const isWave = bytes.length >= HEADER_BYTES && tagAt(0) === 'RIFF' && tagAt(8) === 'WAVE';
   if (!isWave || view.getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length) throw new Error('Invalid speech WAV');
 
   let hasFormat = false;
-  let samples: Uint8Array | undefined;
+  let samples: Uint8Array<ArrayBuffer> | undefined;
   for (let offset = 12; offset + CHUNK_HEADER_BYTES <= bytes.length; ) {
     const size = view.getUint32(offset + 4, true);
     const body = offset + CHUNK_HEADER_BYTES;
@@ -42,10 +42,18 @@ const isSpeechFormat = (view: DataView, at: number): boolean =>
 
 export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(HEADER_BYTES + pcm.length);
+  bytes.set(speechWavHeader(pcm.length));
+  bytes.set(pcm, HEADER_BYTES);
+  return bytes;
+}
+
+/** What a WAV file has before its samples. */
+export function speechWavHeader(pcmBytes: number): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(HEADER_BYTES);
   const view = new DataView(bytes.buffer);
   const writeTags = (offset: number, tags: string) => bytes.set(new TextEncoder().encode(tags), offset);
   writeTags(0, 'RIFF');
-  view.setUint32(4, bytes.length - CHUNK_HEADER_BYTES, true);
+  view.setUint32(4, HEADER_BYTES + pcmBytes - CHUNK_HEADER_BYTES, true);
   writeTags(8, 'WAVEfmt ');
   view.setUint32(16, FORMAT_BYTES, true);
   view.setUint16(20, PCM, true);
@@ -55,7 +63,6 @@ export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   view.setUint16(32, FRAME_BYTES, true);
   view.setUint16(34, SPEECH_FORMAT.bits, true);
   writeTags(36, 'data');
-  view.setUint32(40, pcm.length, true);
-  bytes.set(pcm, HEADER_BYTES);
+  view.setUint32(40, pcmBytes, true);
   return bytes;
 }

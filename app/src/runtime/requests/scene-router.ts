@@ -140,11 +140,11 @@ const addressOf = (input: RequestInfo | URL): string =>
 
 const isSuccess = ({ status }: NativeHttpResult): boolean => status >= 200 && status <= 299;
 
-/** Sound comes over the bridge as base64 text; a refusal stays JSON. */
+/** Sound comes over the bridge as base64 text; a refusal stays JSON. Whoever asks for a `Blob` gets the very one. */
 function announcementResponse(result: NativeHttpResult): Response {
   const { status, data } = result;
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  return new Response(decodeBase64(data.replace(/\s+/g, '')), { status, headers });
+  return new Response(new Blob([decodeBase64(data.replace(/\s+/g, ''))]), { status, headers });
 }
