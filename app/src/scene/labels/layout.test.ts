@@ -42,7 +42,8 @@ class Sizes {
   disconnect = () => untold.delete(this.tell);
   unobserve = () => {};
 }
-function showNames(now: number): void {
+function draw(now: number): void {
+  layout.prepare(now);
   layout.labels(now);
   for (const tell of untold) tell();
   untold.clear();
@@ -81,12 +82,13 @@ function targetY(): number {
 }
 
 test('an open card moves the view until its centre stands in the free area, and a closed one gives it back', () => {
-  layout.prepare(0);
+  draw(0);
   expect(camera.view?.enabled ?? false).toBe(false);
 
   document.getElementById('detail')!.hidden = false;
   layout.invalidate();
-  layout.prepare(0);
+  draw(0); // lays the page out
+  draw(0);
   const wanted = (12 + 428) / 2;
   expect(targetY()).toBeCloseTo(400 + (wanted - 400) * 0.2);
   for (let frame = 0; frame < 60; frame += 1) layout.prepare(0);
@@ -94,42 +96,41 @@ test('an open card moves the view until its centre stands in the free area, and 
 
   document.getElementById('detail')!.hidden = true;
   layout.invalidate();
-  for (let frame = 0; frame < 60; frame += 1) layout.prepare(0);
+  for (let frame = 0; frame < 60; frame += 1) draw(0);
   expect(camera.view!.enabled).toBe(false);
   expect(targetY()).toBeCloseTo(400);
 });
 
 test('a page with few pictures moves its view aside as soon as any other', () => {
-  layout.prepare(1000);
+  draw(1000);
   document.getElementById('detail')!.hidden = false;
   layout.invalidate();
-  layout.prepare(1500);
+  draw(1250);
+  draw(1750);
   expect(targetY()).toBeCloseTo((12 + 428) / 2, 0);
 });
 
 test('a name under a panel is hidden until the panel goes, and nothing works after the page was left', async () => {
   const isObscured = (id: string) => document.getElementById(id)!.hasAttribute('data-map-obscured');
-  layout.prepare(0);
-  showNames(0);
+  draw(0);
   expect([isObscured('gate'), isObscured('train')]).toEqual([true, false]);
 
   document.getElementById('operations-bar')!.hidden = true;
   await Promise.resolve(); // the page tells of the change after the script
-  layout.prepare(100);
-  showNames(100);
+  draw(100);
   expect(isObscured('gate')).toBe(true);
   camera.position.z = 4600; // trains are too many from here
-  showNames(150);
+  draw(150);
   expect([isObscured('gate'), isObscured('train')]).toEqual([false, true]);
 
   document.getElementById('detail')!.hidden = false;
   layout.invalidate();
-  layout.prepare(200);
+  draw(200);
+  draw(216);
   expect(camera.view!.enabled).toBe(true);
   layout.dispose();
-  layout.prepare(300);
   camera.position.z = 1000;
-  showNames(900);
+  draw(900);
   expect(camera.view!.enabled).toBe(false);
   expect(isObscured('train')).toBe(true);
 });

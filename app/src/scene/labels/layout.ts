@@ -1,4 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from 'three';
+import { createLayoutReader } from '../../runtime/page/after-layout';
 import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
 
 const OBSTACLES = [
@@ -75,11 +76,12 @@ export function createLabelLayout({
   const reducedMotion = window.matchMedia('(prefers-reduced-motion: reduce)');
 
   let measured: Measurement | undefined;
-  let isStale = true;
+  let isStale = false;
   const offset = { x: 0, y: 0 };
   const applied = { x: 0, y: 0, width: 0, height: 0 };
   let preparedAt = 0;
   let lastObscuring = -Infinity;
+  let areNamesDue = false;
   let isDisposed = false;
 
   const invalidate = () => {
@@ -90,7 +92,7 @@ export function createLabelLayout({
   const changes = new window.MutationObserver(invalidate);
   for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
   changes.observe(root, { attributeFilter: ['style', 'class'] });
-  const laidOut = new ResizeObserver(judgeLabels);
+  const places = createLayoutReader(lookAround, document, ResizeObserver);
   const listening = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listening.signal });
@@ -148,10 +150,7 @@ export function createLabelLayout({
     if (isDisposed) return;
     const frames = Math.max(1, (now - preparedAt) / EASING.frameMs); // a slow page makes up for those that it left out
     preparedAt = now;
-    if (isStale || !measured) {
-      measured = measure();
-      isStale = false;
-    }
+    measured ??= measure();
     const { width, height, free } = measured;
     if (width === 0 || height === 0) return;
     offset.x = ease(offset.x, free ? (width - free.left - free.right) / 2 : 0, frames);
@@ -159,15 +158,18 @@ export function createLabelLayout({
     shiftView(measured);
   }
 
-  /**
-   * Where the names are is asked once the browser has laid out this picture, and before it paints it: in the frame it
-   * would have to lay out the page at once. An element that is newly observed is told of at that moment.
-   */
   function labels(now: number): void {
-    if (isDisposed || !measured || now - lastObscuring < OBSCURING_INTERVAL_MS) return;
-    lastObscuring = now;
-    laidOut.disconnect();
-    laidOut.observe(canvas);
+    if (isDisposed || !measured) return;
+    areNamesDue = now - lastObscuring >= OBSCURING_INTERVAL_MS;
+    if (!areNamesDue && !isStale) return;
+    if (areNamesDue) lastObscuring = now;
+    places.ask();
+  }
+
+  function lookAround(): void {
+    if (isStale) measured = measure();
+    isStale = false;
+    if (areNamesDue) judgeLabels();
   }
 
   function judgeLabels(): void {
@@ -201,7 +203,7 @@ export function createLabelLayout({
     dispose() {
       isDisposed = true;
       sizes.disconnect();
-      laidOut.disconnect();
+      places.dispose();
       changes.disconnect();
       listening.abort();
       clearShift();

@@ -9,6 +9,13 @@ const frame = () => new Promise((done) => setTimeout(() => requestAnimationFrame
 const lengths = () =>
   ['top', 'left', 'width', 'max-height'].map((name) => root.style.getPropertyValue(`--app-tool-panel-${name}`));
 
+/** Tells at the next picture. */
+class Sizes {
+  constructor(private tell: () => void) {}
+  observe = () => requestAnimationFrame(this.tell);
+  disconnect() {}
+}
+
 function openPage(width: number, boxes: Record<string, Box>): void {
   root.removeAttribute('style');
   document.body.innerHTML = `<nav class="scene-tools"><button aria-controls="layer-panel"></button></nav>
@@ -18,6 +25,7 @@ function openPage(width: number, boxes: Record<string, Box>): void {
     'visualViewport',
     Object.assign(new EventTarget(), { offsetLeft: 0, offsetTop: 0, width, height: 844 }),
   );
+  vi.stubGlobal('ResizeObserver', Sizes);
   vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
     const [left, top, right, bottom] = boxes[this.id || this.className] ?? [0, 0, 0, 0];
     return new DOMRect(left, top, right - left, bottom - top);

@@ -1,3 +1,4 @@
+import { createLayoutReader } from '../../runtime/page/after-layout';
 import { sceneToolPanelIds } from '../../runtime/page/panel-registry';
 import { onSight } from '../../runtime/page/sight';
 
@@ -63,12 +64,9 @@ export function layoutToolPanels(): void {
   const panels = new Map<HTMLElement, { dispose(): void }>();
   const obstacles = new Set<Element>();
   const listening = new AbortController();
-  let frame = 0;
 
-  const schedule = () => {
-    frame ||= requestAnimationFrame(measure);
-  };
-  const sizes = new ResizeObserver(schedule);
+  const { ask: schedule, dispose: stopReading } = createLayoutReader(measure);
+  const sizes = new ResizeObserver(measure); // the page has just been laid out
   const changes = new MutationObserver(schedule);
   const additions = new MutationObserver((records) => {
     if (records.some(({ addedNodes, removedNodes }) => concerns(addedNodes) || concerns(removedNodes))) {
@@ -94,7 +92,6 @@ export function layoutToolPanels(): void {
   }
 
   function measure(): void {
-    frame = 0;
     const bar = tools!.getBoundingClientRect();
     if (bar.width === 0) return;
     const view = visibleArea();
@@ -142,7 +139,7 @@ export function layoutToolPanels(): void {
     'pagehide',
     () => {
       listening.abort();
-      cancelAnimationFrame(frame);
+      stopReading();
       for (const observer of [sizes, changes, additions]) observer.disconnect();
       for (const wrapper of panels.values()) wrapper.dispose();
     },

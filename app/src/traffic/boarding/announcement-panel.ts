@@ -13,6 +13,11 @@ const EASING = 'cubic-bezier(.2,.8,.2,1)';
 const IN_PLACE = { opacity: 1, transform: 'translate(-50%, 0)' };
 const AWAY = { opacity: 0, transform: 'translate(-50%, 12px)' };
 
+const currentPlace = (panel: HTMLElement): Keyframe => {
+  const { opacity, transform } = getComputedStyle(panel);
+  return { opacity, transform };
+};
+
 export const stageName = ({ spec }: Announcement): string => (spec.stage === 'final' ? '最後登機' : '一般登機');
 
 type AnnouncementPanelOptions = { onFlight(call: BoardingCall): void; onClose(): void };
@@ -39,8 +44,7 @@ export function bindAnnouncementPanel({ onFlight, onClose }: AnnouncementPanelOp
   function move(shown: boolean): void {
     if (!panel) return;
     const wasHidden = panel.hidden;
-    const { opacity, transform } = getComputedStyle(panel);
-    const from = wasHidden ? AWAY : { opacity, transform };
+    const from = wasHidden ? AWAY : currentPlace(panel);
     motion?.cancel();
     motion = undefined;
     panel.inert = !shown;
