@@ -442,12 +442,13 @@ function restore(object: Object3D, { detail, proxy, material, fans }: Simplified
 
 /** Merges each shape once, in slices and one after the other: undefined until one is ready, null when it is empty. */
 function createShapes(clock: () => number) {
-  const shapes = new Map<string, BufferGeometry | null>();
-  let job: { key: string; steps: ReturnType<typeof mergeInSteps> } | null = null;
+  /** That of a few pixels by the body that it stands for. */
+  const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
+  let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeInSteps> } | null = null;
 
   const cellFor = (extent: number) => Math.max(CELL.leastM, extent * CELL.share);
 
-  function keep(key: string, shape: BufferGeometry): BufferGeometry | null {
+  function keep(key: string | BufferGeometry, shape: BufferGeometry): BufferGeometry | null {
     const kept = triangleCount(shape) > 0 ? shape : null;
     shapes.set(key, kept);
     return kept;
@@ -465,24 +466,26 @@ function createShapes(clock: () => number) {
     } while (clock() < end);
   }
 
-  function start(key: string, root: Object3D, options: MergeOptions): BufferGeometry | null | undefined {
+  function start(
+    key: string | BufferGeometry,
+    root: Object3D,
+    options: MergeOptions,
+  ): BufferGeometry | null | undefined {
     job = { key, steps: mergeInSteps(root, options) };
     work(); // what is visible now is merged
     return shapes.get(key);
   }
 
-  const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'speck' | 'panes') =>
-    `${kind}|${key}|${part}`;
+  const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
 
   return {
     work,
     isBusy: () => job !== null,
     /** The same body for a few pixels. */
-    speckOf(body: BufferGeometry, spec: Required<VisualLodSpec>): BufferGeometry | null | undefined {
-      const shapeKey = keyOf(spec, 'speck');
-      if (shapes.has(shapeKey) || job) return shapes.get(shapeKey);
+    speckOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {
+      if (shapes.has(body) || job) return shapes.get(body);
       const root = new Group().add(new Mesh(body, new MeshStandardMaterial({ vertexColors: true })));
-      return start(shapeKey, root, { cell: spec.extent * SPECK_CELL_SHARE, mergedCell: cellFor(spec.extent) });
+      return start(body, root, { cell: extent * SPECK_CELL_SHARE, mergedCell: cellFor(extent) });
     },
     /** Of a cabin. Only the body's skin closes over them. */
     panesOf(object: Object3D, spec: Required<VisualLodSpec>): BufferGeometry | undefined {

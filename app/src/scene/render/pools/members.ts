@@ -58,10 +58,12 @@ export type Member = Drawn & {
   changes: number;
 };
 
+/** More corners than any shape has. With a larger number, or a fraction, each sum would be an object. */
+const WHOLE = 2 ** 29;
+
 /** Changes whenever the shape is written to. */
 export function revisionOf({ mesh, buffers, geometry }: Member): number {
-  let revision =
-    (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, 2 ** 30) + geometry.drawRange.start;
+  let revision = (instancesOf(mesh)?.count ?? 0) + Math.min(geometry.drawRange.count, WHOLE) + geometry.drawRange.start;
   for (const buffer of buffers) revision += buffer.version;
   return revision;
 }
