@@ -53,6 +53,8 @@ const AHEAD_COSINE = 0.85; // whoever must turn more sharply may as well turn el
 const TURN_OFF_COSINE = -0.2; // a little more than a right angle
 const SAME_SPOT_M = 1;
 const DETOUR = { alwaysM: 250, times: 3 };
+const ROUNDING_M = 1e-6;
+const KINKS_M = 5; // by which a way with nodes just beside its lines may be shorter than the straight one
 
 export type GuideLines = ReturnType<typeof createGuideLines>;
 
@@ -153,15 +155,20 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
    * never turns back: nobody who rolls turns round on the spot.
    */
   function routeBetween(starts: readonly Fit[], ends: readonly Fit[], radius: number, yaw: number | null = null) {
-    const ways = starts.flatMap((start) =>
-      ends.flatMap((end) => {
-        const points = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
-        if (!points) return [];
-        const detour = measured(points).length - distance(start.point, end.point);
-        return [{ start, end, points, cost: detour + start.score + end.score }];
-      }),
-    );
-    for (const { start, end, points } of ways.sort((left, right) => left.cost - right.cost)) {
+    type Way = { start: Fit; end: Fit; points?: PlanPoint[] };
+    const ways = createCostQueue<Way>();
+    // No way is shorter than the straight one: most are never looked for, as a better one is found before their turn.
+    for (const start of starts)
+      for (const end of ends) ways.add(start.score + end.score - ROUNDING_M, { start, end });
+    for (let way = ways.take(); way; way = ways.take()) {
+      const { start, end, points } = way;
+      if (!points) {
+        const found = start.segment === end.segment ? straightWay(start, end, yaw) : shortestWay(start, end, yaw);
+        if (!found) continue;
+        const detour = measured(found).length - distance(start.point, end.point);
+        ways.add(detour + start.score + end.score, { start, end, points: found });
+        continue;
+      }
       const line = points.length > 2 ? filletPolyline(points, { radius }) : points;
       if (line?.every(isBesideLine))
         return { route: measured(line.length > 1 ? line : [line[0], line[0]]), start, end };
@@ -266,10 +273,11 @@ const straightWay = (from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
 function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | null {
   type Reached = { node: GuideNode; cost: number; before: Reached | null; course: number | null };
   const targets = neighboursOf(to);
+  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   const queue = createCostQueue<Reached>();
   const costs = new Map<GuideNode, number>();
   const reach = (node: GuideNode, cost: number, before: Reached | null) => {
-    if (cost >= (costs.get(node) ?? Infinity)) return;
+    if (cost >= (costs.get(node) ?? Infinity) || cost + distance(node.point, to.point) > total + KINKS_M) return;
     costs.set(node, cost);
     const [x, z] = before?.node.point ?? from.point;
     const [dx, dz] = [node.point[0] - x, node.point[1] - z];
@@ -280,7 +288,6 @@ function shortestWay(from: Snap, to: Snap, yaw: number | null): PlanPoint[] | nu
     if (yaw === null || isAhead(from.point, node.point, yaw)) reach(node, away, null);
   }
 
-  let total = Math.max(DETOUR.alwaysM, DETOUR.times * distance(from.point, to.point));
   let last: Reached | null = null;
   for (let reached = queue.take(); reached && reached.cost <= total; reached = queue.take()) {
     const { node, cost, course } = reached;

@@ -1,45 +1,27 @@
-import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../../core/plan';
+import { boundsOf, distanceToSegment, type PlanPoint, pointInPolygon, stepsOf } from '../../../core/plan';
+import { createPlanCells } from '../../../ground/routing/plan-cells';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
-import type { PlanBox } from '../../placement/footprints';
 import { runwaysOf } from '../runway/runways';
 
-type Strip = PlanBox & { a: PlanPoint; b: PlanPoint; reach: number };
-type Movements = Pick<AirportSceneData, 'features' | 'taxiways'>;
+type Strip = { a: PlanPoint; b: PlanPoint; reach: number };
 
 const USUAL_WIDTH_M = 23;
 const BESIDE_M = 3;
-const known = new WeakMap<Movements, Strip[]>();
+const CELL_M = 100;
 
-/** Whether a place lies on a runway or taxiway, or just beside one. */
-export function nearPavedSurface(data: Movements, [x, z]: Readonly<PlanPoint>): boolean {
-  let strips = known.get(data);
-  if (!strips) {
-    strips = stripsOf(data);
-    known.set(data, strips);
-  }
-  return strips.some(
-    ({ a, b, reach, minX, maxX, minZ, maxZ }) =>
-      x >= minX && x <= maxX && z >= minZ && z <= maxZ && distanceToSegment(a, b, x, z) <= reach,
-  );
-}
-
-function stripsOf(data: Movements): Strip[] {
-  const lines: { points: Polyline; width?: number }[] = [...(data.taxiways ?? []), ...runwaysOf(data)];
-  return lines.flatMap(({ points, width = USUAL_WIDTH_M }) => {
+/** Tells whether a place lies on a runway or taxiway, or just beside one. */
+export function nearPavedSurface(
+  data: Pick<AirportSceneData, 'features' | 'taxiways'>,
+): (point: Readonly<PlanPoint>) => boolean {
+  const cells = createPlanCells(CELL_M, (): Strip[] => []);
+  for (const { points, width = USUAL_WIDTH_M } of [...(data.taxiways ?? []), ...runwaysOf(data)]) {
     const reach = width / 2 + BESIDE_M;
-    return points.slice(1).map((b, index) => {
-      const a = points[index];
-      return {
-        a,
-        b,
-        reach,
-        minX: Math.min(a[0], b[0]) - reach,
-        maxX: Math.max(a[0], b[0]) + reach,
-        minZ: Math.min(a[1], b[1]) - reach,
-        maxZ: Math.max(a[1], b[1]) + reach,
-      };
-    });
-  });
+    for (const [a, b] of stepsOf(points)) {
+      const strip = { a, b, reach };
+      for (const cell of cells.under(boundsOf([a, b], reach))) cell.push(strip);
+    }
+  }
+  return ([x, z]) => cells.at(x, z)?.some(({ a, b, reach }) => distanceToSegment(a, b, x, z) <= reach) ?? false;
 }
 
 /** Where aircraft stand, which no centre line reaches. */

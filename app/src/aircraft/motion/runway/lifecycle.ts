@@ -115,7 +115,7 @@ export function createRunwayLifecycle({
   profileFor = () => USUAL_PROFILE,
   kinds = ['arrival', 'departure'],
   groundHeight = () => POSE_GROUND_Y,
-  surface = (point) => nearPavedSurface(data, point),
+  surface = nearPavedSurface(data),
   occupancy = null,
 }: RunwayLifecycleOptions): RunwayLifecycle {
   const endings = new Map<string, RecentEnding>();
