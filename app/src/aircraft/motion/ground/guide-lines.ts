@@ -12,6 +12,7 @@ import { runwaysOf } from '../runway/runways';
 import type { ObservationSample } from '../track/observed-aircraft';
 import { createCostQueue } from './cost-queue';
 import { filletPolyline } from './path-fillets';
+import { createPlanGrid } from './plan-grid';
 import { yawOfDirection } from './route-stations';
 
 type LineKind = 'taxiway' | 'stand' | 'runway';
@@ -41,7 +42,6 @@ export type GuideRoute = { stations: { point: PlanPoint; distance: number }[]; l
 
 export type WayAhead = GuideRoute & { forks: number[]; endsAtStand: boolean };
 
-const CELL_M = 50;
 const SHORTEST_M = 0.01;
 const USUAL_WIDTH_M = 18;
 const TOUCHES_M = 0.15; // lines this near to each other's ends meet there
@@ -158,8 +158,7 @@ export function createGuideLines(data: Pick<AirportSceneData, 'taxiways' | 'stan
     type Way = { start: Fit; end: Fit; points?: PlanPoint[] };
     const ways = createCostQueue<Way>();
     // No way is shorter than the straight one: most are never looked for, as a better one is found before their turn.
-    for (const start of starts)
-      for (const end of ends) ways.add(start.score + end.score - ROUNDING_M, { start, end });
+    for (const start of starts) for (const end of ends) ways.add(start.score + end.score - ROUNDING_M, { start, end });
     for (let way = ways.take(); way; way = ways.take()) {
       const { start, end, points } = way;
       if (!points) {
@@ -317,32 +316,3 @@ export function measured(points: Polyline): GuideRoute {
 }
 
 const least = (values: readonly number[]): number => values.reduce((low, value) => Math.min(low, value), Infinity);
-
-const NOTHING: readonly never[] = [];
-
-function createPlanGrid<T>() {
-  const cells = new Map<number, T[]>();
-  const cell = (metres: number) => Math.floor(metres / CELL_M);
-  const keyOf = (column: number, row: number) => column * 100_003 + row;
-  const visitCells = (a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void) => {
-    const lastColumn = cell(Math.max(a[0], b[0]) + margin);
-    const lastRow = cell(Math.max(a[1], b[1]) + margin);
-    for (let column = cell(Math.min(a[0], b[0]) - margin); column <= lastColumn; column++) {
-      for (let row = cell(Math.min(a[1], b[1]) - margin); row <= lastRow; row++) visit(keyOf(column, row));
-    }
-  };
-  return {
-    addBox(a: PlanPoint, b: PlanPoint, margin: number, entry: T): void {
-      visitCells(a, b, margin, (key) => {
-        const listed = cells.get(key);
-        if (listed) listed.push(entry);
-        else cells.set(key, [entry]);
-      });
-    },
-    /** May visit an entry several times. */
-    visitBox(a: PlanPoint, b: PlanPoint, margin: number, visit: (entry: T) => void): void {
-      visitCells(a, b, margin, (key) => cells.get(key)?.forEach(visit));
-    },
-    at: (x: number, z: number): readonly T[] => cells.get(keyOf(cell(x), cell(z))) ?? NOTHING,
-  };
-}

@@ -12,6 +12,7 @@ import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { createMovingFootprint, type Footprint } from '../../placement/footprints';
 import type { StandPlacer } from '../../placement/stand-placement';
 import { type Runway, runwaysOf } from '../runway/runways';
+import { createPlanGrid } from './plan-grid';
 import {
   buildTaxiGraph,
   createRunwayTest,
@@ -153,7 +154,6 @@ export function createTaxiGround({ data, standLayout, staticPreparation }: TaxiG
   };
 }
 
-const CELL_M = 60;
 const BESIDE_LINE_M = 2;
 
 /** Aprons and paved areas, and the strips along the lines on which aircraft move. */
@@ -162,20 +162,9 @@ function createPavingTest(
   segments: readonly TaxiSegment[],
   runways: readonly Runway[],
 ) {
-  const cells = new Map<number, TaxiSegment[]>();
-  const cellOf = (column: number, row: number) => column * 100_003 + row;
-  for (const segment of segments) {
-    const [[ax, az], [bx, bz]] = [segment.a.point, segment.b.point];
-    const reach = segment.width / 2 + BESIDE_LINE_M;
-    for (let column = cell(Math.min(ax, bx) - reach); column <= cell(Math.max(ax, bx) + reach); column++) {
-      for (let row = cell(Math.min(az, bz) - reach); row <= cell(Math.max(az, bz) + reach); row++) {
-        const key = cellOf(column, row);
-        const listed = cells.get(key);
-        if (listed) listed.push(segment);
-        else cells.set(key, [segment]);
-      }
-    }
-  }
+  const near = createPlanGrid<TaxiSegment>();
+  for (const segment of segments)
+    near.addBox(segment.a.point, segment.b.point, segment.width / 2 + BESIDE_LINE_M, segment);
   const outlines = [
     ...aprons.map(({ points }) => [points]),
     ...(surfaceLayout?.aprons ?? []),
@@ -184,7 +173,7 @@ function createPavingTest(
   const surfaces = outlines.map((rings) => ({ bounds: boundsOf(rings[0] ?? []), polygons: [rings] }));
 
   return (x: number, z: number): boolean => {
-    for (const { a, b, width } of cells.get(cellOf(cell(x), cell(z))) ?? []) {
+    for (const { a, b, width } of near.at(x, z)) {
       if (distanceToSegment(a.point, b.point, x, z) <= width / 2 + BESIDE_LINE_M) return true;
     }
     return (
@@ -196,4 +185,3 @@ function createPavingTest(
 
 const isWithin = (bounds: PlanBounds, x: number, z: number): boolean =>
   x >= bounds[0] && x <= bounds[1] && z >= bounds[2] && z <= bounds[3];
-const cell = (metres: number): number => Math.floor(metres / CELL_M);
