@@ -36,13 +36,14 @@ type SweepPiece = {
 
 const PIECE_M = 8;
 const NOTHING_M = 1e-6;
-const pieces = new WeakMap<Swept, SweepPiece[]>();
+/** By their segments: at Kaohsiung several aircraft have the same ones, each in a plan of its own. */
+const pieces = new WeakMap<Swept['segments'], SweepPiece[]>();
 
-function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
-  let known = pieces.get(plan);
+export function departureSweepSegments({ segments }: Swept): readonly SweepPiece[] {
+  let known = pieces.get(segments);
   if (!known) {
-    const pushM = plan.segments[0].length;
-    known = plan.segments.flatMap(({ stations }, index) => {
+    const pushM = segments[0].length;
+    known = segments.flatMap(({ stations }, index) => {
       const found: SweepPiece[] = [];
       let from: PlanPoint = stations[0].point;
       for (let at = 1; at < stations.length; at++) {
@@ -57,7 +58,7 @@ function departureSweepSegments(plan: Swept): readonly SweepPiece[] {
       }
       return found;
     });
-    pieces.set(plan, known);
+    pieces.set(segments, known);
   }
   return known;
 }

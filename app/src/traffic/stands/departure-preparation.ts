@@ -1,9 +1,5 @@
-import {
-  buildDepartureSegments,
-  type DeparturePlan,
-  type DepartureSegments,
-} from '../../aircraft/motion/ground/departure-segments';
-import type { DepartureRoute, GroundPlanner } from '../../aircraft/motion/ground/planner';
+import { buildDepartureSegments, type DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
+import type { GroundPlanner } from '../../aircraft/motion/ground/planner';
 import {
   type DispatchActorState,
   type GroundPose,
@@ -22,12 +18,8 @@ import type { Clock } from '../../ground/routing/search';
 import { isServicePoseClear } from '../../ground/services/service-clearance';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
-/** A departure route on its way, with what is worked out of it once. */
-export type PreparationJob = RouteJob<DepartureRoute | null> & {
-  /** The checked route; false when it can't be driven. */
-  reviewed?: DepartureSegments | false;
-  modelPlan?: DeparturePlan;
-};
+/** Finds none where no way can be driven. */
+export type PreparationJob = RouteJob<DeparturePlan | null>;
 
 /** An aircraft that waits for its route. */
 type Preparing = { routePreparation?: PreparationJob | null };
@@ -49,6 +41,7 @@ const MOST_CHECKS = 128;
 const CREW_STEP_S = 0.5;
 /** The ground services send them to whichever side is free: beside a lane there may be grass. */
 const EXIT_SIDES = [-1, 1] as const;
+const REVIEW_STEP = { phase: 'departure-review' };
 const CREW_STEP = { phase: 'KHH-service-withdrawal-clearance' };
 const NOBODY: readonly Footprint[] = [];
 
@@ -65,7 +58,7 @@ export function createDeparturePreparation({
   takeOffRunway = () => undefined,
   clock,
 }: DeparturePreparationOptions) {
-  const jobs = createRouteJobScheduler<DepartureRoute | null>({ clock });
+  const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
   const checks = new Map<string, PreparationJob>();
   const asksPaving = data.meta.icao === 'RCKH';
   /** The ground services send their people by this map, on which service roads and stands count too. */
@@ -94,9 +87,16 @@ export function createDeparturePreparation({
     return standLayout.clear(serviceActorFootprint({ kind, point, yaw }), occupied);
   }
 
-  function segmentsOf(job: PreparationJob): DepartureSegments | false {
-    job.reviewed ??= (job.value && buildDepartureSegments(job.value).segments) || false;
-    return job.reviewed;
+  function* planDeparture(
+    layout: StandFit,
+    model: string,
+    yaw: number | null,
+    runway?: string,
+  ): Generator<{ phase: string }, DeparturePlan | null> {
+    const route = yield* routes.departureRouteSteps(layout, model, yaw, runway);
+    yield REVIEW_STEP;
+    const segments = route && buildDepartureSegments(route).segments;
+    return segments && { ...route, segments, model };
   }
 
   /** A stand is of use only when its aircraft and its ground crew can leave it. */
@@ -104,12 +104,11 @@ export function createDeparturePreparation({
     layout: StandFit,
     model: string,
     yaw: number | null,
-  ): Generator<{ phase: string }, DepartureRoute | null> {
-    const route = yield* routes.departureRouteSteps(layout, model, yaw);
-    const segments = route && buildDepartureSegments(route).segments;
-    if (!segments) return null;
-    const { stations } = segments[0];
-    for (const side of EXIT_SIDES) if (yield* canCrewLeave(stations[stations.length - 1], model, side)) return route;
+  ): Generator<{ phase: string }, DeparturePlan | null> {
+    const plan = yield* planDeparture(layout, model, yaw);
+    if (!plan) return null;
+    const { stations } = plan.segments[0];
+    for (const side of EXIT_SIDES) if (yield* canCrewLeave(stations[stations.length - 1], model, side)) return plan;
     return null;
   }
 
@@ -147,19 +146,18 @@ export function createDeparturePreparation({
       checks.set(key, job);
     }
     if (job.status === 'pending') return null;
-    if (job.status === 'ready' && segmentsOf(job) !== false) return job;
+    if (job.value) return job;
     return yaw !== null && checkedStand(model, layout, null); // better to the other end than no aircraft
   }
 
   return {
     isAircraftClear,
     isActorClear,
-    segmentsOf,
     advance: jobs.advance,
     cancel: jobs.cancel,
     /** Looks for the route of one aircraft, under its own key. */
     request: (key: string, layout: StandFit, model: string): PreparationJob =>
-      jobs.request(key, routes.departureRouteSteps(layout, model, takeOffYaw(), takeOffRunway())),
+      jobs.request(key, planDeparture(layout, model, takeOffYaw(), takeOffRunway())),
     /** The job of a stand that can be left; false when it can't, and null while that isn't known. */
     checkedStand: (model: string, layout: StandFit) => checkedStand(model, layout),
   };

@@ -241,7 +241,10 @@ test('at Kaohsiung a stand that cannot be left stays empty, and an estimate that
 
 test('at Kaohsiung a stand is left towards where others take off now, or to the other end where no way leads there', () => {
   const { data } = openStands({ icao: 'RCKH' });
-  const [nearest, west] = [{ ...route }, { ...route }];
+  const [nearest, west] = [
+    { ...route, runway: 'nearest' },
+    { ...route, runway: 'west' },
+  ];
   let takeOffYaw: number | null = null;
   let isOpen = true;
   const preparation = createDeparturePreparation({
@@ -260,13 +263,13 @@ test('at Kaohsiung a stand is left towards where others take off now, or to the 
   function routeFrom(x: number) {
     const layout = { ...aircraftFootprint('A320', [x, 30], [0, -1]), yaw: Math.PI / 2, adjusted: false };
     for (let frame = 0; frame < 1000 && !preparation.checkedStand('A320', layout); frame++) preparation.advance();
-    return (preparation.checkedStand('A320', layout) || null)?.value;
+    return (preparation.checkedStand('A320', layout) || null)?.value?.runway;
   }
-  expect(routeFrom(0)).toBe(nearest);
+  expect(routeFrom(0)).toBe('nearest');
   takeOffYaw = Math.PI;
-  expect(routeFrom(0)).toBe(west);
+  expect(routeFrom(0)).toBe('west');
   isOpen = false;
-  expect(routeFrom(200)).toBe(nearest);
+  expect(routeFrom(200)).toBe('nearest');
 });
 
 test('an estimate leaves to where aircraft take off into the wind, until one is seen to take off elsewhere', () => {

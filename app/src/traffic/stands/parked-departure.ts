@@ -13,7 +13,7 @@ import { LEAVING_S, secondsToDeparture, TURNAROUND_S, turnaroundPhase } from '..
 import { createMaterialFade } from '../../ground/vehicles/material-fade';
 import type { BoardingBridgeHooks } from '../../scene/blocks/airfield/boarding-bridges';
 import type { ParkedAircraft, ParkedGroundPlan } from './boarding-stands';
-import { buildManeuverEnvelope, departurePlansConflict } from './departure-conflicts';
+import { buildManeuverEnvelope, departurePlansConflict, departureSweepSegments } from './departure-conflicts';
 import { type DeparturePreparation, preparationSignature } from './departure-preparation';
 
 const hooksOf = ({ object }: ParkedAircraft) => object.userData as Partial<BoardingBridgeHooks> & ServiceDispatchFlags;
@@ -166,7 +166,8 @@ export function createParkedDepartures({
     }
     if (t <= LEAVING_S && !aircraft.departurePlan && !aircraft.departureAttempted) {
       const job = prepare(aircraft);
-      if (t <= 0 && job.status === 'pending') return waits('滑行路徑準備中（推估）');
+      const isReady = job.status !== 'pending' && (!job.value || getReady(aircraft, job.value));
+      if (t <= 0 && !isReady) return waits('滑行路徑準備中（推估）');
       if (t <= 0 && !depart(aircraft, now)) return waits('滑行通道待命（推估）');
     }
     if (aircraft.departurePlan) return taxi(aircraft, aircraft.departurePlan, now);
@@ -191,16 +192,13 @@ export function createParkedDepartures({
 
   /** False while another departure is in the way; the route is known by now, or that there is none. */
   function depart(aircraft: ParkedAircraft, now: number): boolean {
-    const { model, flight } = aircraft;
-    const job = aircraft.routePreparation!;
-    const segments = preparation.segmentsOf(job);
-    if (segments) {
-      job.modelPlan ??= { ...job.value!, segments, model };
-      if (isCrossed(aircraft, job.modelPlan)) return false;
+    const { flight, routePreparation } = aircraft;
+    const found = routePreparation?.value;
+    if (found) {
+      if (isCrossed(aircraft, found)) return false;
       // Here aircraft of one type share the route of a stand, and each writes its progress into its own plan.
-      const plan = isKaohsiung ? { ...job.value!, segments, model } : job.modelPlan;
+      const plan = isKaohsiung ? { ...found } : found;
       aircraft.departurePlan = plan;
-      aircraft.maneuverEnvelope = buildManeuverEnvelope(plan);
       aircraft.departureMotion = startMotion(aircraft, plan);
       aircraft.departureUpdated = now;
     }
@@ -209,12 +207,29 @@ export function createParkedDepartures({
     return true;
   }
 
+  const isUnderWay = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
+    Boolean(departurePlan && !retired && !groundPlan?.holding);
+
   function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
-    for (const other of parked.values()) {
-      if (other === aircraft || !other.departurePlan || other.retired || other.groundPlan?.holding) continue;
-      if (departurePlansConflict(plan, other.departurePlan)) return true;
-    }
+    for (const other of parked.values())
+      if (other !== aircraft && isUnderWay(other) && departurePlansConflict(plan, other.departurePlan!)) return true;
     return false;
+  }
+
+  const readying = new WeakMap<ParkedAircraft, { plan: DeparturePlan; steps: Generator<unknown, void> }>();
+
+  /** Works out what leaving asks for, a part in each frame: all of it at once made the frame late. True when it is done. */
+  function getReady(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
+    let known = readying.get(aircraft);
+    if (known?.plan !== plan) readying.set(aircraft, (known = { plan, steps: readySteps(aircraft, plan) }));
+    return known.steps.next().done === true;
+  }
+
+  function* readySteps(aircraft: ParkedAircraft, plan: DeparturePlan): Generator<unknown, void> {
+    yield departureSweepSegments(plan);
+    yield (aircraft.maneuverEnvelope = buildManeuverEnvelope(plan));
+    for (const other of parked.values())
+      if (isUnderWay(other)) yield departurePlansConflict(plan, other.departurePlan!);
   }
 
   const startMotion = (aircraft: ParkedAircraft, plan: DeparturePlan) =>

@@ -95,10 +95,12 @@ export function createDepartureRoutes(ground: TaxiGround, keepRepeats: boolean) 
       if (taxied.length < 2) continue;
       const score = pushLength + polylineLength(taxied) + PUSH_COUNTS * pushLength;
       if (best && score >= best.score) continue;
+      yield CANDIDATE;
       const stations = stationsOf(pushed, taxied, layout);
       const length = stations[stations.length - 1].distance;
       const runway = out.target.runway ?? '';
       const route: DepartureRoute = { score, stations, length, pushLength, runway, distance: 0, speed: 0 };
+      yield CANDIDATE;
       // A bend that nobody would drive is no way out, however short.
       if (!buildDepartureSegments(route).segments) continue;
       if (yield* isDrivable(taxied, model, false)) best = route;
