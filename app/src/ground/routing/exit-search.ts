@@ -33,7 +33,7 @@ export function createExitSearch({ canPoint, ...options }: ExitSearchOptions): P
   /** Through a gap for people a vehicle would be led into a dead end. */
   const hasRoom = (place: PlanPoint) => canPoint(place) && HEADINGS.some((yaw) => canMove(place, yaw));
   const places = Array.from({ length: RAYS }, (_, ray) => placeOutside((ray * 2 * Math.PI) / RAYS)).filter(hasRoom);
-  const guide = createRouteGuide(point, places.length ? places : [point], hasRoom);
+  const guide = createRouteGuide(point, places.length ? places : [point], hasRoom, clock);
   const exact = createSteeringSearch({
     limit: MOST_EXPANSIONS,
     ...options,

@@ -10,6 +10,7 @@ import { createRouteGuide, type RouteGuide } from './route-guide';
 import {
   type Clock,
   chainTo,
+  createLatticeMap,
   createPathSearch,
   FRAME_ITERATIONS,
   finishSearch,
@@ -83,7 +84,7 @@ export function createFleetRouteSearch({
   const leadOut = offsetPose(start, lead).point;
   const radius = Math.max(SEARCH_RADIUS_M, distance(start.point, target.point) + BEYOND_TARGET_M);
   const avoided: PlanPoint[] = [];
-  const bestCosts = new Map<number, number>();
+  let bestCosts = createLatticeMap<number>();
   const probe: [number, number] = [0, 0];
   let open = createCostQueue<Node>();
   let queued = 0;
@@ -150,7 +151,7 @@ export function createFleetRouteSearch({
     if (attempt >= ATTEMPTS) return startSteering();
     goal = attempt % 2 ? target.point : offsetPose(target, -lead).point;
     open = createCostQueue();
-    bestCosts.clear();
+    bestCosts = createLatticeMap();
     if (isFree(...leadOut) && isFree(...goal)) queue({ column: 0, row: 0, point: leadOut, cost: 0, parent: null });
     return false;
   }
@@ -247,7 +248,7 @@ export function createFleetRouteSearch({
     const approach = [-gear, gear]
       .map((way) => offsetPose(to, way * lead))
       .find((end) => straightRun(to, end).every((pose) => canMove(pose.point, pose.yaw)));
-    const guide = createRouteGuide(from.point, [(approach ?? to).point], canPoint);
+    const guide = createRouteGuide(from.point, [(approach ?? to).point], canPoint, clock);
     const shortcutFrom = (pose: GroundPose) => {
       const away = distance(pose.point, to.point);
       if (away > SHORTCUT_M.from) return null;

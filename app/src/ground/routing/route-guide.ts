@@ -1,7 +1,7 @@
 import { createCostQueue } from '../../aircraft/motion/ground/cost-queue';
 import { boundsOf, type PlanPoint } from '../../core/plan';
 import { boundsMeet } from './plan-cells';
-import { latticeKey, NEIGHBOURS } from './search';
+import { type Clock, createLatticeMap, latticeKey, NEIGHBOURS } from './search';
 
 /** How far it is to the nearest goal round what is in the way, headings aside. It keeps a search out of dead ends. */
 export type RouteGuide = {
@@ -13,7 +13,8 @@ export type RouteGuide = {
 type Cell = { column: number; row: number; cost: number };
 
 const CELL_M = 4;
-const CELLS_A_CALL = 40; // about what one node of a steering search costs
+/** About what one node of a steering search costs, unless it looks at much that is new. */
+const A_CALL = { cells: 40, ms: 0.5 };
 const AROUND_M = 120;
 const BEYOND_ORIGIN_M = 60;
 /** Nothing is impassable, so that every place has a distance; a narrow gap is better than none. */
@@ -23,12 +24,13 @@ export function createRouteGuide(
   origin: PlanPoint,
   goals: readonly PlanPoint[],
   canPoint: (point: PlanPoint) => boolean,
+  clock: Clock,
 ): RouteGuide {
   const [goal] = goals;
   const bounds = boundsOf([origin, ...goals], AROUND_M);
   const open = createCostQueue<Cell>();
-  const costs = new Map<number, number>();
-  const free = new Map<number, boolean>();
+  const costs = createLatticeMap<number>();
+  const free = createLatticeMap<boolean>();
   const probe: [number, number] = [0, 0];
   const originKey = latticeKey((origin[0] - goal[0]) / CELL_M, (origin[1] - goal[1]) / CELL_M);
   let known = 0;
@@ -62,7 +64,8 @@ export function createRouteGuide(
 
   return {
     prepare() {
-      for (let done = 0; done < CELLS_A_CALL; ) {
+      const start = clock();
+      for (let done = 0; done < A_CALL.cells && (done === 0 || clock() - start < A_CALL.ms); ) {
         const cell = known < (costs.get(originKey) ?? Infinity) + BEYOND_ORIGIN_M ? open.take() : undefined;
         if (!cell) return true;
         if (cell.cost !== costs.get(latticeKey(cell.column, cell.row))) continue;

@@ -62,6 +62,22 @@ const LATTICE_SIDE = 1 << 13;
 /** One number for a place on a lattice, counted in cells from its origin. */
 export const latticeKey = (x: number, z: number): number => Math.round(x) * LATTICE_SIDE + Math.round(z);
 
+const PARTS = 32;
+
+/**
+ * A map by such numbers for tens of thousands of places. In parts, as a map is made anew whenever it has doubled: that
+ * took up to 5 ms at once.
+ */
+export function createLatticeMap<Value>() {
+  const parts = Array.from({ length: PARTS }, () => new Map<number, Value>());
+  return {
+    get: (key: number): Value | undefined => parts[key & (PARTS - 1)].get(key),
+    set(key: number, value: Value): void {
+      parts[key & (PARTS - 1)].set(key, value);
+    },
+  };
+}
+
 /** The nodes from the start of a search to one of them. */
 export function chainTo<Node extends { parent: Node | null }>(last: Node): Node[] {
   const chain: Node[] = [];

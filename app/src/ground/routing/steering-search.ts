@@ -6,6 +6,7 @@ import { copyPose, newPose, offsetPose, poseBetween, writePose } from '../vehicl
 import {
   type Clock,
   chainTo,
+  createLatticeMap,
   createPathSearch,
   finishSearch,
   latticeKey,
@@ -90,7 +91,7 @@ export function createSteeringSearch({
   const start = copyPose({ point, yaw });
   const radius = Math.max(SEARCH_RADIUS_M, target ? distance(point, target.point) + GOAL.beyondTargetM : 0);
   const open = createCostQueue<Node>();
-  const bestCosts = new Map<number, number>();
+  const bestCosts = createLatticeMap<number>();
   const end = newPose();
   const probe = newPose();
   const search = createPathSearch(iterate, 48, clock);
