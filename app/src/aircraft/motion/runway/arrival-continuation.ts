@@ -301,9 +301,9 @@ export function createArrivalContinuation({
   // ── Going on ──
 
   function advance(plan: ArrivalPlan, motion: TaxiMotion, time: number, blockers: readonly Footprint[]) {
-    let sample = motion.sample(0, blockers);
-    const elapsed = MathUtils.clamp(time - plan.motionTime, 0, LONGEST_GAP_S);
-    for (let left = elapsed; left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
+    let left = MathUtils.clamp(time - plan.motionTime, 0, LONGEST_GAP_S);
+    let sample = occupancy && motion.sample(0, blockers); // whoever has come into its place stops it before it moves
+    for (; !sample || left > 1e-9; left -= STEP_S) sample = motion.sample(Math.min(left, STEP_S), blockers);
     plan.motionTime = time;
     plan.distance = sample.distance;
     plan.speed = sample.speed;
