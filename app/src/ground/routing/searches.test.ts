@@ -115,6 +115,23 @@ test.each([
   },
 );
 
+test('a search for a way out ends its turn in time, also where it looks at much that is new', () => {
+  let now = 0;
+  const isFree = (point: PlanPoint) => {
+    now += 0.01; // ms
+    return besideWall(point);
+  };
+  const search = createExitSearch({ ...start, canMove: isFree, canPoint: isFree, clearance, clock: () => now });
+  let longest = 0;
+  while (search.status === 'pending') {
+    const before = now;
+    search.step();
+    longest = Math.max(longest, now - before);
+  }
+  expect(search.status).toBe('ready');
+  expect(longest).toBeLessThan(2);
+});
+
 test('after a push the three leave the lane on which the aircraft will taxi, and nobody is routed after one who is stuck', () => {
   const at = (x: number, z: number): GroundPose => ({ point: [x, z], yaw: 0 });
   const options = {
