@@ -9,6 +9,7 @@ import { aircraftFootprintOf } from '../../app/src/aircraft/placement/model-plac
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
 import type { SchedulePayload } from '../../app/src/flights/schedule-payload';
+import { finishSteps } from '../../app/src/scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import { createOccupancyFor } from '../../app/src/traffic/fleet/ground-traffic';
 import { createBoardingStands } from '../../app/src/traffic/stands/boarding-stands';
@@ -26,17 +27,23 @@ function openStands(icao: 'RCSS' | 'RCKH', now: () => number) {
   const file = join(REPOSITORY, 'build/packages', icao, 'airport.json');
   const data: AirportSceneData = JSON.parse(readFileSync(file, 'utf8'));
   const standLayout = createStandPlacer(data);
-  return createBoardingStands({
+  const stands = createBoardingStands({
     data,
     group: new Group(),
     camera: new PerspectiveCamera(),
     standLayout,
     occupancy: createOccupancyFor(icao, standLayout, now),
-    buildModel: () => new Group() as AircraftModel,
+    // biome-ignore lint/correctness/useYield: one step
+    *buildModel() {
+      return new Group() as AircraftModel;
+    },
     clock: () => 0,
     choose() {},
     onGate() {},
   });
+  const sync = (schedule: SchedulePayload | undefined, at: number) =>
+    finishSteps(stands.syncSteps(schedule, [], () => at));
+  return { ...stands, sync };
 }
 
 test.each(['RCSS', 'RCKH'] as const)(
@@ -46,7 +53,7 @@ test.each(['RCSS', 'RCKH'] as const)(
     const stands = openStands(icao, () => now);
     const placed = new Set<string>();
     for (const end = now + 1200; now < end; now += 1) {
-      stands.sync(scheduleAnswer(icao, now, false) as SchedulePayload, [], now);
+      stands.sync(scheduleAnswer(icao, now, false) as SchedulePayload, now);
       for (let frame = 0; frame < 20; frame += 1) stands.update(now + frame / 20, []);
       const everyone = [...stands.parked.values()];
       for (const [key, { short, gate: place }] of stands.states) {
@@ -79,7 +86,7 @@ test('through a day of Songshan its modelled aircraft keep their stands, are pus
 
   for (; now < midnight + 23 * 3600; now += 1) {
     if (now % 120 === 0) schedule = scheduleAnswer('RCSS', now, false) as SchedulePayload;
-    if (now % 10 === 0) sync(schedule, [], now);
+    if (now % 10 === 0) sync(schedule, now);
     for (let frame = 0; frame < 10; frame += 1) update(now + frame / 10, []);
     for (const [key, aircraft] of parked) {
       const { object, model, flight, departurePlan, pushTravel = 0, groundPlan } = aircraft;

@@ -7,6 +7,7 @@ import type { Footprint } from '../aircraft/placement/footprints';
 import type { GroundContinuation } from '../ground/kaohsiung/hand-over/ground-continuation';
 import type { ServicedAircraft } from '../ground/services/serviced-aircraft';
 import { isSeen } from '../runtime/page/sight';
+import { type BuildSteps, finishSteps } from '../scene/blocks/geometry/build-steps';
 import type { AircraftFleet } from './fleet/aircraft-fleet';
 import type { FlightLabels } from './fleet/flight-labels';
 import type { GroundPartners } from './fleet/ground-partners';
@@ -70,8 +71,10 @@ type TrafficFrameOptions = {
   isNight(): boolean;
   /** Whether an aircraft that was not heard for long may go, and its card with it. */
   mayForget(): boolean;
-  /** Each once a second: what is read, not watched. */
+  /** Each once a second: what is read, not watched. The stands take more than one step. */
   refreshers: readonly (() => void)[];
+  standSteps(): BuildSteps<void>;
+  syncStands(): Promise<void>;
 };
 
 /** What is no part of `update`: services that have frames of their own, and steps that would hold one up. */
@@ -97,6 +100,8 @@ export function createTrafficFrame({
   isNight,
   mayForget,
   refreshers,
+  standSteps,
+  syncStands,
 }: TrafficFrameOptions) {
   const { flights } = fleet;
   const { parked } = parking;
@@ -196,6 +201,8 @@ export function createTrafficFrame({
     parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
+      if (apart) void syncStands();
+      else finishSteps(standSteps());
       for (const refresher of refreshers) apart ? apart.betweenFrames(refresher) : refresher();
     }
     arrange(); // some may be gone, others parked

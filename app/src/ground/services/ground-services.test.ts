@@ -559,7 +559,7 @@ test('a fuel truck passes behind a parked aircraft, which stays', () => {
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
     choice.targetFor(
       choice.demandOf(entry, existing)!,
-      { now: 0, recent: [], used: new Set() },
+      { recent: [], used: new Set() },
       () => [blocker],
       existing,
       undefined,

@@ -32,7 +32,8 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
   do {
     parkedBefore = countParked();
     await finishInSlices(frameLoop.prepareSteps());
-  } while (countParked() !== parkedBefore); // a frame adds few types of aircraft
+    await layers.traffic?.syncStands();
+  } while (countParked() !== parkedBefore); // who has come since is served, too
   await settleDetail(context);
   // Tunnels show through the ground, and fade into the haze with it.
   const overlays = [layers.metro?.network.overlay, layers.nationalRail?.overlay].flatMap((overlay) =>

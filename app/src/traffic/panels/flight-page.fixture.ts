@@ -116,7 +116,7 @@ export function openFlightPage({ icao = 'RCTP', aircraft = [], schedule, parked 
     parking: {
       parked: new Map(parked.map((one) => [one.flight.key, one])),
       states: new Map(),
-      sync() {},
+      *syncSteps() {},
       update() {},
       updateLabels() {},
       find: () => undefined,

@@ -8,9 +8,11 @@ import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/st
 import { aircraftFamilyOf } from '../../aircraft/types/families';
 import type { AirportCode } from '../../core/capabilities';
 import type { SchedulePayload, ScheduleRow } from '../../flights/schedule-payload';
+import { finishSteps } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData, SceneFeature } from '../../scene/contracts/scene-data';
 import { openTestChoice } from '../../scene/selection/chosen.fixture';
 import { createOccupancyFor } from '../fleet/ground-traffic';
+import type { TrafficAircraft } from '../fleet/traffic-aircraft';
 import { NOON, openFlightPage, testSchedule, testService } from '../panels/flight-page.fixture';
 import { type BoardingStandsOptions, createBoardingStands } from './boarding-stands';
 
@@ -82,7 +84,8 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
         return route;
       },
     },
-    buildModel(model = '') {
+    // biome-ignore lint/correctness/useYield: one step
+    *buildModel(model = '') {
       const object = new Group() as AircraftModel;
       Object.assign(object.userData, { model, family: aircraftFamilyOf(model) });
       return object;
@@ -95,6 +98,10 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
 
   const chosen = openTestChoice([{ kind: 'parked', find: stands.find }]);
 
+  /** A whole walk at once. */
+  const sync = (schedule: SchedulePayload, flights: readonly TrafficAircraft[], at: number): void =>
+    finishSteps(stands.syncSteps(schedule, flights, () => at));
+
   let now = NOON;
   /** Goes on to so many seconds after noon, second by second, as the page does. */
   function play(until: number, services: ScheduleRow[], blockers: readonly Footprint[] = []): void {
@@ -102,9 +109,9 @@ export function openStands({ icao = 'RCTP', features = GATES, full, route = null
       now = Math.min(now + 1, NOON + until);
       traffic.known.now = now;
       stands.update(now, blockers);
-      stands.sync(boardAt(now, services, { airport: icao }), [], now);
+      sync(boardAt(now, services, { airport: icao }), [], now);
       chosen.update(now * 1000);
     }
   }
-  return { ...stands, onGate, chosen, data, group, camera, traffic, play };
+  return { ...stands, sync, onGate, chosen, data, group, camera, traffic, play };
 }

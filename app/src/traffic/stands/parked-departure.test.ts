@@ -152,25 +152,25 @@ test.each([
   expect(departurePlansConflict(own, { ...other, distance: 250 })).toBe(false); // it is past
 });
 
-test('new models come one a frame, and those that move meanwhile move no faster', () => {
-  let [work, modelMs] = [0, 0];
+test('frames come while new models are built, and those that move meanwhile move no faster', () => {
   const features = ['A5', 'A6', 'A7', 'A8'].map((ref, index) => gateAt(ref, 100 * index));
-  const stands = openStands({ route, features, clock: () => (work += modelMs) });
+  const stands = openStands({ route, features });
   stands.play(8, [departure(5)]);
-  modelMs = 7;
   const steps: number[] = [];
   vi.mocked(createDepartureMotion).mock.results.at(-1)!.value.sample = (dt: number) => {
     steps.push(dt);
     return current;
   };
   const rows = [departure(5), ...['A6', 'A7', 'A8'].map((gate) => departure(1500, { gate }))];
-  stands.sync(boardAt(NOON + 8, rows), [], NOON + 8);
-  const counts = [1, 2, 3, 4].map((frame) => {
-    stands.update(NOON + 8 + frame / 20, []);
-    return stands.parked.size;
-  });
-  expect(counts).toEqual([3, 4, 4, 4]);
-  expect(steps.reduce((sum, dt) => sum + dt, 0)).toBeCloseTo(0.2);
+  let now = NOON + 8;
+  const counts = new Set([stands.parked.size]);
+  for (const walk = stands.syncSteps(boardAt(now, rows), [], () => now); !walk.next().done; ) {
+    now += 0.05;
+    stands.update(now, []);
+    counts.add(stands.parked.size);
+  }
+  expect([...counts, stands.parked.size]).toEqual([1, 2, 3, 4]);
+  expect(steps.reduce((sum, dt) => sum + dt, 0)).toBeCloseTo(now - NOON - 8);
 });
 
 const songshan = { airport: 'RCSS', gate: '2', route_type: 'domestic', model: 'AT76' } as const;

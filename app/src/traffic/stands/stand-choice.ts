@@ -26,7 +26,6 @@ export type StandDemand = {
 };
 /** One walk over all departures. */
 export type StandRound = {
-  now: number;
   /** Reported lately. */
   recent: readonly TrafficAircraft[];
   /** References that are given away in this walk. */

@@ -51,3 +51,15 @@ export async function finishInSlices<Result>(
     return step.value;
   }
 }
+
+/** A build that is wanted again and again, one at a time: whoever asks during one gets the next when it is done. */
+export function oneAtATime(build: () => BuildSteps<void>, options?: SliceOptions): () => Promise<void> {
+  let last = Promise.resolve();
+  let next: Promise<void> | null = null;
+  const begin = () => {
+    next = null;
+    last = finishInSlices(build(), options);
+    return last;
+  };
+  return () => (next ??= last.then(begin, begin));
+}
