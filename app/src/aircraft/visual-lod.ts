@@ -445,6 +445,8 @@ function createShapes(clock: () => number) {
   /** That of a few pixels by the body that it stands for. */
   const shapes = new Map<string | BufferGeometry, BufferGeometry | null>();
   let job: { key: string | BufferGeometry; steps: ReturnType<typeof mergeInSteps> } | null = null;
+  /** Of the frame's slice, however many shapes are begun in it. */
+  let sliceEnd = 0;
 
   const cellFor = (extent: number) => Math.max(CELL.leastM, extent * CELL.share);
 
@@ -454,16 +456,15 @@ function createShapes(clock: () => number) {
     return kept;
   }
 
-  function work(until = 0): void {
-    if (!job) return;
-    const end = Math.max(until, clock() + SLICE_MS);
+  /** Takes one step in any case. */
+  function goOn(): void {
     do {
+      if (!job) return;
       const { done, value } = job.steps.next();
       if (!done) continue;
       keep(job.key, value);
       job = null;
-      return;
-    } while (clock() < end);
+    } while (clock() < sliceEnd);
   }
 
   function start(
@@ -472,14 +473,18 @@ function createShapes(clock: () => number) {
     options: MergeOptions,
   ): BufferGeometry | null | undefined {
     job = { key, steps: mergeInSteps(root, options) };
-    work(); // what is visible now is merged
+    goOn(); // what is visible now is merged
     return shapes.get(key);
   }
 
   const keyOf = ({ kind, key }: Required<VisualLodSpec>, part: 'body' | 'gear' | 'panes') => `${kind}|${key}|${part}`;
 
   return {
-    work,
+    /** Once in a frame. */
+    work(until: number): void {
+      sliceEnd = Math.max(until, clock() + SLICE_MS);
+      goOn();
+    },
     isBusy: () => job !== null,
     /** The same body for a few pixels. */
     speckOf(body: BufferGeometry, { extent }: Required<VisualLodSpec>): BufferGeometry | null | undefined {

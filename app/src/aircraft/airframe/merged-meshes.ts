@@ -31,7 +31,7 @@ export type MergeOptions = {
 
 type Source = { mesh: Mesh; matrix: Matrix4; normals: Matrix3 };
 
-const TRIANGLES_A_STEP = 500;
+const TRIANGLES_A_STEP = 100; // the first ones take many times as long as the others
 const LEAST_OPACITY = 0.5; // a turning propeller's disc would become a wall
 const CELLS = 1024; // in each direction; what lies beyond is far outside any model
 const COLOUR_STEPS = 24;
@@ -45,14 +45,19 @@ export function mergeVisibleMeshes(root: Object3D, options: MergeOptions = {}): 
   }
 }
 
-/** The same in steps of well under a millisecond, between which the object may move or go. */
+/**
+ * The same in steps of well under a millisecond, between which the object may move or go. The first one notes what is
+ * visible.
+ */
 export function* mergeInSteps(
   root: Object3D,
   { cell = 0.2, mergedCell, exclude = new Set(), only = () => true, painted }: MergeOptions = {},
 ): Generator<undefined, BufferGeometry, undefined> {
+  const sources = sourcesOf(root, exclude, only);
+  yield;
   const target = createTarget(cell, mergedCell);
   let triangles = 0;
-  for (const source of sourcesOf(root, exclude, only)) {
+  for (const source of sources) {
     const { index, drawRange, attributes } = source.mesh.geometry;
     const corners = (index ?? attributes['position']).count;
     const end = Math.min(corners, drawRange.start + drawRange.count);
@@ -73,7 +78,7 @@ export function* mergeInSteps(
       target.addTriangle(add(first, material), add(first + 1, material), add(first + 2, material));
     }
   }
-  return target.finish();
+  return yield* target.finish();
 }
 
 function sourcesOf(root: Object3D, exclude: ReadonlySet<Object3D>, only: (mesh: Mesh) => boolean): Source[] {
@@ -159,12 +164,15 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       indices.add(a, b, c);
     },
 
-    finish(): BufferGeometry {
-      const geometry = new BufferGeometry()
-        .setAttribute('position', new BufferAttribute(positions.all(), 3))
-        .setAttribute('normal', new BufferAttribute(normals.all(), 3))
-        .setAttribute('color', new BufferAttribute(colours.all(), 3))
-        .setIndex(compactIndex(indices.all(), vertices.size));
+    *finish(): Generator<undefined, BufferGeometry, undefined> {
+      const geometry = new BufferGeometry();
+      for (const [name, triples] of Object.entries({ position: positions, normal: normals, color: colours })) {
+        yield;
+        geometry.setAttribute(name, new BufferAttribute(triples.all(), 3));
+      }
+      yield;
+      geometry.setIndex(compactIndex(indices.all(), vertices.size));
+      yield;
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;
       const flat = geometry.toNonIndexed(); // upper and lower skin of a wing share their corners now

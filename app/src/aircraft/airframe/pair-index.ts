@@ -6,7 +6,7 @@ const FIRST_CAPACITY = 1 << 15;
  */
 export function createPairIndex() {
   let capacity = FIRST_CAPACITY;
-  let slots = new Int32Array(capacity).fill(-1); // which entry stands in a slot
+  let slots = new Int32Array(capacity); // the number of the entry that stands in a slot, from 1 on
   let firsts = new Int32Array(capacity / 2);
   let seconds = new Int32Array(capacity / 2);
   let size = 0;
@@ -14,7 +14,8 @@ export function createPairIndex() {
   function slotOf(first: number, second: number): number {
     let slot = (Math.imul(first, 0x9e3779b1) ^ Math.imul(second, 0x85ebca6b)) >>> 0;
     slot = (slot ^ (slot >>> 15)) & (capacity - 1);
-    while (slots[slot] >= 0 && (firsts[slots[slot]] !== first || seconds[slots[slot]] !== second)) {
+    for (let entry = slots[slot]; entry > 0; entry = slots[slot]) {
+      if (firsts[entry - 1] === first && seconds[entry - 1] === second) break;
       slot = (slot + 1) & (capacity - 1);
     }
     return slot;
@@ -22,13 +23,13 @@ export function createPairIndex() {
 
   function grow(): void {
     capacity *= 2;
-    slots = new Int32Array(capacity).fill(-1);
+    slots = new Int32Array(capacity);
     const [oldFirsts, oldSeconds] = [firsts, seconds];
     firsts = new Int32Array(capacity / 2);
     seconds = new Int32Array(capacity / 2);
     firsts.set(oldFirsts);
     seconds.set(oldSeconds);
-    for (let entry = 0; entry < size; entry++) slots[slotOf(firsts[entry], seconds[entry])] = entry;
+    for (let entry = 0; entry < size; entry++) slots[slotOf(firsts[entry], seconds[entry])] = entry + 1;
   }
 
   return {
@@ -36,11 +37,11 @@ export function createPairIndex() {
     add(first: number, second: number): number {
       if (size === firsts.length) grow();
       const slot = slotOf(first, second);
-      if (slots[slot] >= 0) return slots[slot];
+      if (slots[slot] > 0) return slots[slot] - 1;
       firsts[size] = first;
       seconds[size] = second;
-      slots[slot] = size;
-      return size++;
+      slots[slot] = ++size;
+      return size - 1;
     },
     get size(): number {
       return size;
