@@ -163,7 +163,10 @@ test('a unit of a pool is not free before it has left, and its fade begins again
   const aircraft = standIn('A321', [0, 0]);
   const manager = createWithdrawalManager(parent);
   const pool = createServicePool({ parent, createModel: createServiceModel, modelName: '牽引車', kind: 'tug' });
+  pool.prepare();
+  const [{ object: ready }] = pool.units;
   const tug = pool.acquire('first', parent)!;
+  expect(tug).toBe(ready); // no frame has to build it
   tug.visible = true;
   tug.position.x = 130;
   pool.withdraw('first', manager, aircraft, aircraft.userData.profile);

@@ -41,6 +41,8 @@ export function createPatrolCar({
   group.add(root);
   const pose = findPatrolParkingPose(data, pavement);
   const beacons = { enabled: true };
+  const model = pose && createModel(SERVICE_KINDS.patrol.model); // now, or it would hold up a frame
+  if (model) model.visible = false;
 
   const standsThere = ({ object: { visible, position, userData } }: { object: Object3D }) =>
     visible &&
@@ -54,7 +56,8 @@ export function createPatrolCar({
     update(time, aircraft = []) {
       if (!patrol.car) {
         if (!pose || aircraft.some(standsThere)) return;
-        patrol.car = createModel(SERVICE_KINDS.patrol.model);
+        patrol.car = model!;
+        patrol.car.visible = true;
         placeAt(patrol.car, pose);
         patrol.car.position.y = APRON_SURFACE_M;
         root.add(patrol.car);

@@ -9,6 +9,8 @@ type PoolUnit = { id: number; object: Object3D; state: 'idle' | 'active' | 'retu
 export type ServicePool = {
   root: Group;
   units: readonly PoolUnit[];
+  /** Builds the first model ahead: that takes longer than a frame has. */
+  prepare(): void;
   /** The key's model, hidden when it is new to it. Null while that one returns, and when all are in use. */
   acquire(key: string, parent: Object3D): Object3D | null;
   /** The unit is free again once it has left and faded. */
@@ -57,6 +59,8 @@ export function createServicePool({
     if (units.length >= capacity) return undefined;
     const unit: PoolUnit = { id: units.length, object: createModel(modelName), state: 'idle', key: null };
     unit.object.userData[idField] = unit.id;
+    unit.object.visible = false;
+    root.add(unit.object);
     units.push(unit);
     return unit;
   }
@@ -64,6 +68,7 @@ export function createServicePool({
   return {
     root,
     units,
+    prepare: () => void freeUnit(),
     acquire(key, group) {
       if (disposed) return null;
       const held = byKey.get(key);

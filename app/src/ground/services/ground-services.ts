@@ -1,6 +1,7 @@
 import { type Camera, Group, type Object3D } from 'three';
 import type { Footprint } from '../../aircraft/placement/footprints';
 import type { PlanPoint } from '../../core/plan';
+import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { getsOutOfWay } from '../fleet/fleet-unit';
 import { createPatrolCar, type PatrolCar } from '../fleet/patrol-car';
@@ -196,6 +197,12 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     return createServicePool({ ...figures, parent: layer, createModel, capacity, idField: 'serviceCrewId' });
   }
 
+  const pools = [crew, ...Object.values(vehiclePools ?? {}), ...Object.values(shuttles.pools)];
+  /** Builds whoever may be called later, once the page runs. */
+  function* prepareSteps(): BuildSteps<void> {
+    for (const pool of pools) yield pool.prepare();
+  }
+
   // ── One frame ──
 
   const nextDispatch = createTurns<AircraftServiceEntry>(({ dispatchRouting }) => isPending(dispatchRouting));
@@ -271,6 +278,7 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     vehiclePools,
     /** Every vehicle and figure that is on the apron now. */
     present,
+    prepareSteps,
     update,
     /** Somebody looks again after so many seconds. */
     resume(awayS: number): void {
@@ -288,7 +296,6 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
     dispose(): void {
       if (disposed) return;
       disposed = true;
-      const pools = [crew, ...Object.values(vehiclePools ?? {})];
       for (const part of [patrol, shuttles, servicing, fleet, retirement, ...pools]) part?.dispose();
       layer.removeFromParent();
     },

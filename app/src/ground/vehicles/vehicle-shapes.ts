@@ -82,12 +82,13 @@ export function buildBaggageTrain(tractor: Group): void {
     box('white', [0.5, 1.25, 1.4], [0.8, 1.65, 0]); // cab
     box('metal', [0.5, 0.1, 0.1], [-1.55, 0.55, 0]); // hitch
   });
+  const shape = new Group();
+  addPieces(shape, drawCart);
   for (const [index, x] of CARTS_X.entries()) {
-    const cart = new Group();
+    const cart = shape.clone();
     cart.name = `行李車節 ${index + 1}`;
     cart.userData = { baggageCart: index, runtimeArticulation: true };
     cart.position.x = x;
-    addPieces(cart, drawCart);
     tractor.add(cart);
   }
 }

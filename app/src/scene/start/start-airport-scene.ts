@@ -5,6 +5,7 @@ import { isSeen } from '../../runtime/page/sight';
 import { appFetch } from '../../runtime/requests/app-fetch';
 import { currentRuntime } from '../../runtime/runtime-object';
 import { getDisplaySettings } from '../../runtime/settings/display-settings';
+import { finishInSlices } from '../blocks/geometry/build-steps';
 import { sceneFramingPoints } from '../camera/framing';
 import { updateGestureHint } from '../camera/gestures';
 import { chooseBuilder } from '../composition/builders';
@@ -96,7 +97,8 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   forgetPlans(context);
-  prepareHidden(context)
+  buildLater(context)
+    .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
     .catch((cause) => console.warn('Other lights will come with a halt', cause));
   window.dispatchEvent(new CustomEvent('airport-scene-ready', { detail: { airport } }));
@@ -109,6 +111,12 @@ async function loadInterfaceFont(): Promise<void> {
   } catch (cause) {
     console.warn('The interface font is late', cause);
   }
+}
+
+/** What nobody waits for at the start, and no frame has the time for. */
+async function buildLater({ layers }: SceneContext): Promise<void> {
+  const steps = layers.traffic?.services?.prepareSteps();
+  if (steps) await finishInSlices(steps);
 }
 
 function createStage(inputs: SceneInputs): SceneStage {

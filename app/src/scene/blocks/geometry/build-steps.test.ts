@@ -1,22 +1,24 @@
 import { expect, test } from 'vitest';
-import { atOnce, type BuildSteps, finishInSlices } from './build-steps';
+import { oneAtATime } from './build-steps';
 
-test('a build pauses when its slice of time is over, and gives the same result at once', async () => {
-  let now = 0;
-  const done: string[] = [];
-  function* build(name: string): BuildSteps<string> {
-    for (const part of ['ground', 'walls', 'roof']) {
-      now += 3;
-      done.push(part);
+test('whoever asks during a build gets the next one, also after one that failed', async () => {
+  const log: string[] = [];
+  let builds = 0;
+  const ask = oneAtATime(
+    function* () {
+      const build = ++builds;
+      log.push(`${build} begins`);
       yield;
-    }
-    return name;
-  }
-  const pause = async () => done.push('pause');
-  expect(await finishInSlices(build('hangar'), { pause, clock: () => now })).toBe('hangar');
-  expect(done).toEqual(['pause', 'ground', 'walls', 'pause', 'roof', 'pause']);
-
-  done.length = 0;
-  expect(atOnce(build)('tower')).toBe('tower');
-  expect(done).toEqual(['ground', 'walls', 'roof']);
+      if (build === 1) throw new Error('spoilt');
+      log.push(`${build} is done`);
+    },
+    { pause: async () => {}, clock: () => 0 },
+  );
+  const first = ask();
+  while (builds === 0) await Promise.resolve();
+  const [second, third] = [ask(), ask()];
+  expect(third).toBe(second);
+  await expect(first).rejects.toThrow('spoilt');
+  await second;
+  expect(log).toEqual(['1 begins', '2 begins', '2 is done']);
 });
