@@ -49,6 +49,7 @@ export async function takeLooks({ loop, frameMs, count, see, ask, haltS = 0, awa
     if (asks) await vi.advanceTimersByTimeAsync(haltS * 1000);
     if (asks || awayS > 0) await ask?.();
     await playFrames(loop, { seconds: EVERY_S - (awayS % EVERY_S) - (asks ? haltS : 0), frameMs });
+    await vi.advanceTimersByTimeAsync(0); // for what comes between two frames
     looks.push(see());
   }
   return looks;
