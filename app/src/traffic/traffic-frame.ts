@@ -71,9 +71,11 @@ type TrafficFrameOptions = {
   isNight(): boolean;
   /** Whether an aircraft that was not heard for long may go, and its card with it. */
   mayForget(): boolean;
-  /** Each once a second: what is read, not watched. The stands take more than one step. */
+  /** Each once a second: what is read, not watched. */
   refreshers: readonly (() => void)[];
+  /** So are the stands, which takes longer than one task may. */
   standSteps(): BuildSteps<void>;
+  /** The same in slices between frames. */
   syncStands(): Promise<void>;
 };
 
@@ -201,7 +203,7 @@ export function createTrafficFrame({
     parking.update(frame.now, parked.size > 0 ? groundTraffic.occupiedLayouts() : undefined);
     if (wallMs - refreshedAt > REFRESH_MS) {
       refreshedAt = wallMs;
-      if (apart) void syncStands();
+      if (apart) syncStands().catch((cause) => apart.betweenFrames(() => fail(cause)));
       else finishSteps(standSteps());
       for (const refresher of refreshers) apart ? apart.betweenFrames(refresher) : refresher();
     }
@@ -219,6 +221,11 @@ export function createTrafficFrame({
   }
 
   return { update, updateServices };
+}
+
+/** Whoever plays the frames tells the user, and tries again. */
+function fail(cause: unknown): never {
+  throw cause;
 }
 
 const isGuided = ({ runwayLifecycle, arrivalPlan }: TrafficAircraft): boolean =>
