@@ -68,7 +68,9 @@ export function createServicePool({
   return {
     root,
     units,
-    prepare: () => void freeUnit(),
+    prepare() {
+      if (units.length === 0) freeUnit();
+    },
     acquire(key, group) {
       if (disposed) return null;
       const held = byKey.get(key);
