@@ -67,7 +67,7 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     sortObjects: false,
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-  mesh.customDepthMaterial = depthOfPools;
+  mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools; // its picture cuts holes
   const shapes = new Map<string, Shape>();
   /** Vertices of all shapes, without the gaps between them. */
   let held = 0;
