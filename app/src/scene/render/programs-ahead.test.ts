@@ -42,7 +42,7 @@ function open(time: string) {
   scene.add(sun, lamp, headlights, ...walls);
 
   const compiled: string[] = [];
-  const program = { isReady: () => true, getUniforms: vi.fn() };
+  const program = { isReady: () => true, getUniforms: vi.fn(), usedTimes: 1 };
   const shadowMap = { enabled: true };
   const compile = (few: Object3D, _: unknown, lights: Scene) => {
     const shining = lights.children
@@ -67,6 +67,7 @@ function open(time: string) {
   const context = {
     renderer: { compile, shadowMap, info: { programs: [program] }, getContext: () => gl },
     scene,
+    sun,
     camera: new PerspectiveCamera(),
     data: { meta: { origin: { lat: 25.077, lon: 121.232 } } },
     layers: { environment: { now: () => new Date(`2026-03-20T${time}:00+08:00`) } },
@@ -123,10 +124,11 @@ test('the first picture waits for no more than its own programs', async () => {
   await preparePrograms([{ objects: [walls[2]], scene }], context);
   await readPrograms(context.renderer);
   expect(compiled).toEqual(['steel DirectionalLight!']);
-  expect(program.getUniforms).toHaveBeenCalled();
   compiled.length = 0;
   await prepareHidden(context);
-  expect(compiled).toEqual(forBoth('DirectionalLight!'));
+  expect(compiled).toEqual(forBoth('DirectionalLight!').toReversed());
+  expect(program.getUniforms).toHaveBeenCalledOnce();
+  expect(program.usedTimes).toBe(2); // it stays when nobody wears it any more
 });
 
 test('programs for later never queue, or a new one that a picture needs would wait for them all', async () => {

@@ -1,13 +1,19 @@
 import {
+  BackSide,
+  BoxGeometry,
   type Camera,
+  Color,
   DirectionalLight,
-  type InstancedMesh,
+  DoubleSide,
+  InstancedMesh,
   Light,
   type Material,
-  type Mesh,
+  Mesh,
+  MeshDepthMaterial,
   Object3D,
   Scene,
   type WebGLRenderer,
+  type WebGLRenderTarget,
 } from 'three';
 import { isSeen } from '../../runtime/page/sight';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
@@ -63,8 +69,7 @@ async function prepareLighting(
       shadowMap.enabled = enabled;
     }
   }
-  while (!areProgramsReady(renderer)) await pause();
-  await untilDrawn(renderer); // where the browser cannot tell, every program counts as ready
+  await readPrograms(renderer);
 }
 
 /** Some objects and the scene whose lights and fog they stand in. */
@@ -73,16 +78,31 @@ export type Lit = { objects: readonly Object3D[]; scene: Scene };
 /** Makes the programs that these objects take in the light of this moment, in slices, and answers when all are ready. */
 export async function preparePrograms(parts: readonly Lit[], renders: Renders): Promise<void> {
   await compileAll(parts, renders, AT_ONCE.loading, yieldToMain);
-  while (!areProgramsReady(renders.renderer)) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
+  await untilMade(renders.renderer);
 }
 
-/** Asks what each program takes, as its first draw would. */
+const read = new WeakSet<Program>();
+
+/**
+ * Asks what each new program takes, as its first draw would, once it is made. It also stays from then on, even while
+ * nobody wears it: the same looks come again all day.
+ */
 export async function readPrograms(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>): Promise<void> {
+  const unread = programsOf(renderer).filter((program) => !read.has(program));
+  if (unread.length === 0) return;
+  for (const program of unread) program.usedTimes++;
+  await untilMade(renderer);
   await untilDrawn(renderer); // or the first question would halt the page for as long
-  for (const program of programsOf(renderer)) {
+  for (const program of unread) {
     program.getUniforms();
+    read.add(program);
     await yieldToMain();
   }
+}
+
+async function untilMade(renderer: Pick<WebGLRenderer, 'info'>): Promise<void> {
+  while (!programsOf(renderer).every((program) => program.isReady()))
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS.awaited));
 }
 
 /** Answers when the graphics card has done all that it was asked for. Lost graphics are waited for. */
@@ -98,11 +118,36 @@ export async function untilDrawn(renderer: Pick<WebGLRenderer, 'getContext'>): P
   while (gl.isContextLost()) await look();
 }
 
-/** Those of all that the first view does not show, while the page runs. */
-export const prepareHidden = ({ scene, ...renders }: ProgramOptions): Promise<void> =>
-  compileAll([{ objects: [scene], scene }], renders, AT_ONCE.running, () =>
-    pauseUntilMade(renders.renderer, PAUSE_MS.awaited),
+/** Those of all that the first view does not show, while the page runs. What moves was added last, and comes first. */
+export async function prepareHidden({ scene, sun, ...renders }: ProgramOptions & ShadowOptions): Promise<void> {
+  prepareShadows({ scene, sun, ...renders });
+  await compileAll([{ objects: scene.children.toReversed(), scene }], renders, AT_ONCE.running, () =>
+    pauseUntilRead(renders.renderer, PAUSE_MS.awaited),
   );
+}
+
+type ShadowOptions = {
+  renderer: Pick<WebGLRenderer, 'getRenderTarget' | 'setRenderTarget'>;
+  sun: DirectionalLight;
+};
+
+/** Casting a shadow takes a small program of its own, by the kind of mesh and the sides that cast. */
+function prepareShadows({ renderer, scene, camera, sun }: ProgramOptions & ShadowOptions): void {
+  if (!sun.shadow.map) return;
+  const shape = new BoxGeometry();
+  const casters = [BackSide, DoubleSide].flatMap((side) => {
+    const material = new MeshDepthMaterial({ side });
+    const coloured = new InstancedMesh(shape, material, 1);
+    coloured.setColorAt(0, new Color());
+    return [new Mesh(shape, material), new InstancedMesh(shape, material, 1), coloured];
+  });
+  const lights = lightsOf(scene, {});
+  lights.fog = null;
+  const target = renderer.getRenderTarget();
+  renderer.setRenderTarget(sun.shadow.map as WebGLRenderTarget);
+  renderer.compile(only(casters), camera, lights);
+  renderer.setRenderTarget(target);
+}
 
 async function compileAll(
   parts: readonly Lit[],
@@ -119,11 +164,10 @@ async function compileAll(
   }
 }
 
-type Program = { isReady(): boolean; getUniforms(): unknown };
+/** The renderer lets go of a program when `usedTimes` is 0. */
+type Program = { isReady(): boolean; getUniforms(): unknown; usedTimes: number };
 
 const programsOf = ({ info }: Pick<WebGLRenderer, 'info'>) => [...((info.programs ?? []) as unknown as Program[])];
-const areProgramsReady = (renderer: Pick<WebGLRenderer, 'info'>) =>
-  programsOf(renderer).every((program) => program.isReady());
 
 /** Stands for these objects before the renderer, without what they hold; they also stay where they are. */
 function only(objects: readonly Object3D[]): Object3D {
@@ -147,14 +191,14 @@ export async function prepareLaterLights(context: SceneContext): Promise<void> {
   const prepareOnce = async (isNear: () => boolean, lightings: readonly Lighting[]) => {
     do await pauseInUse(LOOK_MS);
     while (!isNear());
-    await prepareLighting(lightings, context, () => pauseUntilMade(context.renderer, PAUSE_MS.usual));
+    await prepareLighting(lightings, context, () => pauseUntilRead(context.renderer, PAUSE_MS.usual));
   };
   await Promise.all([prepareOnce(isSunLow, EVENING), prepareOnce(isWarm, HEAT)]);
 }
 
 /** Programs that nobody waits for never queue: one that the next picture needs would halt the page until all are made. */
-async function pauseUntilMade(renderer: Pick<WebGLRenderer, 'getContext'>, ms: number): Promise<void> {
-  await Promise.all([untilDrawn(renderer), pauseInUse(ms)]);
+async function pauseUntilRead(renderer: Pick<WebGLRenderer, 'info' | 'getContext'>, ms: number): Promise<void> {
+  await Promise.all([readPrograms(renderer), pauseInUse(ms)]);
 }
 
 /** Goes on when somebody looks at the page. */

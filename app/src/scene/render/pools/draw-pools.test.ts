@@ -237,7 +237,7 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
     finish = resolve;
   });
   const [one, two, passing] = [box(1), box(2), box(3)];
-  const { draws } = openWith({ renderer: { compileAsync: () => made } }, one, two, passing);
+  const { draws } = openWith({ renderer: { compileAsync: () => made, info: {} } }, one, two, passing);
   expect(draws()).toEqual([[1], [2], [3]]);
   const freed = vi.fn();
   for (const { geometry } of [one, passing]) geometry.addEventListener('dispose', () => freed(geometry));
@@ -254,9 +254,9 @@ test('what fades shows as before, where it is now, until a pool can draw it fade
   let finish = () => {};
   const compileAsync = () => new Promise<void>((resolve) => (finish = resolve));
   const [one, two] = [box(1), box(2)];
-  const { draws } = openWith({ renderer: { compileAsync } }, one, two);
+  const { draws } = openWith({ renderer: { compileAsync, info: {} } }, one, two);
   const prepare = async () => {
-    await Promise.resolve();
+    await new Promise((done) => setTimeout(done));
     finish();
     await new Promise((done) => setTimeout(done));
   };

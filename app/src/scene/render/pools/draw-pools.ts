@@ -1,5 +1,15 @@
-import { type BufferGeometry, type Camera, Group, type Mesh, Object3D, type Scene, type WebGLRenderer } from 'three';
+import {
+  type BufferGeometry,
+  type Camera,
+  Group,
+  type Mesh,
+  type Object3D,
+  type Scene,
+  type WebGLRenderer,
+} from 'three';
+import { yieldToMain } from '../../../runtime/page/yield-to-main';
 import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
+import { readPrograms } from '../programs-ahead';
 import { putDarkSpotsLast } from './light-order';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
 import { createPool, type Pool, type Room, type StillPart, shownIn } from './pool';
@@ -78,15 +88,13 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   /** Whoever drew with a new program at once would halt the picture until it is made. */
-  async function makeReady(renderer: WebGLRenderer, camera: Camera): Promise<void> {
-    const begun = unready.splice(0);
-    const few = new Object3D();
-    few.children = begun.map(({ mesh }) => mesh); // which also stay where they are
-    await undefined; // the renderer is in the middle of a picture
+  async function makeReady(pool: Pool, renderer: WebGLRenderer, camera: Camera): Promise<void> {
+    await yieldToMain(); // the renderer is in the middle of a picture
     try {
-      await renderer.compileAsync(few, camera, scene);
+      await renderer.compileAsync(pool.mesh, camera, scene);
+      await readPrograms(renderer);
     } finally {
-      for (const pool of begun) pool.isReady = true;
+      pool.isReady = true;
     }
   }
 
@@ -269,7 +277,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   scene.onBeforeRender = (renderer, _scene, camera) => {
     makesPrograms = 'compileAsync' in renderer;
     gather(camera, Math.min(JOIN_MS.least + waiting * JOIN_MS.forEachWaiting, JOIN_MS.most));
-    if (unready.length > 0) makeReady(renderer, camera).catch((cause) => console.warn('Pools come with a halt', cause));
+    for (const pool of unready.splice(0))
+      makeReady(pool, renderer, camera).catch((cause) => console.warn('A pool comes with a halt', cause));
     const { left, covered } = reader;
     for (let at = 0; at < covered.count; at++) covered.items[at].visible = false;
     left.add(root);
