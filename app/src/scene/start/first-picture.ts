@@ -1,4 +1,5 @@
 import type { Mesh, Object3D } from 'three';
+import { createGhostLooks } from '../../aircraft/motion/track/last-position-ghost';
 import { isSeen } from '../../runtime/page/sight';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { finishInSlices } from '../blocks/geometry/build-steps';
@@ -47,6 +48,7 @@ export async function prepareFirstPicture({ context, frameLoop, renderScene }: C
     message: '畫面準備逾時，請重新載入。',
   });
   await readPrograms(context.renderer); // however long the graphics card is at work
+  scene.add(createGhostLooks(context.aircraftGroup)); // for `prepareHidden`, and for other lights
   await drawInParts(context);
   const drawWhole = () => {
     renderScene();

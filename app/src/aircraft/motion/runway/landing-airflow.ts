@@ -89,6 +89,7 @@ export function createLandingAirflow({ group, camera }: { group: Object3D; camer
   group.add(root);
   const trailMaterial = createTrailMaterial();
   const smokeMaterial = createTyreSmokeMaterial();
+  root.add(createTyreSmoke(smokeMaterial).cloud); // never shown: its program is made ahead, before an aircraft lands
   const entries = new Map<string, Entry>();
   let clock = 0;
   let frame = 0;

@@ -1,10 +1,11 @@
-import { type Material, Mesh } from 'three';
+import { type Material, Mesh, type Object3D } from 'three';
 import { expect, test } from 'vitest';
 import { buildAircraftModel } from '../../aircraft-model';
 import { createPose } from '../aircraft-pose';
 import { EASTWARD_BEARING, observed, report } from '../flight-reports.fixture';
 import {
   clearLastPosition,
+  createGhostLooks,
   lastPositionPoseOf,
   rememberLastPosition,
   setLastPositionGhost,
@@ -57,4 +58,22 @@ test('two lost aircraft of one type fade and return each for itself', () => {
   setLastPositionGhost(first, false);
   setLastPositionGhost(second, false);
   expect([look(first), look(second)]).toEqual(before);
+});
+
+test('each look of a lost aircraft is there before one is lost, for its program', () => {
+  const [model, other] = [buildAircraftModel('ATR 72'), buildAircraftModel('ATR 72')];
+  const looksOf = (object: Object3D) => {
+    const looks = new Set<string>();
+    object.traverse((part) => {
+      for (const material of part instanceof Mesh ? [part.material as Material].flat() : []) {
+        const { type, side, transparent, forceSinglePass, vertexColors } = material;
+        looks.add([type, side, transparent, forceSinglePass, vertexColors, material.customProgramCacheKey()].join());
+      }
+    });
+    return [...looks].sort();
+  };
+  const ahead = createGhostLooks(model);
+  expect(ahead.visible).toBe(false);
+  setLastPositionGhost(other, true);
+  expect(looksOf(ahead)).toEqual(looksOf(other));
 });

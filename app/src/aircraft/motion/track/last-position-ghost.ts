@@ -1,4 +1,5 @@
-import { type Material, MathUtils, type Mesh, type Object3D } from 'three';
+import { Group, type Material, MathUtils, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
+import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
 import { type AircraftPose, copyPose, createPose } from '../aircraft-pose';
 import { isNumber, yawOfCourse } from '../motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
@@ -64,6 +65,9 @@ type Ghost = {
 };
 const ghosts = new WeakMap<Object3D, Ghost>();
 
+/** Its back and its front apart would take two more programs each. */
+const TRANSLUCENT = { transparent: true, depthWrite: false, forceSinglePass: true };
+
 /**
  * Makes a model translucent while its aircraft is lost, and restores it. Runs every frame; `opacity` fades it out.
  * The model must own its materials: another one that shared them would fade too.
@@ -98,8 +102,7 @@ function turnTranslucent(object: Object3D): Ghost {
       seen.add(material);
       const { opacity, transparent, depthWrite, forceSinglePass } = material;
       ghost.materials.push({ material, opacity, transparent, depthWrite, forceSinglePass });
-      // Its back and its front apart would take two more programs each, made in the middle of this frame.
-      Object.assign(material, { transparent: true, depthWrite: false, forceSinglePass: true, needsUpdate: true });
+      Object.assign(material, TRANSLUCENT, { needsUpdate: true });
     }
   });
   return ghost;
@@ -108,4 +111,24 @@ function turnTranslucent(object: Object3D): Ghost {
 function restore({ materials, meshes }: Ghost): void {
   for (const { material, ...look } of materials) Object.assign(material, look, { needsUpdate: true });
   for (const { mesh, castShadow } of meshes) mesh.castShadow = castShadow;
+}
+
+/**
+ * A hidden mesh for each look that the models take on when they turn translucent: whoever makes programs ahead finds
+ * them there.
+ */
+export function createGhostLooks(models: Object3D): Group {
+  const looks = new Map<string, Mesh>();
+  models.traverse((part) => {
+    const { isMesh, geometry, material } = part as Mesh;
+    if (!isMesh) return;
+    for (const worn of [material].flat()) {
+      const { type, side, vertexColors, map } = worn as MeshStandardMaterial;
+      const look = [type, side, vertexColors, !map, worn.customProgramCacheKey()].join();
+      if (!looks.has(look)) looks.set(look, new Mesh(geometry, Object.assign(copyPatched(worn), TRANSLUCENT)));
+    }
+  });
+  const hidden = new Group().add(...looks.values());
+  hidden.visible = false;
+  return hidden;
 }

@@ -22,7 +22,7 @@ const house = (id: string, x: number, z: number, more: Partial<ContextBuilding> 
 });
 const tilesOf = (group: ContextBuildingGroup): Mesh[] => {
   const meshes: Mesh[] = [];
-  group.traverse((object) => {
+  group.traverseVisible((object) => {
     if ((object as Mesh).isMesh) meshes.push(object as Mesh);
   });
   return meshes;

@@ -194,6 +194,13 @@ export function* buildContextBuildingSteps(
     }
   }
 
+  if (kept.length > 0) {
+    // While all stand far away nobody wears what they show from near: its program is made ahead for this one.
+    const near = new Mesh(shapeOf(kept[0].tile.entries.slice(0, 1), addBlock), faced ?? plain);
+    near.visible = false;
+    group.add(near);
+  }
+
   if (facade) {
     const setEnabled = (on: boolean) => {
       facade.setEnabled(on);

@@ -1,9 +1,10 @@
 import {
+  BoxGeometry,
   type Camera,
   Group,
   type Material,
   Mesh,
-  type MeshBasicMaterial,
+  MeshBasicMaterial,
   type MeshStandardMaterial,
   type Object3D,
   Scene,
@@ -33,7 +34,9 @@ export function createNetworkFrame(name: string) {
   root.name = name;
   const ghostStructure = new Group();
   const ghostTrains = new Group();
-  const overlay = new Scene().add(ghostStructure, ghostTrains);
+  const unlit = new Mesh(new BoxGeometry(), new MeshBasicMaterial());
+  unlit.visible = false; // its program is made ahead for the first train that goes underground
+  const overlay = new Scene().add(ghostStructure, ghostTrains, unlit);
   let xray = true;
 
   function showGhosts(): void {
