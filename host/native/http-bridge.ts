@@ -1,8 +1,11 @@
+import { yieldToMain } from '../../app/src/runtime/page/yield-to-main';
 import type { Device } from './device';
 import { nativeError, type Options, type StandIn } from './stand-in';
 
 /** What the platform takes when a call names no time-out. */
 const DEFAULT_TIMEOUT_MS = 600_000;
+/** Three bytes are four letters, and no function takes more arguments in every browser. */
+const SLICE_BYTES = 0xffff;
 
 type HttpBridgeOptions = {
   fetcher: typeof fetch;
@@ -39,7 +42,7 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
         status: response.status,
         url,
         headers: headerMap(response.headers),
-        data: decode(bytes, response, String(responseType)),
+        data: await decode(bytes, response, String(responseType)),
       };
     } catch (cause) {
       if (wait.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
@@ -110,12 +113,15 @@ function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType
   }
 }
 
-function base64(bytes: Uint8Array & { toBase64?(): string }): string {
-  if (bytes.toBase64) return bytes.toBase64(); // what follows halts the page for a tenth of a second
-  let binary = '';
-  for (let start = 0; start < bytes.length; start += 0x8000)
-    binary += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
-  return btoa(binary);
+/** In slices, where a phone has a thread for it. */
+async function base64(bytes: Uint8Array): Promise<string> {
+  let text = '';
+  for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
+    const slice: Uint8Array & { toBase64?(): string } = bytes.subarray(start, start + SLICE_BYTES);
+    text += slice.toBase64?.() ?? btoa(String.fromCharCode(...slice));
+    await yieldToMain();
+  }
+  return text;
 }
 
 /** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */

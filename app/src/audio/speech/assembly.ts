@@ -1,4 +1,5 @@
 import { fields, isListOf } from '../../core/shape';
+import { blobInSlices } from '../../runtime/requests/blob-in-slices';
 import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wav';
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
@@ -20,7 +21,7 @@ const LONGEST_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const LONGEST_CALL_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips that the server's plan names into one WAV file, which the browser puts together: a call is some MB long. */
+/** Joins the clips that the server's plan names into one WAV file. */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
@@ -37,7 +38,7 @@ export async function assembleAnnouncementWav(
     frames += samples.length / FRAME_BYTES + silence;
     if (frames > LONGEST_CALL_FRAMES) throw new Error('Speech too long');
   }
-  return new Blob([speechWavHeader(frames * FRAME_BYTES), ...sound]);
+  return blobInSlices([speechWavHeader(frames * FRAME_BYTES), ...sound]);
 }
 
 function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {

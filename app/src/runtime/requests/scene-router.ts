@@ -1,4 +1,3 @@
-import { decodeBase64 } from '../../core/base64';
 import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
 import { yieldToMain } from '../page/yield-to-main';
@@ -13,6 +12,7 @@ import {
   requestUrl,
   withNativeTimeout,
 } from './app-fetch';
+import { base64Slices, blobInSlices } from './blob-in-slices';
 import type { ConnectionNote } from './connection-note';
 import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
 
@@ -141,10 +141,10 @@ const addressOf = (input: RequestInfo | URL): string =>
 const isSuccess = ({ status }: NativeHttpResult): boolean => status >= 200 && status <= 299;
 
 /** Sound comes over the bridge as base64 text; a refusal stays JSON. Whoever asks for a `Blob` gets the very one. */
-function announcementResponse(result: NativeHttpResult): Response {
+async function announcementResponse(result: NativeHttpResult): Promise<Response> {
   const { status, data } = result;
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  return new Response(new Blob([decodeBase64(data.replace(/\s+/g, ''))]), { status, headers });
+  return new Response(await blobInSlices(base64Slices(data)), { status, headers });
 }
