@@ -170,7 +170,7 @@ function createLiveBar(
     operationSchedule: onSchedule,
     operationBoarding: (key) => onBoarding(key),
   });
-  let drawn = '';
+  let drawn: Partial<ByKind<string>> = {};
 
   function draw(aircraft: readonly TrafficAircraft[], received: SchedulePayload | undefined, now: number): void {
     if (data.capabilities.received_display === true) return;
@@ -204,10 +204,10 @@ function createLiveBar(
   }
 
   function showCards(markup: ByKind<string>): void {
-    const all = OPERATION_KINDS.map((kind) => markup[kind]).join('\n');
-    if (all === drawn) return;
-    drawn = all;
-    for (const kind of OPERATION_KINDS) morphHTML(frame.lists[kind], markup[kind]);
+    const changed = OPERATION_KINDS.filter((kind) => markup[kind] !== drawn[kind]);
+    if (changed.length === 0) return;
+    drawn = markup;
+    for (const kind of changed) morphHTML(frame.lists[kind], markup[kind]);
     frame.refreshScrolling();
   }
 
