@@ -2,6 +2,7 @@ import type { Object3D } from 'three';
 import type { GeoPoint, SceneGeoFrame } from '../../core/geo-frame';
 import type { PlanPoint } from '../../core/plan';
 import { geoToSceneOrNull } from '../../runtime/location/tracker';
+import { yieldToMain } from '../../runtime/page/yield-to-main';
 import { type BuildSteps, finishInSlices, type SliceOptions } from '../../scene/blocks/geometry/build-steps';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import { createCoachPlayback } from './coach-playback';
@@ -68,6 +69,7 @@ export function createCoachTraffic({ network, frame, features = [], slices }: Co
 
   async function catchUp(): Promise<void> {
     if (!roads) return;
+    await yieldToMain(); // the answer has just been read
     const paths = network.realtime?.paths ?? [];
     const shapes = JSON.stringify(paths);
     if (shapes !== matchedShapes) {
