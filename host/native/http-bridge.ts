@@ -1,11 +1,8 @@
-import { yieldToMain } from '../../app/src/runtime/page/yield-to-main';
 import type { Device } from './device';
 import { nativeError, type Options, type StandIn } from './stand-in';
 
 /** What the platform takes when a call names no time-out. */
 const DEFAULT_TIMEOUT_MS = 600_000;
-/** Three bytes are four letters, and no function takes more arguments in every browser. */
-const SLICE_BYTES = 0xffff;
 
 type HttpBridgeOptions = {
   fetcher: typeof fetch;
@@ -37,12 +34,11 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
           ? {}
           : { body: typeof data === 'string' ? data : JSON.stringify(data) }),
       });
-      const bytes = await readBytes(response, () => wait.within(readMs));
       return {
         status: response.status,
         url,
         headers: headerMap(response.headers),
-        data: await decode(bytes, response, String(responseType)),
+        data: await readBody(response, String(responseType), () => wait.within(readMs)),
       };
     } catch (cause) {
       if (wait.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
@@ -101,10 +97,13 @@ async function readBytes(response: Response, beforeEach: () => void): Promise<Ui
 }
 
 /** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
-function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
+async function readBody(response: Response, responseType: string, beforeEach: () => void): Promise<unknown> {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
-  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(bytes);
-  const text = new TextDecoder().decode(bytes);
+  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) {
+    beforeEach();
+    return base64(await response.blob());
+  }
+  const text = new TextDecoder().decode(await readBytes(response, beforeEach));
   if (!isJson && responseType !== 'json') return text;
   try {
     return JSON.parse(text);
@@ -113,15 +112,17 @@ function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType
   }
 }
 
-/** In slices, where a phone has a thread for it. */
-async function base64(bytes: Uint8Array): Promise<string> {
-  let text = '';
-  for (let start = 0; start < bytes.length; start += SLICE_BYTES) {
-    const slice: Uint8Array & { toBase64?(): string } = bytes.subarray(start, start + SLICE_BYTES);
-    text += slice.toBase64?.() ?? btoa(String.fromCharCode(...slice));
-    await yieldToMain();
+/** A multiple of three, whose letters can be joined, and as many arguments as every browser takes. */
+const SLICE_BYTES = 0xffff;
+
+/** Each slice is read in a task of its own, where a phone has another thread. */
+async function base64(body: Blob): Promise<string> {
+  const letters: string[] = [];
+  for (let start = 0; start < body.size; start += SLICE_BYTES) {
+    const bytes = new Uint8Array(await body.slice(start, start + SLICE_BYTES).arrayBuffer());
+    letters.push((bytes as { toBase64?(): string }).toBase64?.() ?? btoa(String.fromCharCode(...bytes)));
   }
-  return text;
+  return letters.join('');
 }
 
 /** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */

@@ -12,9 +12,9 @@ import {
   requestUrl,
   withNativeTimeout,
 } from './app-fetch';
-import { base64Slices, blobInSlices } from './blob-in-slices';
 import type { ConnectionNote } from './connection-note';
 import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
+import { soundOfBase64 } from './sound-of-base64';
 
 const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
@@ -146,5 +146,5 @@ async function announcementResponse(result: NativeHttpResult): Promise<Response>
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  return new Response(await blobInSlices(base64Slices(data)), { status, headers });
+  return new Response(await soundOfBase64(data), { status, headers });
 }
