@@ -1,4 +1,5 @@
-import { type BatchedMesh, type BatchedMeshGeometryRange, DataTexture, RedIntegerFormat, UnsignedIntType } from 'three';
+import { type BatchedMesh, DataTexture, RedIntegerFormat, UnsignedIntType } from 'three';
+import type { Stretch } from './shapes';
 
 /** Where the toolkit looks up what a batched mesh draws next. */
 type Drawing = {
@@ -7,7 +8,7 @@ type Drawing = {
   _multiDrawCount: number;
   _indirectTexture: DataTexture;
 };
-export type Listed = { id: number; range: BatchedMeshGeometryRange };
+export type Listed = { id: number; range: Stretch };
 
 /**
  * One list of a batched mesh's pieces. The toolkit keeps a single one for each mesh: pictures and shadows would write it in

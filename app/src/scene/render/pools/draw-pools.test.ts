@@ -178,7 +178,7 @@ test('what a pool could not draw alike stays by itself', () => {
 test('meshes whose materials only want other programs stay together, as when all shadows go off', () => {
   const meshes = Array.from({ length: 9 }, (_, x) => box(x));
   let time = 0;
-  const { draws } = openWith({ clock: () => (time += 0.5) }, ...meshes); // a frame has time for a few
+  const { draws } = openWith({ clock: () => (time += 0.1) }, ...meshes); // a frame has time for a few
   expect(draws().length).toBeGreaterThan(1);
   for (let frame = 0; frame < 20; frame++) draws();
   expect(draws()).toHaveLength(1);
@@ -203,26 +203,38 @@ test('instances are put in place, and pools go with their last mesh', () => {
   expect(scene.getObjectByName('Pooled meshes')).toBeUndefined();
 });
 
-test('a pool that holds much is not copied for one more mesh while the page runs', () => {
-  const large = (x: number) => {
-    const mesh = new Mesh(new PlaneGeometry(1, 1, 100, 100), new MeshStandardMaterial());
-    return mesh.translateX(x).translateZ(-50);
-  };
-  const leaving = [large(1), large(2)];
-  const { scene, draws } = open(...leaving, large(3));
+const plane = (x: number, squares: number) =>
+  new Mesh(new PlaneGeometry(1, 1, squares, squares), new MeshStandardMaterial()).translateX(x).translateZ(-50);
+
+test('a full pool is not copied for one more mesh while the page runs', () => {
+  const leaving = [plane(1, 60), plane(2, 60)];
+  const { scene, draws } = open(...leaving, plane(3, 60));
   expect(draws()).toEqual([[1, 2, 3]]);
-  scene.add(large(4), box(5));
-  expect(draws()).toEqual([
-    [1, 2, 3],
-    [4, 5],
-  ]);
+  scene.add(plane(4, 60), box(5));
+  expect(draws()).toEqual([[1, 2, 3, 5], [4]]);
   for (const mesh of leaving) mesh.removeFromParent();
   for (let picture = 0; picture < 200; picture++) draws();
-  scene.add(large(6));
-  expect(draws()).toEqual([
-    [3, 6],
-    [4, 5],
-  ]); // the room of those that have left is used again
+  scene.add(plane(6, 80));
+  expect(draws()).toEqual([[3, 5, 6], [4]]); // the room of both that have left is used again
+});
+
+test('a large shape is taken in over several frames, and is drawn by itself meanwhile', () => {
+  let time = 0;
+  const large = plane(2, 100);
+  const { scene, draws } = openWith({ clock: () => (time += 0.2) }, box(1), large);
+  const pictures = Array.from({ length: 40 }, () => {
+    const began = time;
+    const picture = draws();
+    expect(time - began).toBeLessThan(5);
+    return JSON.stringify(picture);
+  });
+  expect(new Set(pictures)).toEqual(new Set(['[[2],[1]]', '[[1,2]]']));
+  const { index, attributes } = (scene.getObjectByName('Pooled meshes') as BatchedMesh).geometry;
+  const { count } = large.geometry.index!;
+  const drawn = index!.array.subarray(36, 36 + count); // behind the box
+  const xOf = (list: typeof attributes, order: ArrayLike<number>) =>
+    Array.from(order, (at) => list['position'].getX(at));
+  expect(xOf(attributes, drawn)).toEqual(xOf(large.geometry.attributes, large.geometry.index!.array));
 });
 
 test('the lamps of several vehicles are one draw, without those that fade into the haze', () => {

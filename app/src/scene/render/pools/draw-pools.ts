@@ -12,13 +12,14 @@ import { createSoftLightPool } from '../../blocks/lights/soft-light-pool';
 import { readPrograms } from '../programs-ahead';
 import { putDarkSpotsLast } from './light-order';
 import { describeMember, isDressedAlike, isPoolable, type Member, revisionOf, type Share } from './members';
-import { createPool, type Pool, type Room, type StillPart, shownIn } from './pool';
+import { createPool, type Pool, type StillPart, shownIn } from './pool';
 import { createSceneReader } from './scene-reader';
-import { instancesOf, poolShapeOf } from './shapes';
+import type { Stored } from './shape-store';
+import { instancesOf, type Room, roomOf } from './shapes';
 import { createSight, NEVER_LOOKED_AT } from './sight';
 
 /** Of a frame, for taking new meshes in. The others are drawn by themselves meanwhile, which costs about as much. */
-const JOIN_MS = { least: 0.8, forEachWaiting: 0.02, most: 8 };
+const JOIN_MS = 2;
 const MOST_CHANGES = 3;
 const SWEEP_FRAMES = 120;
 
@@ -99,8 +100,18 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   }
 
   function canDraw({ shares }: Member): boolean {
-    for (const { piece } of shares) if (!piece!.pool.isReady) return false;
+    for (const { piece } of shares) if (!hasCopied(piece!.shape) || !piece!.pool.isReady) return false;
     return true;
+  }
+
+  /** A large shape takes several frames. */
+  function hasCopied(shape: Stored): boolean {
+    while (shape.rest && joinMs > 0) {
+      const started = clock();
+      if (shape.rest.next().done) delete shape.rest;
+      joinMs -= clock() - started;
+    }
+    return !shape.rest;
   }
 
   function hasCompany(member: Member): boolean {
@@ -121,9 +132,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     const { mesh } = member;
     passing.add(mesh.geometry);
     for (const share of member.shares) {
-      const { stretch, attributes } = share;
-      const makeShape = () => poolShapeOf(mesh, attributes, stretch);
-      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), makeShape);
+      const { attributes, stretch } = share;
+      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), { mesh, attributes, stretch });
     }
     member.isPooled = true;
     pooled.add(member);
@@ -276,7 +286,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
 
   scene.onBeforeRender = (renderer, _scene, camera) => {
     makesPrograms = 'compileAsync' in renderer;
-    gather(camera, Math.min(JOIN_MS.least + waiting * JOIN_MS.forEachWaiting, JOIN_MS.most));
+    gather(camera, JOIN_MS);
     for (const pool of unready.splice(0))
       makeReady(pool, renderer, camera).catch((cause) => console.warn('A pool comes with a halt', cause));
     const { left, covered } = reader;
@@ -316,12 +326,6 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
       return isDone;
     },
   };
-}
-
-function roomOf(mesh: Mesh, { count }: Share['stretch']): Room {
-  const copies = instancesOf(mesh)?.count ?? 1;
-  const { index, attributes } = mesh.geometry;
-  return { vertices: copies * (index ? attributes['position'].count : count), corners: copies * count };
 }
 
 /** Pieces with the same one are drawn from one copy. */

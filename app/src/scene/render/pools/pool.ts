@@ -1,16 +1,17 @@
 import {
   BatchedMesh,
-  type BufferGeometry,
   DataTexture,
   FloatType,
   type Material,
   MeshDepthMaterial,
   type MeshStandardMaterial,
   RGBAFormat,
-  type Sphere,
+  Sphere,
 } from 'three';
 import { createDrawList, type Listed } from './draw-list';
 import { createPoolMaterial, LOOK_FLOATS, twinOf, writeLook } from './looks';
+import { createShapeStore, type Stored } from './shape-store';
+import type { Room, Source } from './shapes';
 import { createSight, type Seen, type Sight } from './sight';
 
 /** A part of the scene that stands still: all that is drawn of it shows in the same frames. */
@@ -25,10 +26,8 @@ export type Drawn = {
   inPicture: Seen;
   inSun: Seen;
 };
-type Shape = Pick<Listed, 'range'> & { id: number; vertices: number; users: number };
-export type Piece = Listed & { pool: Pool; shapeKey: string; drawn: Drawn };
-/** How much room a pool's shapes take. */
-export type Room = { vertices: number; corners: number };
+type Shape = Stored & { users: number };
+export type Piece = Listed & { pool: Pool; shapeKey: string; shape: Shape; drawn: Drawn };
 export type Pool = ReturnType<typeof createPool>;
 
 export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownIn : shownIn);
@@ -36,14 +35,6 @@ export const shownIn = ({ part, shownIn }: Drawn): number => (part ? part.shownI
 /** The rows of a texture that every phone allows. */
 const MOST_PIECES = 2048;
 const FIRST_PIECES = 32;
-const GROWTH = 1.5;
-/** What was expected may never come: it may have become simpler since. */
-const MOST_AHEAD = 4;
-/** What is made larger, or loses its gaps, is copied whole: more than this would halt the running page. */
-const MOST_COPIED = 20_000; // vertices
-/** A small shape must not take the place of an aircraft that comes again. */
-const MOST_SPARE = 2;
-const LEAST_ROOM = { vertices: 2048, corners: 4096 };
 const sun = createSight();
 /** The renderer's own is for single meshes, too: it would look its program up anew at every change between the two. */
 const depthOfPools = new MeshDepthMaterial();
@@ -58,24 +49,21 @@ const looksFor = (rows: number) =>
 export function createPool(sample: Material, ownLooks: boolean, expected?: Room) {
   const looks = { value: looksFor(ownLooks ? FIRST_PIECES : 1) };
   const material = ownLooks ? createPoolMaterial(sample as MeshStandardMaterial, looks) : twinOf(sample);
-  const room = { vertices: 1, corners: 1 };
-  const mesh = new BatchedMesh(FIRST_PIECES, room.vertices, room.corners, material);
+  const mesh = new BatchedMesh(FIRST_PIECES, 0, 0, material); // the store sees to its shapes
   Object.assign(mesh, {
     name: 'Pooled meshes',
     frustumCulled: false,
     perObjectFrustumCulled: false,
     sortObjects: false,
+    boundingSphere: new Sphere(), // nobody asks for it
   });
   mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
   mesh.customDepthMaterial = sample.alphaTest > 0 ? new MeshDepthMaterial() : depthOfPools; // its picture cuts holes
+  const store = createShapeStore(mesh, expected);
   const shapes = new Map<string, Shape>();
-  /** Vertices of all shapes, without the gaps between them. */
-  let held = 0;
   /** In the order of their numbers, in which they are drawn. */
   const pieces: Piece[] = [];
   let lists = { picture: createDrawList(mesh), shadows: createDrawList(mesh) };
-  /** Shapes that nobody needs any more. Others take their room: the same types of aircraft come and go all day. */
-  const unused: Shape[] = [];
   let frame = 0;
 
   mesh.onBeforeRender = () => lists.picture.use();
@@ -89,53 +77,6 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     }
     shadows.use();
   };
-
-  /** Some stays free: the next mesh would else have all of it copied and sent to the graphics card again. */
-  function roomFor(kind: keyof Room, used: number): number {
-    const most = Math.max(used, Math.min(expected?.[kind] ?? 0, used * MOST_AHEAD));
-    return Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH));
-  }
-
-  /** The smallest that is large enough, and not much too large. */
-  function unusedFor({ vertices, corners }: Room): Shape | undefined {
-    let best: Shape | undefined;
-    for (const shape of unused) {
-      const { reservedVertexCount, reservedIndexCount } = shape.range;
-      if (reservedVertexCount < vertices || reservedIndexCount < corners) continue;
-      if (reservedVertexCount > vertices * MOST_SPARE) continue;
-      if (!best || reservedVertexCount < best.range.reservedVertexCount) best = shape;
-    }
-    return best;
-  }
-
-  const fits = ({ vertices, corners }: Room): boolean =>
-    vertices <= mesh.unusedVertexCount && corners <= mesh.unusedIndexCount;
-
-  function closeGaps(): void {
-    for (const { id } of unused.splice(0)) mesh.deleteGeometry(id);
-    mesh.optimize();
-    for (const { id, range } of shapes.values()) mesh.getGeometryRangeAt(id, range);
-  }
-
-  function store(shape: BufferGeometry): Shape {
-    const needed = { vertices: shape.attributes['position'].count, corners: shape.index!.count };
-    const { vertices, corners } = needed;
-    held += vertices;
-    const left = unusedFor(needed);
-    if (left) {
-      unused.splice(unused.indexOf(left), 1);
-      mesh.setGeometryAt(left.id, shape);
-      return { id: left.id, vertices, users: 0, range: mesh.getGeometryRangeAt(left.id, left.range) };
-    }
-    if (unused.length > 0 && !fits(needed)) closeGaps();
-    if (!fits(needed)) {
-      room.vertices = roomFor('vertices', room.vertices - mesh.unusedVertexCount + vertices);
-      room.corners = roomFor('corners', room.corners - mesh.unusedIndexCount + corners);
-      mesh.setGeometrySize(room.vertices, room.corners);
-    }
-    const id = mesh.addGeometry(shape);
-    return { id, vertices, users: 0, range: mesh.getGeometryRangeAt(id) };
-  }
 
   function makeRoomForPiece(): void {
     if (pieces.length < mesh.maxInstanceCount) return;
@@ -161,22 +102,21 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     isReady: true,
     isEmpty: () => pieces.length === 0,
 
-    /** While nobody watches, it grows as far as it has to. */
+    /** It grows only while nobody watches: all that it holds would be copied, and sent to the graphics card anew. */
     takes(shapeKey: string, needed: Room, isWatched: boolean): boolean {
       if (pieces.length >= MOST_PIECES) return false;
-      if (!isWatched || held <= MOST_COPIED || shapes.has(shapeKey)) return true;
-      return fits(needed) || unusedFor(needed) !== undefined;
+      return !isWatched || shapes.has(shapeKey) || store.fits(needed);
     },
 
     /** Pieces with one `shapeKey` share one copy of the shape. */
-    add(drawn: Drawn, shapeKey: string, makeShape: () => BufferGeometry): Piece {
-      const shape = shapes.get(shapeKey) ?? store(makeShape());
+    add(drawn: Drawn, shapeKey: string, source: Source): Piece {
+      const shape = shapes.get(shapeKey) ?? { ...store.add(source), users: 0 };
       shape.users++;
       shapes.set(shapeKey, shape);
       makeRoomForPiece();
       looks.value.needsUpdate = true;
-      const id = mesh.addInstance(shape.id);
-      const piece = { pool, id, range: shape.range, shapeKey, drawn };
+      const id = mesh.addInstance(0);
+      const piece = { pool, id, range: shape.corners, shapeKey, shape, drawn };
       pieces.splice(pieces.findLastIndex((other) => other.id < id) + 1, 0, piece);
       return piece;
     },
@@ -184,11 +124,9 @@ export function createPool(sample: Material, ownLooks: boolean, expected?: Room)
     remove(piece: Piece): void {
       pieces.splice(pieces.indexOf(piece), 1);
       mesh.deleteInstance(piece.id);
-      const shape = shapes.get(piece.shapeKey)!;
-      if (--shape.users > 0) return;
+      if (--piece.shape.users > 0) return;
       shapes.delete(piece.shapeKey);
-      unused.push(shape);
-      held -= shape.vertices;
+      store.remove(piece.shape);
     },
 
     /** Lists what the picture of a frame shows, after all that belongs to the frame has been named. */

@@ -1,16 +1,23 @@
 import {
   BufferAttribute,
-  BufferGeometry,
+  type BufferGeometry,
   type InstancedMesh,
+  type InterleavedBufferAttribute,
   MathUtils,
   Matrix3,
   Matrix4,
   type Mesh,
-  Sphere,
 } from 'three';
 
 /** The stretch of a mesh's geometry that one material draws: corners of its index, or vertices where it has none. */
 export type Stretch = { start: number; count: number };
+/** What a pool takes in of a mesh. */
+export type Source = { mesh: Mesh; attributes: readonly string[]; stretch: Stretch };
+/** How much room shapes take. */
+export type Room = { vertices: number; corners: number };
+
+/** Vertices or corners that are copied at once: memory that is used for the first time is slow. */
+const BIT = 4096;
 
 const placement = new Matrix4();
 const turning = new Matrix3();
@@ -18,62 +25,67 @@ const turning = new Matrix3();
 export const instancesOf = (mesh: Mesh): InstancedMesh | undefined =>
   (mesh as InstancedMesh).isInstancedMesh ? (mesh as InstancedMesh) : undefined;
 
+export function roomOf(mesh: Mesh, { count }: Stretch): Room {
+  const copies = instancesOf(mesh)?.count ?? 1;
+  const { index, attributes } = mesh.geometry;
+  return { vertices: copies * (index ? attributes['position'].count : count), corners: copies * count };
+}
+
 /**
- * The one form that a pool takes in: indexed, with only `names`, and with all instances put in place. What has that form
- * already is not copied.
+ * Copies a shape bit by bit to where `vertices` and `corners` start. There it has the one form that all shapes of a pool
+ * have: indexed, and with all instances put in place. `geometryNow` may be another one for each bit.
  */
-export function poolShapeOf(mesh: Mesh, names: readonly string[], { start, count }: Stretch): BufferGeometry {
+export function* copyShape(
+  { mesh, attributes: names, stretch: { start, count } }: Source,
+  geometryNow: () => BufferGeometry,
+  { vertices, corners }: Room,
+): Generator<void> {
   const { attributes, index } = mesh.geometry;
   const instances = instancesOf(mesh);
-  const copies = instances?.count ?? 1;
-  const corners = index ? index.array.subarray(start, start + count) : undefined;
-  const vertices = corners ? attributes['position'].count : count;
-  const first = corners ? 0 : start;
-
-  const shape = new BufferGeometry();
-  for (const name of names) {
-    const source = attributes[name];
-    const { itemSize } = source;
-    if (source.array instanceof Float32Array && !('data' in source) && !instances) {
-      const numbers = source.array.subarray(first * itemSize, (first + vertices) * itemSize);
-      shape.setAttribute(name, new BufferAttribute(numbers, itemSize));
-      continue;
-    }
-    const values = new Float32Array(vertices * copies * itemSize);
-    if ('data' in source) {
-      for (let vertex = 0; vertex < vertices; vertex++)
-        for (let part = 0; part < itemSize; part++)
-          values[vertex * itemSize + part] = source.getComponent(first + vertex, part);
-    } else {
-      values.set(source.array.subarray(first * itemSize, (first + vertices) * itemSize));
-      if (source.normalized) {
-        const unit = MathUtils.denormalize(1, source.array as Float32Array);
-        for (let at = 0; at < vertices * itemSize; at++) values[at] = Math.max(values[at] * unit, -1);
+  const copied = index ? attributes['position'].count : count;
+  const first = index ? 0 : start;
+  for (let copy = 0; copy < (instances?.count ?? 1); copy++) {
+    const firstVertex = vertices + copy * copied;
+    for (const name of names)
+      for (let from = 0; from < copied; from += BIT) {
+        const list = geometryNow().attributes[name] as BufferAttribute;
+        const numbers = open(list, firstVertex + from, Math.min(BIT, copied - from)) as Float32Array;
+        readInto(numbers, attributes[name], first + from);
+        if (instances) put(name, numbers, instances, copy);
+        yield;
       }
+    for (let from = 0; from < count; from += BIT) {
+      const order = open(geometryNow().index!, corners + copy * count + from, Math.min(BIT, count - from));
+      for (let at = 0; at < order.length; at++)
+        order[at] = firstVertex + (index ? index.array[start + from + at] : from + at);
+      yield;
     }
-    for (let copy = 1; copy < copies; copy++) values.copyWithin(copy * vertices * itemSize, 0, vertices * itemSize);
-    shape.setAttribute(name, new BufferAttribute(values, itemSize));
   }
-  shape.setIndex(new BufferAttribute(corners && !instances ? corners : orderOf(corners, count, copies, vertices), 1));
-  if (instances) placeCopies(shape, instances, vertices);
-  shape.boundingSphere = new Sphere(); // the pool's own culling is not used
-  return shape;
 }
 
-function orderOf(corners: ArrayLike<number> | undefined, count: number, copies: number, vertices: number) {
-  const order = new Uint32Array(count * copies);
-  if (corners) order.set(corners);
-  else for (let corner = 0; corner < count; corner++) order[corner] = corner;
-  for (let at = count; at < order.length; at++) order[at] = order[at - count] + vertices;
-  return order;
+/** A part of the list, to be written and then sent to the graphics card. */
+function open(list: BufferAttribute, first: number, count: number) {
+  const { itemSize } = list;
+  list.addUpdateRange(first * itemSize, count * itemSize);
+  list.needsUpdate = true;
+  return list.array.subarray(first * itemSize, (first + count) * itemSize);
 }
 
-function placeCopies({ attributes }: BufferGeometry, instances: InstancedMesh, vertices: number): void {
-  for (let copy = 0; copy < instances.count; copy++) {
-    const part = (name: string) =>
-      new BufferAttribute(attributes[name].array.subarray(copy * vertices * 3, (copy + 1) * vertices * 3), 3);
-    instances.getMatrixAt(copy, placement);
-    part('position').applyMatrix4(placement);
-    if (attributes['normal']) part('normal').applyNormalMatrix(turning.getNormalMatrix(placement));
+function readInto(numbers: Float32Array, source: BufferAttribute | InterleavedBufferAttribute, first: number): void {
+  const { itemSize } = source;
+  if ('data' in source) {
+    for (let at = 0; at < numbers.length; at++)
+      numbers[at] = source.getComponent(first + Math.floor(at / itemSize), at % itemSize);
+    return;
   }
+  numbers.set(source.array.subarray(first * itemSize, first * itemSize + numbers.length));
+  if (!source.normalized) return;
+  const unit = MathUtils.denormalize(1, source.array as Float32Array);
+  for (let at = 0; at < numbers.length; at++) numbers[at] = Math.max(numbers[at] * unit, -1);
+}
+
+function put(name: string, numbers: Float32Array, instances: InstancedMesh, copy: number): void {
+  instances.getMatrixAt(copy, placement);
+  if (name === 'position') new BufferAttribute(numbers, 3).applyMatrix4(placement);
+  if (name === 'normal') new BufferAttribute(numbers, 3).applyNormalMatrix(turning.getNormalMatrix(placement));
 }
