@@ -314,6 +314,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     fill(camera: Camera, budgetMs: number): boolean {
       scene.updateMatrixWorld();
       if (!expected) {
+        gather(camera, 0); // from now on only the right level of detail shows
         expected = countRoom();
         return false;
       }

@@ -8,8 +8,6 @@ export type Stored = { vertices: Stretch; corners: Stretch; rest?: Iterator<void
 /** The graphics card gets all of it at once when the first shape shows. */
 const LEAST_ROOM: Room = { vertices: 16_384, corners: 65_536 };
 const GROWTH = 1.5;
-/** What was expected may never come: it may have become simpler since. */
-const MOST_AHEAD = 4;
 
 /** Keeps many shapes in the one geometry of `mesh`, and makes room for what is `expected`. */
 export function createShapeStore(mesh: Mesh, expected?: Room) {
@@ -20,8 +18,7 @@ export function createShapeStore(mesh: Mesh, expected?: Room) {
   /** Some stays free for what comes later. */
   function extend(kind: keyof Room, needed: Room): number {
     const space = spaces[kind];
-    const used = space.end() + needed[kind];
-    const most = Math.max(used, Math.min(expected?.[kind] ?? 0, used * MOST_AHEAD));
+    const most = Math.max(space.end() + needed[kind], expected?.[kind] ?? 0);
     space.extend(Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH)));
     return space.size();
   }
