@@ -108,7 +108,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
   function hasCopied(shape: Stored): boolean {
     while (shape.rest && joinMs > 0) {
       const started = clock();
-      if (shape.rest.next().done) delete shape.rest;
+      if (shape.rest.next().done) shape.rest = undefined;
       joinMs -= clock() - started;
     }
     return !shape.rest;

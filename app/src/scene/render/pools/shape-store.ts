@@ -3,7 +3,7 @@ import { copyShape, type Room, roomOf, type Source, type Stretch } from './shape
 import { createSpace } from './space';
 
 /** A shape's places. Until it has been copied there, `rest` does the next bit of that. */
-export type Stored = { vertices: Stretch; corners: Stretch; rest?: Iterator<void> };
+export type Stored = { vertices: Stretch; corners: Stretch; rest: Iterator<void> | undefined };
 
 /** The graphics card gets all of it at once when the first shape shows. */
 const LEAST_ROOM: Room = { vertices: 16_384, corners: 65_536 };
