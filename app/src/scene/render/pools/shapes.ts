@@ -17,7 +17,7 @@ export type Source = { mesh: Mesh; attributes: readonly string[]; stretch: Stret
 export type Room = { vertices: number; corners: number };
 
 /** Vertices or corners that are copied at once: memory that is used for the first time is slow. */
-const BIT = 4096;
+const BIT = 1024;
 
 const placement = new Matrix4();
 const turning = new Matrix3();
