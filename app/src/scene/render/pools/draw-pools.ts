@@ -133,7 +133,8 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     passing.add(mesh.geometry);
     for (const share of member.shares) {
       const { attributes, stretch } = share;
-      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), { mesh, attributes, stretch });
+      const source = { mesh, geometry: mesh.geometry, attributes, stretch };
+      share.piece = poolFor(member, share).add(member, shapeKeyOf(member, share), source);
     }
     member.isPooled = true;
     pooled.add(member);

@@ -24,7 +24,7 @@ export function createShapeStore(mesh: Mesh, expected?: Room) {
   }
 
   /** Copies all that is stored, and the graphics card gets it anew. */
-  function grow(needed: Room, { mesh: { geometry }, attributes }: Source): void {
+  function grow(needed: Room, { geometry, attributes }: Source): void {
     const before = mesh.geometry;
     const vertices = extend('vertices', needed);
     const corners = extend('corners', needed);

@@ -11,8 +11,8 @@ import {
 
 /** The stretch of a mesh's geometry that one material draws: corners of its index, or vertices where it has none. */
 export type Stretch = { start: number; count: number };
-/** What a pool takes in of a mesh. */
-export type Source = { mesh: Mesh; attributes: readonly string[]; stretch: Stretch };
+/** What a pool takes in of a mesh, which may wear another geometry before all of this one has been copied. */
+export type Source = { mesh: Mesh; geometry: BufferGeometry; attributes: readonly string[]; stretch: Stretch };
 /** How much room shapes take. */
 export type Room = { vertices: number; corners: number };
 
@@ -36,11 +36,11 @@ export function roomOf(mesh: Mesh, { count }: Stretch): Room {
  * have: indexed, and with all instances put in place. `geometryNow` may be another one for each bit.
  */
 export function* copyShape(
-  { mesh, attributes: names, stretch: { start, count } }: Source,
+  { mesh, geometry, attributes: names, stretch: { start, count } }: Source,
   geometryNow: () => BufferGeometry,
   { vertices, corners }: Room,
 ): Generator<void> {
-  const { attributes, index } = mesh.geometry;
+  const { attributes, index } = geometry;
   const instances = instancesOf(mesh);
   const copied = index ? attributes['position'].count : count;
   const first = index ? 0 : start;
