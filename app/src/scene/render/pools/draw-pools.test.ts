@@ -207,15 +207,15 @@ const plane = (x: number, squares: number) =>
   new Mesh(new PlaneGeometry(1, 1, squares, squares), new MeshStandardMaterial()).translateX(x).translateZ(-50);
 
 test('a full pool is not copied for one more mesh while the page runs', () => {
-  const leaving = [plane(1, 60), plane(2, 60)];
-  const { scene, draws } = open(...leaving, plane(3, 60));
-  expect(draws()).toEqual([[1, 2, 3]]);
-  scene.add(plane(4, 60), box(5));
-  expect(draws()).toEqual([[1, 2, 3, 5], [4]]);
+  const leaving = [plane(1, 100), plane(2, 100)];
+  const { scene, draws } = open(...leaving);
+  expect(draws()).toEqual([[1, 2]]);
+  scene.add(plane(4, 100), box(5));
+  expect(draws()).toEqual([[1, 2, 5], [4]]);
   for (const mesh of leaving) mesh.removeFromParent();
   for (let picture = 0; picture < 200; picture++) draws();
-  scene.add(plane(6, 80));
-  expect(draws()).toEqual([[3, 5, 6], [4]]); // the room of both that have left is used again
+  scene.add(plane(6, 130));
+  expect(draws()).toEqual([[5, 6], [4]]); // the room of both that have left is used again
 });
 
 test('a large shape is taken in over several frames, and is drawn by itself meanwhile', () => {

@@ -5,9 +5,8 @@ import { createSpace } from './space';
 /** A shape's places. Until it has been copied there, `rest` does the next bit of that. */
 export type Stored = { vertices: Stretch; corners: Stretch; rest: Iterator<void> | undefined };
 
-/** The graphics card gets all of it at once when the first shape shows. */
-const LEAST_ROOM: Room = { vertices: 16_384, corners: 65_536 };
-const GROWTH = 1.5;
+/** For what comes later: an aircraft in full detail. More would take long to send when a new pool first shows. */
+const SPARE: Room = { vertices: 20_000, corners: 90_000 };
 
 /** Keeps many shapes in the one geometry of `mesh`, and makes room for what is `expected`. */
 export function createShapeStore(mesh: Mesh, expected?: Room) {
@@ -15,11 +14,9 @@ export function createShapeStore(mesh: Mesh, expected?: Room) {
 
   const fits = ({ vertices, corners }: Room): boolean => spaces.vertices.fits(vertices) && spaces.corners.fits(corners);
 
-  /** Some stays free for what comes later. */
   function extend(kind: keyof Room, needed: Room): number {
     const space = spaces[kind];
-    const most = Math.max(space.end() + needed[kind], expected?.[kind] ?? 0);
-    space.extend(Math.max(LEAST_ROOM[kind], Math.ceil(most * GROWTH)));
+    space.extend(Math.max(space.end() + needed[kind], expected?.[kind] ?? 0) + SPARE[kind]);
     return space.size();
   }
 
