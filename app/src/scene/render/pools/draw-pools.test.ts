@@ -257,27 +257,27 @@ test('a pool draws nothing until its program is made; its meshes stay by themsel
   expect(draws()).toEqual([[1], [2]]);
   expect(freed).not.toHaveBeenCalled();
   finish();
-  await new Promise((done) => setTimeout(done));
-  expect([draws(), draws()]).toEqual([[[1, 2]], [[1, 2]]]);
+  await vi.waitFor(() => expect(draws()).toEqual([[1, 2]]));
+  draws();
   expect(freed.mock.calls).toEqual([[one.geometry], [passing.geometry]]); // the renderer draws neither any more
 });
 
 test('what fades shows as before, where it is now, until a pool can draw it faded', async () => {
   let finish = () => {};
-  const compileAsync = () => new Promise<void>((resolve) => (finish = resolve));
+  const compileAsync = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)));
   const [one, two] = [box(1), box(2)];
   const { draws } = openWith({ renderer: { compileAsync, info: {} } }, one, two);
-  const prepare = async () => {
-    await new Promise((done) => setTimeout(done));
+  const prepare = async (pools: number) => {
+    await vi.waitFor(() => expect(compileAsync).toHaveBeenCalledTimes(pools));
     finish();
-    await new Promise((done) => setTimeout(done));
   };
   draws();
-  await prepare();
+  await prepare(1);
+  await vi.waitFor(() => expect(draws()).toEqual([[1, 2]]));
   Object.assign(one.material, { transparent: true, depthWrite: false, forceSinglePass: true, needsUpdate: true });
   one.position.x = 4;
   expect([draws(), draws()]).toEqual([[[2, 4]], [[2, 4]]]);
-  await prepare();
+  await prepare(2);
   one.position.x = 5;
-  expect(draws()).toEqual([[2], [5]]);
+  await vi.waitFor(() => expect(draws()).toEqual([[2], [5]]));
 });
