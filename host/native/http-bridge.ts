@@ -85,13 +85,13 @@ function createDeadline() {
   };
 }
 
-async function readBytes(response: Response, beforeEach: () => void): Promise<Uint8Array<ArrayBuffer>> {
+async function readAll(response: Response, beforeEach: () => void): Promise<Blob> {
   const chunks: Uint8Array<ArrayBuffer>[] = [];
   const reader = response.body?.getReader();
   for (;;) {
     beforeEach();
     const next = await reader?.read();
-    if (!next || next.done) return new Uint8Array(await new Blob(chunks).arrayBuffer());
+    if (!next || next.done) return new Blob(chunks);
     chunks.push(next.value);
   }
 }
@@ -99,11 +99,9 @@ async function readBytes(response: Response, beforeEach: () => void): Promise<Ui
 /** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
 async function readBody(response: Response, responseType: string, beforeEach: () => void): Promise<unknown> {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
-  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) {
-    beforeEach();
-    return base64(await response.blob());
-  }
-  const text = new TextDecoder().decode(await readBytes(response, beforeEach));
+  const body = await readAll(response, beforeEach);
+  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(body);
+  const text = new TextDecoder().decode(await body.arrayBuffer());
   if (!isJson && responseType !== 'json') return text;
   try {
     return JSON.parse(text);

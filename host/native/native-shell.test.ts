@@ -11,10 +11,23 @@ type Plugin = Record<string, (options?: Options) => Promise<never>> & {
 };
 
 const echo = ({ method, body }: { method: string; body: string }) => Response.json({ method, body });
+/** Each comes in time, all of them together would not. */
+const pieces = (signal?: AbortSignal | null) =>
+  new ReadableStream({
+    async start(stream) {
+      signal?.addEventListener('abort', () => stream.error(new Error('aborted')));
+      for (const byte of [0, 255, 16]) {
+        await new Promise((done) => setTimeout(done, 300));
+        if (!signal?.aborted) stream.enqueue(Uint8Array.of(byte));
+      }
+      if (!signal?.aborted) stream.close();
+    },
+  });
 const host = await startTestHost({
   '/app-version.json': () => Response.json({ version: '2.1', build: 7 }),
   '/api/echo': echo,
   '/api/sound': () => new Response(new Uint8Array([0, 255, 16]), { headers: { 'content-type': 'audio/wav' } }),
+  '/api/slow-sound': ({ signal }) => new Response(pieces(signal), { headers: { 'content-type': 'audio/wav' } }),
   '/api/busy': () => Response.json({ reason: 'busy' }, { status: 429, headers: { 'retry-after': '5' } }),
   '/api/never': () => new Promise<Response>(() => undefined),
 });
@@ -54,6 +67,12 @@ describe.each<[name: string, method: string, options: Options | undefined, expec
   ['CapacitorHttp', 'get', http('/api/echo?a=1'), { status: 200, data: { method: 'GET', body: '' } }],
   ['CapacitorHttp', 'post', http('/api/echo', { data: { b: 2 } }), { data: { method: 'POST', body: '{"b":2}' } }],
   ['CapacitorHttp', 'request', http('/api/sound', { responseType: 'arraybuffer' }), { data: 'AP8Q' }],
+  [
+    'CapacitorHttp',
+    'get',
+    http('/api/slow-sound', { responseType: 'arraybuffer', connectTimeout: 1, readTimeout: 700 }),
+    { data: 'AP8Q' },
+  ],
   [
     'CapacitorHttp',
     'get',

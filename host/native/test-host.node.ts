@@ -8,7 +8,8 @@ import { createRouter } from '../server/router';
 
 export const API = 'https://api.test';
 
-type Fake = (request: { method: string; body: string; query: URLSearchParams }) => Response | Promise<Response>;
+type Request = { method: string; body: string; query: URLSearchParams; signal?: AbortSignal | null | undefined };
+type Fake = (request: Request) => Response | Promise<Response>;
 
 /** The host's real services on an empty device, without a network between them and the page. `now` is the host's time. */
 export async function startTestHost(answers: Record<string, Fake> = {}, now = () => Date.now()) {
@@ -24,7 +25,7 @@ export async function startTestHost(answers: Record<string, Fake> = {}, now = ()
     const fake = answers[url.pathname];
     if (fake)
       return Promise.race([
-        fake({ method, body: String(body ?? ''), query: url.searchParams }),
+        fake({ method, body: String(body ?? ''), query: url.searchParams, signal }),
         new Promise<never>((_, stop) => signal?.addEventListener('abort', () => stop(new Error('aborted')))),
       ]);
     if (url.pathname === '/app-config.json') return Response.json({ apiBaseUrl: API });
