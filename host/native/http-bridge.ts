@@ -85,24 +85,12 @@ function createDeadline() {
   };
 }
 
-async function readAll(response: Response, beforeEach: () => void): Promise<Blob> {
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
-  const reader = response.body?.getReader();
-  for (;;) {
-    beforeEach();
-    const next = await reader?.read();
-    if (!next || next.done) return new Blob(chunks);
-    chunks.push(next.value);
-  }
-}
-
 /** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
 async function readBody(response: Response, responseType: string, beforeEach: () => void): Promise<unknown> {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
-  const body = await readAll(response, beforeEach);
-  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(body);
-  const text = new TextDecoder().decode(await body.arrayBuffer());
-  if (!isJson && responseType !== 'json') return text;
+  const isBinary = !isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType);
+  const text = await readText(response, isBinary ? createBase64Writer() : createTextReader(), beforeEach);
+  if (isBinary || (!isJson && responseType !== 'json')) return text;
   try {
     return JSON.parse(text);
   } catch {
@@ -110,17 +98,44 @@ async function readBody(response: Response, responseType: string, beforeEach: ()
   }
 }
 
+/** The text of the next piece; of none at the end. */
+type ToText = (piece?: Uint8Array) => string;
+
+/** Each piece is turned into text as it comes, in a task of its own, where a phone has another thread. */
+async function readText(response: Response, toText: ToText, beforeEach: () => void): Promise<string> {
+  const reader = response.body?.getReader();
+  let text = '';
+  for (;;) {
+    beforeEach();
+    const next = await reader?.read();
+    text += toText(next?.value);
+    if (!next || next.done) return text;
+  }
+}
+
+function createTextReader(): ToText {
+  const decoder = new TextDecoder();
+  return (piece) => decoder.decode(piece, { stream: piece !== undefined });
+}
+
 /** A multiple of three, whose letters can be joined, and as many arguments as every browser takes. */
 const SLICE_BYTES = 0xffff;
 
-/** Each slice is read in a task of its own, where a phone has another thread. */
-async function base64(body: Blob): Promise<string> {
-  const letters: string[] = [];
-  for (let start = 0; start < body.size; start += SLICE_BYTES) {
-    const bytes = new Uint8Array(await body.slice(start, start + SLICE_BYTES).arrayBuffer());
-    letters.push((bytes as { toBase64?(): string }).toBase64?.() ?? btoa(String.fromCharCode(...bytes)));
-  }
-  return letters.join('');
+function createBase64Writer(): ToText {
+  let rest = new Uint8Array();
+  return (piece) => {
+    const bytes = new Uint8Array(rest.length + (piece?.length ?? 0));
+    bytes.set(rest);
+    if (piece) bytes.set(piece, rest.length);
+    const whole = piece ? bytes.length - (bytes.length % 3) : bytes.length;
+    rest = bytes.slice(whole);
+    let letters = '';
+    for (let start = 0; start < whole; start += SLICE_BYTES) {
+      const slice = bytes.subarray(start, Math.min(start + SLICE_BYTES, whole));
+      letters += (slice as { toBase64?(): string }).toBase64?.() ?? btoa(String.fromCharCode(...slice));
+    }
+    return letters;
+  };
 }
 
 /** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */

@@ -7,14 +7,14 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('room is reserved only after a while without a collection, no more than a phone has, and anew after the next one', () => {
+test('room is reserved when nothing was collected from one look to the next, and a phone without room goes on', () => {
   vi.useFakeTimers();
   let [reserved, isCollected] = [0, false];
   vi.stubGlobal(
     'ArrayBuffer',
     class {
       constructor() {
-        if (++reserved === 9) throw new RangeError('Array buffer allocation failed');
+        if (++reserved === 2) throw new RangeError('Array buffer allocation failed');
       }
     },
   );
@@ -29,11 +29,11 @@ test('room is reserved only after a while without a collection, no more than a p
     return reserved;
   };
   const collections = keepCollectionsShort();
-  expect([after(50), after(10), after(60)]).toEqual([0, 2, 6]);
+  expect([after(60), after(30), after(60)]).toEqual([0, 1, 3]);
   isCollected = true;
-  after(5);
+  expect(after(60)).toBe(3);
   isCollected = false;
-  expect([after(45), after(15), after(45)]).toEqual([6, 9, 9]);
+  expect(after(30)).toBe(4);
   collections.dispose();
-  expect(after(100)).toBe(9);
+  expect(after(100)).toBe(4);
 });
