@@ -29,11 +29,11 @@ test('room is reserved when nothing was collected from one look to the next, and
     return reserved;
   };
   const collections = keepCollectionsShort();
-  expect([after(60), after(30), after(60)]).toEqual([0, 1, 3]);
+  expect([after(45), after(5), after(50)]).toEqual([0, 1, 1]);
   isCollected = true;
-  expect(after(60)).toBe(3);
+  expect(after(25)).toBe(1);
   isCollected = false;
-  expect(after(30)).toBe(4);
+  expect([after(25), after(25)]).toEqual([2, 3]); // the first of these failed, and is tried again
   collections.dispose();
-  expect(after(100)).toBe(4);
+  expect(after(100)).toBe(3);
 });

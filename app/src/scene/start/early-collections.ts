@@ -1,9 +1,9 @@
 import { createForegroundInterval } from '../../runtime/page/sight';
 
-/** The browser waits 100 s before it tidies up: room must come after 60 at the latest. */
-const LOOK_MS = 30_000;
-/** The browser collects garbage with more than 64 MB of new memory outside its lists. */
-const RESERVED_BYTES = 80 * 1024 * 1024;
+/** Room comes 50 s after the last collection at the latest: the browser waits 100 before it tidies up. */
+const LOOK_MS = 25_000;
+/** With more than 64 MB of new memory outside its lists the browser collects garbage, right after a start only with some 200. */
+const RESERVED_BYTES = 240 * 1024 * 1024;
 
 /**
  * After a start the browser expects much new memory, and finds no reason to collect garbage for minutes. Then it tidies up
@@ -12,14 +12,14 @@ const RESERVED_BYTES = 80 * 1024 * 1024;
  */
 export function keepCollectionsShort(): { dispose(): void } {
   /** Held from one look to the next, it outlives the small collections. Then only one of all garbage misses it. */
-  let sign: object | undefined;
+  let sign = {};
   let old: WeakRef<object> | undefined;
   const reserved: ArrayBuffer[] = [];
 
   return createForegroundInterval(() => {
-    reserved.length = 0;
-    if (old?.deref()) reserve();
-    old = sign && new WeakRef(sign);
+    if (!old?.deref()) reserved.length = 0;
+    else if (reserved.length === 0) reserve();
+    old = new WeakRef(sign);
     sign = {};
   }, LOOK_MS);
 
