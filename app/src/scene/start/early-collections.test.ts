@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('room is reserved when nothing was collected from one look to the next, and a phone without room goes on', () => {
+test('room is reserved until something is collected, and a phone without room goes on', () => {
   vi.useFakeTimers();
   let [reserved, isCollected] = [0, false];
   vi.stubGlobal(
@@ -29,11 +29,11 @@ test('room is reserved when nothing was collected from one look to the next, and
     return reserved;
   };
   const collections = keepCollectionsShort();
-  expect([after(45), after(5), after(50)]).toEqual([0, 1, 1]);
+  expect([after(35), after(6), after(20), after(20)]).toEqual([0, 1, 2, 3]); // the second one failed
   isCollected = true;
-  expect(after(25)).toBe(1);
+  expect(after(20)).toBe(3);
   isCollected = false;
-  expect([after(25), after(25)]).toEqual([2, 3]); // the first of these failed, and is tried again
+  expect(after(20)).toBe(4);
   collections.dispose();
-  expect(after(100)).toBe(3);
+  expect(after(100)).toBe(4);
 });

@@ -1,8 +1,8 @@
 import { createForegroundInterval } from '../../runtime/page/sight';
 
-/** Room comes 50 s after the last collection at the latest: the browser waits 100 before it tidies up. */
-const LOOK_MS = 25_000;
-/** With more than 64 MB of new memory outside its lists the browser collects garbage, right after a start only with some 200. */
+/** Room comes 40 s after the last collection at the latest, and more of it each 20: the browser waits 100 before it tidies up. */
+const LOOK_MS = 20_000;
+/** How much new memory the browser takes before it collects garbage changes from 60 to 400 MB, with what it has seen so far. */
 const RESERVED_BYTES = 240 * 1024 * 1024;
 
 /**
@@ -18,7 +18,7 @@ export function keepCollectionsShort(): { dispose(): void } {
 
   return createForegroundInterval(() => {
     if (!old?.deref()) reserved.length = 0;
-    else if (reserved.length === 0) reserve();
+    else setTimeout(reserve); // the browser keeps the old sign until this task ends
     old = new WeakRef(sign);
     sign = {};
   }, LOOK_MS);
