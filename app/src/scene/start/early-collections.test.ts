@@ -30,10 +30,11 @@ test('room is reserved until something is collected, and a phone without room go
   };
   const collections = keepCollectionsShort();
   expect([after(35), after(6), after(20), after(20)]).toEqual([0, 1, 2, 3]); // the second one failed
+  expect([after(20), after(100)]).toEqual([4, 4]); // enough
   isCollected = true;
-  expect(after(20)).toBe(3);
-  isCollected = false;
   expect(after(20)).toBe(4);
+  isCollected = false;
+  expect(after(20)).toBe(5);
   collections.dispose();
-  expect(after(100)).toBe(4);
+  expect(after(100)).toBe(5);
 });
