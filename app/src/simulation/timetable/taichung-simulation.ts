@@ -1,4 +1,5 @@
 import { type Camera, Group, type Object3D } from 'three';
+import { aircraftModelSteps } from '../../aircraft/aircraft-model';
 import { clampStep } from '../../aircraft/motion/motion-units';
 import { disposeAircraftModel } from '../../aircraft/placement/model-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
@@ -6,7 +7,7 @@ import type { TaichungSurroundingsData } from '../../airports/taichung/surroundi
 import type { ObservedCodes } from '../../flights/boards';
 import type { Clock } from '../../ground/routing/search';
 import { playedNow } from '../../runtime/page/played-time';
-import type { Built } from '../../scene/blocks/geometry/build-steps';
+import type { BuildSteps, Built } from '../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { ObservationPosition } from '../observations/layer';
@@ -216,10 +217,13 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
    * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
    * crew's ways, and so start with their work instead of where the timetable has it.
    */
-  function* prepareSteps(): Generator<void> {
+  function* prepareSteps(): BuildSteps<void> {
     yield void taxiSpeedProfile(path.arrival, true);
     yield void taxiSpeedProfile(path.departure);
-    for (const type of USUAL_TYPES) crew.departureDispatch(path, aircraftProfileFor(type));
+    for (const type of USUAL_TYPES) {
+      crew.departureDispatch(path, aircraftProfileFor(type));
+      disposeAircraftModel(yield* aircraftModelSteps(type)); // its shape stays: the first of each would halt a frame
+    }
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
     heldKey = null; // it could not start while the ways were unknown, and has missed nothing
   }
