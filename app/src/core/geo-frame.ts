@@ -28,6 +28,9 @@ export type GeoPositionFix = {
 /** A position is where the device is for this long. Clocks may differ a little. */
 export const FIX_AGE_MS = { least: -2000, most: 15_000 };
 
+/** Of a position: the clock that dated it has been put back since, and newer ones seem older. */
+export const isOfFuture = (timestamp: number, now: number): boolean => timestamp > now - FIX_AGE_MS.least;
+
 const EQUIRECTANGULAR = 'legacy-equirectangular-v1';
 const EAST_NORTH_UP = 'wgs84-enu-surface-v1';
 const METRES_PER_DEGREE = 111320;

@@ -14,6 +14,10 @@ vi.mock('../../runtime/native/native-bridge', async (original) => {
   return { ...bridge, registerPlugin: (name: string) => (name === 'AppPlaces' ? places : bridge.registerPlugin(name)) };
 });
 
+const STOP = offlineMetroNetwork.stations['TRTC:BL18']!;
+places.search.mockResolvedValue({ places: [{ ...shifted(250, -200, STOP), id: 'home', name: '我家' }] });
+places.confirmJourneyPlanning.mockResolvedValue({ approved: true });
+
 afterEach(() => {
   pageClock.follow(Date.now() / 1000);
   stopTransportPage();
@@ -22,6 +26,11 @@ afterEach(() => {
 
 const act = (action: string) => tap(`[data-rail-action="${action}"]`);
 
+async function planFromHome(): Promise<void> {
+  await enter('[data-rail-origin-query]', '我家');
+  for (const action of ['search-origin', 'choose-origin', 'plan']) await act(action);
+}
+
 /** What a phone shows of the next trains, of the ways to Taoyuan and of both guidances, at five past ten. */
 async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const page = await startTransportPage({ createMixedGuidance, createRailGuidance, createJourneysMode });
@@ -29,9 +38,6 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   vi.setSystemTime(TEN_PAST - aheadMs);
   page.server.aheadMs = aheadMs;
   pageClock.follow(TEN_PAST / 1000); // as the home page's weather tells it
-  const home = { ...shifted(250, -200, offlineMetroNetwork.stations['TRTC:BL18']!), id: 'home', name: '我家' };
-  places.search.mockResolvedValue({ places: [home] });
-  places.confirmJourneyPlanning.mockResolvedValue({ approved: true });
   await page.openAt('RCTP', 'T2', 'to');
   await act('use-rail');
   await enter('select[data-rail-station]', 'TYMC:A1');
@@ -43,10 +49,7 @@ async function shownOn(phoneIsFastMinutes: number): Promise<string[][]> {
   const nearby = texts('.app-guidance-next-label');
   await tap('[data-guidance-action="end"]');
   await act('use-public');
-  await enter('[data-rail-origin-query]', '我家');
-  await act('search-origin');
-  await act('choose-origin');
-  await act('plan');
+  await planFromHome();
   const ways = texts('.app-route-compact-card');
   await act('start-journey');
   return [trains, nearby, ways, texts('.app-guidance')];
@@ -61,4 +64,24 @@ test('a phone that is ten minutes fast or slow shows the same trains, ways and g
     sessionStorage.clear();
     expect(await shownOn(minutes)).toEqual(right);
   }
+});
+
+test('who is heard by a fast phone before the first server tells the time is followed all the same', async () => {
+  const page = await startTransportPage({ createMixedGuidance, createJourneysMode });
+  pageClock.follow(TEN_PAST / 1000);
+  await page.openAt('RCTP', 'T2', 'to');
+  await planFromHome();
+  await act('start-journey');
+  const hear = async (metres: number) => {
+    page.device.send(fixAt(shifted(-metres, 0, STOP)));
+    await settle(1000);
+  };
+  vi.setSystemTime(Date.now() + 600_000);
+  await hear(0);
+  pageClock.follow(Date.now() / 1000 - 600);
+  for (let second = 0; second < 15; second += 1) await hear(0);
+  const phases = [page.runtime.transportGuidance!.summary!.phase];
+  for (let second = 0; second < 30; second += 1) await hear(8 * second);
+  phases.push(page.runtime.transportGuidance!.summary!.phase);
+  expect(phases).toEqual(['waiting', 'riding']);
 });

@@ -1,4 +1,4 @@
-import { type GeoPoint, isPositionFixUsable } from '../../../core/geo-frame';
+import { type GeoPoint, isOfFuture, isPositionFixUsable } from '../../../core/geo-frame';
 import { isFiniteNumber } from '../../../core/shape';
 import { escapeHtml } from '../../../core/text';
 import { haversineMeters } from '../../../flights/geo-helpers';
@@ -33,8 +33,9 @@ export type StationAccess = {
 };
 
 export function recordAccessPosition(state: GuidanceState, fix: PositionFix, leg: TransitLeg): boolean {
-  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, pageNow())) return false;
-  if (state.accessPosition && fix.timestamp <= state.accessPosition.timestamp) return false;
+  const [now, last] = [pageNow(), state.accessPosition];
+  if (state.phase !== 'approach' || !boardingStop(leg) || !isPositionFixUsable(fix, now)) return false;
+  if (last && fix.timestamp <= last.timestamp && !isOfFuture(last.timestamp, now)) return false;
   const { latitude, longitude, accuracy } = fix.coords;
   state.accessPosition = { coords: { latitude, longitude, accuracy }, timestamp: fix.timestamp };
   return true;
