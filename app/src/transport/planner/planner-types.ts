@@ -97,7 +97,8 @@ export type JourneysMode = {
   readonly isRailChosen: boolean;
   /** The context has changed. */
   reset(isRailChosen?: boolean): void;
-  replanJourney(wish: JourneyWish & { signal?: AbortSignal }): Promise<JourneyPreview>;
+  /** `hasConsent`: the user agreed to the planning of this trip before the page was reloaded. */
+  replanJourney(wish: JourneyWish & { signal?: AbortSignal; hasConsent?: boolean }): Promise<JourneyPreview>;
   adoptJourney(preview: JourneyPreview, index: number): void;
 };
 

@@ -38,6 +38,8 @@ export type Course = {
   /** Of the ride taken last, epoch ms; 0 before the first. */
   boardedAt: number;
   shown: boolean;
+  /** Loaded from storage after a reload. It began with the user's consent to plan this trip. */
+  restored: boolean;
   trackingApproved: boolean;
   consentPending: boolean;
   gpsStatus: '' | 'locating' | 'off' | ProgressObservation['status'];
@@ -61,6 +63,7 @@ export const createCourse = (given: Pick<Course, 'context' | 'owner' | 'journey'
   boarded: false,
   boardedAt: 0,
   shown: true,
+  restored: false,
   trackingApproved: false,
   consentPending: false,
   gpsStatus: '',

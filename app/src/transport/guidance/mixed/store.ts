@@ -53,6 +53,7 @@ export function createCourseStore() {
         boardedAt: Number(boardedAt),
         trackingApproved: trackingApproved === true,
         shown: false,
+        restored: true,
       };
       return journey.alternatives[course.alternative] && legOf(course) && !isLongOver(course) ? course : null;
     },
