@@ -10,6 +10,7 @@ export type PlannedRide = {
   line: readonly GeoPoint[];
   detour: number;
   seconds: number;
+  isBus?: boolean;
 };
 
 export type Point = [eastM: number, northM: number];
@@ -26,7 +27,7 @@ export const apartM = ([east, north]: Point, [otherEast, otherNorth]: Point): nu
   Math.hypot(otherEast - east, otherNorth - north);
 
 /** All ways of a plan share one centre. */
-export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, centre: GeoPoint) {
+export function createPlannedWay({ ride, line, detour, seconds, isBus = false }: PlannedRide, centre: GeoPoint) {
   const points = line.map((point) => flatOffset(point, centre));
   const hopsM = points.slice(1).map((point, index) => apartM(points[index]!, point));
   const lengthM = hopsM.reduce((sum, hopM) => sum + hopM, 0);
@@ -54,5 +55,5 @@ export function createPlannedWay({ ride, line, detour, seconds }: PlannedRide, c
 
   /** Where only the ends are known, a vehicle may first drive anywhere: so far from its first stop. */
   const detourM = points.length === 2 && (detour - 1) * lengthM > VAGUE_M ? ((detour - 1) * lengthM) / 2 : 0;
-  return { ride, start: points[0]!, end: points.at(-1)!, detourM, lengthM, mps: lengthM / seconds, placeOf };
+  return { ride, isBus, start: points[0]!, end: points.at(-1)!, detourM, lengthM, mps: lengthM / seconds, placeOf };
 }

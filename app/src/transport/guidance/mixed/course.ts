@@ -102,7 +102,7 @@ export const plannedRides = (course: Course): PlannedRide[] =>
     const line = segment ? stationsPassed(segment) : [leg.from, leg.to];
     const seconds = leg.duration_seconds;
     const detour = segment ? DETOUR : Math.max(DETOUR, (BUS_MPS * seconds) / haversineMeters(leg.from, leg.to));
-    return { ride, line, detour, seconds };
+    return { ride, line, detour, seconds, isBus: leg.mode === 'bus' };
   });
 
 /** Between the same stops. */
