@@ -129,7 +129,8 @@ export function parkedDepartureRows(
     const seconds = time - now;
     if (isClosed) {
       if (flight && !rows.some(isCancelled)) parked.push(leavingRow(flight, departure, now));
-    } else if (seconds <= TURNAROUND_S.first) {
+    } else if (seconds <= TURNAROUND_S.first || flight) {
+      // Whoever is put off stays where he stands. He would vanish, and come back when his new time is near.
       const isOld = seconds < TURNAROUND_S.last;
       if (isOld && !flight && !isOverdue(rows[0], seconds * 1000)) continue;
       parked.push({
