@@ -118,6 +118,19 @@ test('who is awaited until the board says that he has left waits for a tug and a
   expect(phaseAt(605)).toBe('後推轉向推估');
 });
 
+test.each([
+  ['close by', 3, ['A5', 'A6']],
+  ['over its stand', 20, ['A5']],
+])('whoever stands at his gate while a neighbour is pushed back %s', (_way, aside, seen) => {
+  const stations = [station(0, 30, 0), station(aside, 31, 4), station(aside, 130, 100)];
+  const near: DepartureSegments = [{ ...segments[0], stations }, segments[1]];
+  vi.mocked(buildDepartureSegments).mockReturnValue({ segments: near, reason: null, station: null });
+  const stands = openStands({ route, features: [gateAt('A5', 0), gateAt('A6', 40)] });
+  stands.play(12, [departure(5), departure(1200, { gate: 'A6' })]);
+  const visible = [...stands.parked.values()].filter(({ object }) => object.visible);
+  expect(visible.map(({ flight }) => flight.gate)).toEqual(seen);
+});
+
 test('the second of two departures that cross waits until the first is at the runway', () => {
   const stands = openStands({ route });
   const rows = [departure(5), departure(8, { gate: 'A6' })];

@@ -94,11 +94,21 @@ export function createParkedDepartures({
     return occupancy.reserve(ownerOf(aircraft), reservation, now);
   }
 
+  /** It gives way to an aircraft that was seen, and to a neighbour that is pushed over its stand; to none that only comes near. */
+  function staysAtStand(aircraft: ParkedAircraft): boolean {
+    const { departurePlan, pushTravel = 0 } = aircraft;
+    if (departurePlan || pushTravel > 0) return false;
+    const own = footprintOf(aircraft);
+    for (const other of parked.values())
+      if (other.maneuverEnvelope && isBeingPushed(other) && footprintsTouch(other.maneuverEnvelope, own)) return false;
+    return standLayout.clear(own, onGround());
+  }
+
   function keepGround(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object } = aircraft;
     const { at, blockers } = lookAround(aircraft, now);
     if (at !== now) return;
-    object.visible = standLayout.clear(footprintOf(aircraft), blockers);
+    object.visible = standLayout.clear(footprintOf(aircraft), blockers) || staysAtStand(aircraft);
     if (!object.visible || hasVacated(aircraft)) {
       registry.release(ownerOf(aircraft));
       aircraft.reservedAt = undefined;
@@ -209,6 +219,8 @@ export function createParkedDepartures({
 
   const isUnderWay = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
     Boolean(departurePlan && !retired && !groundPlan?.holding);
+  const isBeingPushed = (aircraft: ParkedAircraft) =>
+    isUnderWay(aircraft) && !aircraft.groundPlan?.groundDispatch?.cleared;
 
   function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
     for (const other of parked.values())
@@ -356,6 +368,8 @@ export function createParkedDepartures({
     },
     place,
     reserve,
+    staysAtStand,
+    isBeingPushed,
     hasVacated,
     fadeOut,
     footprintOf,
