@@ -40,6 +40,7 @@ const sample: DepartureSample = {
   pushStopped: false,
   groundDispatch: null,
 };
+const atRunway: DepartureSample = { ...sample, point: [500, 130], distance: 600, reverse: false, finished: true };
 let current = sample;
 
 beforeEach(() => {
@@ -137,9 +138,22 @@ test('the second of two departures that cross waits until the first is at the ru
   stands.play(12, rows);
   const phases = () => [...stands.parked.values()].map(({ groundPlan }) => groundPlan?.phase);
   expect(phases()).toEqual(['後推轉向推估', '滑行通道待命（推估）']);
-  current = { ...sample, reverse: false, finished: true };
+  current = atRunway;
   stands.play(14, rows);
   expect(phases()).toEqual(['跑道前等待推估', '跑道前等待推估']);
+});
+
+test('while a departure fades away at the runway, who stands where it was pushed back stays in sight', () => {
+  const stands = openStands({ route, features: [gateAt('A5', 0), gateAt('A7', 0, { stand: [0, 110] })] });
+  const left = departure(5);
+  const stays = departure(1200, { gate: 'A7' });
+  stands.play(6, [left]);
+  current = atRunway;
+  stands.play(20, [left, stays]);
+  const isInSight = () => [...stands.parked.values()].some(({ gate, object }) => gate.ref === 'A7' && object.visible);
+  expect(isInSight()).toBe(true);
+  stands.play(22, [{ ...left, remark: '已起飛', completed: true, actual: clockAt(21) }, stays]);
+  expect([isInSight(), first(stands).groundHold]).toEqual([true, true]);
 });
 
 test.each([

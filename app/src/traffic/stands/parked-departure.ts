@@ -219,8 +219,11 @@ export function createParkedDepartures({
 
   const isUnderWay = ({ departurePlan, retired, groundPlan }: ParkedAircraft) =>
     Boolean(departurePlan && !retired && !groundPlan?.holding);
-  const isBeingPushed = (aircraft: ParkedAircraft) =>
-    isUnderWay(aircraft) && !aircraft.groundPlan?.groundDispatch?.cleared;
+  /** False once it taxies, and also when it fades away on its taxi route. */
+  const isBeingPushed = (aircraft: ParkedAircraft) => {
+    const { departurePlan: plan, groundPlan } = aircraft;
+    return isUnderWay(aircraft) && !groundPlan?.groundDispatch?.cleared && plan!.distance <= plan!.pushLength;
+  };
 
   function isCrossed(aircraft: ParkedAircraft, plan: DeparturePlan): boolean {
     for (const other of parked.values())
