@@ -550,7 +550,13 @@ test('of two buses that meet head-on one backs until the other has passed', () =
 });
 
 test('a fuel truck passes behind a parked aircraft, which stays', () => {
-  const choice = createStandChoice({ data, standLayout, hasRegistry: false, canLeave: () => true });
+  const choice = createStandChoice({
+    data,
+    standLayout,
+    hasRegistry: false,
+    canLeave: () => true,
+    isOnWayOut: () => false,
+  });
   const gate = featureOf('C4');
   const layout = standLayout.place('A321', gate)!;
   const entry = { ...rowOf({ gate: 'C4' }), models: ['A321'] } as StandEntry;

@@ -1,5 +1,7 @@
 import type { DeparturePlan } from '../../aircraft/motion/ground/departure-segments';
-import { aircraftFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
+import { inflateFootprint } from '../../aircraft/motion/ground/occupancy';
+import { aircraftFootprint, createMovingFootprint, type Footprint, unionOf } from '../../aircraft/placement/footprints';
+import { footprintsTouch } from '../../aircraft/placement/ground-obstacles';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { distance, distanceToSegment, type PlanPoint } from '../../core/plan';
 
@@ -33,6 +35,30 @@ type SweepPiece = {
   reverse: boolean;
   endM: number;
 };
+
+const BEYOND_WINGS_M = 5;
+const radiusOf = (model: string): number => {
+  const { length, span } = aircraftProfileFor(model);
+  return Math.hypot(length, span) / 2;
+};
+
+/** Whether a departure, on the way that is still ahead of it, comes too close to an aircraft that stands there. */
+export function passesClosely({ segments, model, distance: driven = 0 }: Swept, standing: Footprint): boolean {
+  const place = inflateFootprint(standing);
+  const footprintAt = createMovingFootprint(model);
+  const reachM = radiusOf(model) + radiusOf(standing.model) + BEYOND_WINGS_M;
+  let startM = 0;
+  let farUntilM = driven;
+  for (const { stations, length } of segments) {
+    for (const { point, yaw, distance: along } of stations) {
+      if (startM + along < farUntilM) continue;
+      farUntilM = startM + along + distance(point, standing.center) - reachM;
+      if (footprintsTouch(place, footprintAt(point[0], point[1], Math.cos(yaw), -Math.sin(yaw)))) return true;
+    }
+    startM += length;
+  }
+  return false;
+}
 
 const PIECE_M = 8;
 const NOTHING_M = 1e-6;

@@ -356,6 +356,24 @@ test('at Kaohsiung the best stand is waited for while the check of its way out t
   expect(first(stands).gate.ref).toBe('1');
 });
 
+test('at Kaohsiung nobody is put where an aircraft that stands already will come by on its way out', () => {
+  const standAt = (ref: string, center: readonly [number, number]) => ({
+    ...(features[0] as object),
+    max_aircraft: 'A321',
+    id: `STAND-${ref}`,
+    ref,
+    center,
+  });
+  const stands = openStands({
+    icao: 'RCKH',
+    features: [standAt('1', [0, 30]), standAt('2', [0, 130]), standAt('3', [200, -100])] as never,
+    route,
+  });
+  const row = { ...songshan, airport: 'RCKH' } as const;
+  stands.play(30, [departure(1200, row), departure(1500, { ...row, gate: 'A6', code: 'CI200' })]);
+  expect([...stands.parked.values()].map(({ gate }) => gate.ref)).toEqual(['1', '3']);
+});
+
 test('at Songshan an estimate off its stand ends where an aircraft comes that was really seen', () => {
   const stands = openStands({ icao: 'RCSS', features, route });
   const row = departure(10, songshan);
