@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { SchedulePayload, ScheduleRow } from '../../../flights/schedule-payload';
+import { standIn } from '../../../ground/taoyuan-apron.node';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { footprintsTouch } from '../../placement/ground-obstacles';
@@ -43,20 +44,28 @@ const standLayout: StandPlacer = {
   },
 };
 
-/** An airport with one gate, to which the way leads straight along x. */
-function openAirport({ hasWay = true } = {}) {
+const TAOYUAN = {
+  meta: { icao: 'RCTP', bearing: EASTWARD_BEARING },
+  features: [{ id: 'gate-a5', kind: 'gate', ref: 'A5', center: GATE }],
+};
+const SONGSHAN = {
+  meta: { icao: 'RCSS', bearing: EASTWARD_BEARING },
+  features: [GATE, [400, 80]].map((center, index) => {
+    return { id: `stand-${index}`, kind: 'stand', ref: `${index}`, center, route_types: ['domestic'] };
+  }),
+};
+
+/** An airport with one gate, to which the way leads straight along x. Songshan has two stands, and no registry. */
+function openAirport({ hasWay = true, data = TAOYUAN as typeof TAOYUAN | typeof SONGSHAN } = {}) {
   const blocked: Footprint[] = [];
   const occupancy = createGroundOccupancy({ clear: touchesNone, clock: () => LANDED });
   occupancy.track('others', () => blocked.map((layout) => ({ owner: 'flight:other', layout })));
   const planner = createArrivalContinuation({
-    data: {
-      meta: { icao: 'RCTP', bearing: EASTWARD_BEARING },
-      features: [{ id: 'gate-a5', kind: 'gate', ref: 'A5', center: GATE }],
-    } as unknown as AirportSceneData,
+    data: data as unknown as AirportSceneData,
     standLayout,
-    occupancy,
+    occupancy: data === SONGSHAN ? null : occupancy,
     modelFor: () => 'A320',
-    standEstimated: false,
+    standEstimated: data === SONGSHAN,
     locate: locateOnRoute,
     *routeToStand(_aircraft, { position: [x], speed }, layout) {
       for (let part = 0; part < 3; part++) yield;
@@ -122,6 +131,25 @@ test('it rolls on evenly while its way is looked for, a part in each frame', () 
   const speeds = places.slice(1).map((x, index) => (x - places[index]) * 60);
   const changes = speeds.slice(1).map((speed, index) => Math.abs(speed - speeds[index]));
   expect(Math.max(...changes)).toBeLessThan(0.5);
+});
+
+test('two that look for a stand at the same time get one each, also where nobody keeps a register', () => {
+  const { planner } = openAirport({ data: SONGSHAN });
+  const arrival = row({ gate: undefined, route_type: 'domestic' });
+  const both = [0, -200].map((z) => {
+    const aircraft = landed({ id: `at ${z}`, matchedRows: [arrival], matchedService: arrival });
+    for (const { position } of aircraft.history) position[2] = z;
+    const object = standIn('A320', [80, z]);
+    planner.prepare(aircraft, schedule([arrival], { airport: 'RCSS' }), LANDED + 5);
+    return Object.assign(aircraft, { object });
+  });
+  for (let time = LANDED + 2.1; time < LANDED + 6; time += 0.1) {
+    for (const aircraft of both) {
+      const pose = observedMotionPose(aircraft, time, EASTWARD_BEARING)!;
+      aircraft.renderState = copyPose(planner.sample(aircraft, pose, time, 0.1, both));
+    }
+  }
+  expect(both.map(({ arrivalPlan }) => arrivalPlan?.resource)).toEqual(['stand:stand-0', 'stand:stand-1']);
 });
 
 test('held up for 90 s it stays as a last position, and nothing begins before a new report', () => {

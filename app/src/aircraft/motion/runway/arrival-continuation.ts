@@ -246,11 +246,8 @@ export function createArrivalContinuation({
     const { history } = aircraft;
     const candidate = aircraft.arrivalCandidate!;
     const type = modelFor(aircraft);
-    const occupied = occupancy
-      ? occupancy.blockers(ownerOf(aircraft), now)
-      : standEstimated
-        ? visibleOthers(aircraft, everyone, true).slice()
-        : [];
+    const unregistered = () => (standEstimated ? visibleOthers(aircraft, everyone, true) : []);
+    const occupied = occupancy ? occupancy.blockers(ownerOf(aircraft), now) : unregistered().slice();
     // In the way of a reported aircraft that follows it, the model could only stop dead.
     const { object } = aircraft as Other;
     const here = object && aircraftFootprintOf(object, type);
@@ -264,6 +261,7 @@ export function createArrivalContinuation({
       pose = yield;
       const resource = `stand:${target.id}`;
       if (!route || !reserve(aircraft, resource, fit, expires, now)) continue;
+      if (!occupancy && unregistered().some((other) => footprintsTouch(fit, other))) continue; // taken meanwhile
       return {
         ...route,
         layout: fit,
