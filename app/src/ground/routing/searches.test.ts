@@ -100,6 +100,12 @@ test('a walker meets no wall on his way, however thin it is', () => {
   }
 });
 
+test('a walker sets out past the tip of a wing that he would only touch with his first short steps', () => {
+  const canMove = ([x, z]: PlanPoint) => !(x > 0.005 && x < 0.06 && Math.abs(z) < 0.003);
+  const { path } = finished(createEscapeSearch({ ...start, canMove, clearance: ([x]) => x }));
+  expect(path![1].point[1]).not.toBe(0);
+});
+
 test.each([
   ['steering', createSteeringSearch],
   ['escape', createEscapeSearch],
