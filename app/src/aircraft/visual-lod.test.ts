@@ -157,6 +157,8 @@ test('a jet of a few pixels has no fans, no artwork on its fin and hardly any tr
     near,
   ]);
   expect(farthest[2]).toBeLessThan((near[2] as number) / 8);
+  model.userData['modelOccluded'] = true; // a marker stands for it
+  expect(shownAt(900)[0]).toBe(false);
 });
 
 test('a merged mesh leaves out what cannot be seen, what has shrunk away and what is there twice', () => {

@@ -264,7 +264,7 @@ export function createVisualLodManager({
     if (entry.simplified) {
       const pixels = pixelSize(context, viewDistance(context, position), spec.extent);
       show(entry, entry.simplified, pixels);
-      coarsen(entry.simplified, spec, entry.far ? pixels : Infinity);
+      coarsen(object, entry.simplified, spec, entry.far ? pixels : Infinity);
     }
     if (entry.far && entry.simplified) count(entry.simplified);
     else counted.near++;
@@ -296,13 +296,14 @@ export function createVisualLodManager({
   }
 
   function coarsen(
+    { userData }: Object3D,
     { body, shape, fans, fin, tail, gear }: Simplified,
     spec: Required<VisualLodSpec>,
     pixels: number,
   ): void {
     const isSpeck = pixels < SPECK_PX;
     body.geometry = (isSpeck && shapes.speckOf(shape, spec)) || shape;
-    if (fans) fans.visible = !isSpeck;
+    if (fans) fans.visible = !isSpeck && !userData['modelOccluded'];
     if (fin && tail) tail.material = paintOf(fin, pixels);
     if (gear && pixels < GEAR_PX) gear.visible = false;
   }
