@@ -16,7 +16,6 @@ import { renderProfileFor } from '../contracts/render-profile';
 import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
-import { keepCollectionsShort } from './early-collections';
 import { prepareFirstPicture } from './first-picture';
 import { forgetPlans } from './forget-plans';
 import type { SceneContext } from './scene-context';
@@ -98,7 +97,6 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
   forgetPlans(context);
-  releaseOnLeave(keepCollectionsShort());
   buildLater(context)
     .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
