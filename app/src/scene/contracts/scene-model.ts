@@ -20,8 +20,6 @@ export type RoadSurface = {
   near(x: number, z: number): number;
 };
 
-type LampNetwork = Pick<RoadLampNetwork, 'lamps'> & Partial<Pick<RoadLampNetwork, 'tiles'>>;
-
 /** What stands around an airport, once an attachment or the builder has added it. */
 export type SceneSurroundings = {
   root: Object3D;
@@ -30,7 +28,7 @@ export type SceneSurroundings = {
   features?: SceneFeature[];
   buildingCount?: number;
   roadCount?: number;
-  roadLights?: LampNetwork | undefined;
+  roadLights?: Pick<RoadLampNetwork, 'lamps'> | undefined;
   [member: string]: unknown;
 };
 
@@ -59,7 +57,7 @@ export type SceneModel = SceneLighting & {
   perimeterWall?: { root: Object3D; plan: unknown; dispose(): void };
   surroundings?: SceneSurroundings;
   city?: SceneSurroundings & {
-    streetLights?: LampNetwork;
+    streetLights?: Pick<RoadLampNetwork, 'lamps'>;
     landmarks?: { features: SceneFeature[] };
   };
   roadSurface?: RoadSurface;
@@ -72,7 +70,7 @@ export type SceneModel = SceneLighting & {
   highwayLighting?: { lamps: readonly unknown[]; roadCount: number };
   coreContextFacade?: unknown;
   /** The lamp networks attached so far; later ones leave room for them. */
-  contextReviewLights?: LampNetwork[];
+  contextReviewLights?: Pick<RoadLampNetwork, 'lamps'>[];
 };
 
 /** The first that exists: the city's terrain, the surroundings' terrain, the airport's own; else sea level. */

@@ -17,7 +17,6 @@ import { describeSceneInputs } from '../panels/sources-dialog';
 import { prepareHidden, prepareLaterLights } from '../render/programs-ahead';
 import { createSceneStage, type SceneStage } from '../render/renderer';
 import { prepareFirstPicture } from './first-picture';
-import { forgetPlans } from './forget-plans';
 import type { SceneContext } from './scene-context';
 import { createSceneDataLoader } from './scene-data-loader';
 import { publishSceneDiagnostics } from './scene-diagnostics';
@@ -96,7 +95,6 @@ export async function startAirportScene(start: SceneStart = {}): Promise<void> {
   if (context.layers.trainLabels) releaseOnLeave(context.layers.trainLabels);
   if (currentRuntime()?.native) focusRequestedRunways(context);
   publishSceneDiagnostics(context);
-  forgetPlans(context);
   buildLater(context)
     .then(() => prepareHidden(context))
     .then(() => prepareLaterLights(context))
