@@ -37,7 +37,6 @@ import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
 import { offerFacadeSamples } from './facade-samples';
 import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
 import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
-import { type PackedBuildings, packBuildings, unpackSteps } from './packed-buildings';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
 
@@ -96,7 +95,7 @@ type Tile = {
   blocks?: Blocks;
   entries: FarBuilding[];
 };
-type TileMesh = { mesh: Mesh; packed: PackedBuildings; wearDetail(material: Material): void };
+type TileMesh = { mesh: Mesh; wearDetail(material: Material): void };
 
 /** Builds the mapped city in steps; the group joins its parent with the last one. */
 export function* buildContextBuildingSteps(
@@ -151,6 +150,7 @@ export function* buildContextBuildingSteps(
     for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
   }
 
+  const faces: FarBuilding[] = [];
   for (const [index, { building, tile }] of kept.entries()) {
     const ground = building.points.map(([x, z]) => terrainHeight(x, z));
     const highest = Math.max(...ground);
@@ -162,8 +162,8 @@ export function* buildContextBuildingSteps(
       top: buildingHeight(building) + highest,
       opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
-      place: index,
     };
+    if (facadeSelected(building)) faces.push(entry);
     tile.entries.push(entry);
     if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
@@ -178,7 +178,6 @@ export function* buildContextBuildingSteps(
   group.userData['buildingCount'] = kept.length;
 
   const meshes: TileMesh[] = [];
-  const tileCount = tiles.size;
   for (const tile of tiles.values()) {
     const tileMesh = buildTileMesh(tile, plain, far, {
       addBlock,
@@ -188,9 +187,8 @@ export function* buildContextBuildingSteps(
     });
     parentFor(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
-    tiles.delete(tile.key); // or the group would keep every building, as what it offers refers to this function
     if (meshes.length % TILES_PER_STEP === 0) {
-      yield { kind: 'building-meshes', done: meshes.length, total: tileCount };
+      yield { kind: 'building-meshes', done: meshes.length, total: tiles.size };
     }
   }
 
@@ -216,11 +214,6 @@ export function* buildContextBuildingSteps(
       lighting: facade.lighting,
     };
     setEnabled(facade.enabled);
-    const faces = () =>
-      meshes
-        .flatMap(({ packed }) => finishSteps(unpackSteps(packed)))
-        .filter(({ building }) => facadeSelected(building))
-        .sort((a, b) => a.place! - b.place!);
     offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
   }
   parent.add(group);
@@ -351,8 +344,6 @@ const sphereAround = (entries: readonly FarBuilding[]): Sphere =>
     ),
   );
 
-const isLandmark = ({ building }: FarBuilding): boolean => Boolean(building.landmarkReview);
-
 /** One mesh for the tile, which takes a plain shape when it is far away. */
 function buildTileMesh(
   tile: Tile,
@@ -361,14 +352,14 @@ function buildTileMesh(
   { addBlock, facadeSelected, paletteOf, enabled }: TileLook,
 ): TileMesh {
   const { key, selectionId, entries, blocks } = tile;
+  const isLandmark = ({ building }: FarBuilding) => Boolean(building.landmarkReview);
+  const far = entries.filter((entry) => !isLandmark(entry));
   const landmarkEntries = entries.filter(isLandmark);
-  const hasPlainOnes = landmarkEntries.length < entries.length;
   const bounds = sphereAround(entries);
-  const packed = packBuildings(entries);
-  const isBare = !blocks && hasPlainOnes;
+  const isBare = !blocks && far.length > 0;
   let detail = blocks?.finish() ?? (isBare ? new BufferGeometry() : shapeOf(entries, addBlock));
   detail.boundingSphere = bounds;
-  const landmarkShape = hasPlainOnes && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
+  const landmarkShape = far.length > 0 && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
   const mesh = new Mesh(detail, plain);
   if (isBare) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
@@ -399,20 +390,12 @@ function buildTileMesh(
   }
 
   function* detailSteps(): BuildSteps<void> {
-    detail = yield* shapeSteps(yield* unpackSteps(packed), addBlock);
+    detail = yield* shapeSteps(entries, addBlock);
     detail.boundingSphere = bounds;
   }
 
-  function* farShapeSteps(): BuildSteps<BufferGeometry> {
-    const all = yield* unpackSteps(packed);
-    return yield* farBuildingSteps(
-      all.filter((entry) => !isLandmark(entry)),
-      paletteOf,
-    );
-  }
-
-  if (hasPlainOnes) {
-    const farSteps = farShapeSteps();
+  if (far.length > 0) {
+    const farSteps = farBuildingSteps(far, paletteOf);
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishSteps(farSteps),
@@ -429,5 +412,5 @@ function buildTileMesh(
       ...(selectionId || landmarkShape ? {} : { batchMaterial: farMaterial }),
     });
   }
-  return { mesh, packed, wearDetail };
+  return { mesh, wearDetail };
 }

@@ -36,11 +36,11 @@ const NAMES = [
  */
 export function offerFacadeSamples(
   userData: Record<string, unknown>,
-  buildings: () => readonly FarBuilding[],
+  buildings: readonly FarBuilding[],
   bounds: PlanBounds,
 ): void {
   let samples: FacadeSamples | undefined;
-  const ask = () => (samples ??= countFacades(buildings()));
+  const ask = () => (samples ??= countFacades(buildings));
   for (const name of NAMES) Object.defineProperty(userData, name, { get: () => ask()[name] });
   userData['facadePilotBounds'] = bounds;
 }

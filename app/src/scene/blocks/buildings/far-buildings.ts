@@ -14,8 +14,6 @@ export type FarBuilding = {
   opacity?: number;
   /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
   windowUse?: number | undefined;
-  /** Among all buildings of its city. */
-  place?: number;
 };
 export type FarPalette = { wall: number; roof: number; window: string };
 
