@@ -1,4 +1,3 @@
-import { yieldToMain } from '../../app/src/runtime/page/yield-to-main';
 import { type Listener, nativeError, type Options, type StandIn } from './stand-in';
 
 type Header = { name: string; methods: { name: string; rtype: 'promise' | 'callback' }[] };
@@ -39,7 +38,7 @@ export function createNativeBridge(
 
     async nativePromise(plugin, method, options) {
       const { methods, events } = find(plugin);
-      const given = await overTheBridge(options);
+      const given = overTheBridge(options);
       if (method === 'removeListener') return events?.remove(String(given['callbackId']));
       if (!Object.hasOwn(methods, method))
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
@@ -48,7 +47,7 @@ export function createNativeBridge(
 
     async nativeCallback(plugin, method, options, callback) {
       const { events } = find(plugin);
-      const { eventName } = await overTheBridge(options);
+      const { eventName } = overTheBridge(options);
       if (method !== 'addListener' || !events || typeof eventName !== 'string')
         throw nativeError(`"${plugin}.${method}()" is not implemented on this device`, 'UNIMPLEMENTED');
       return events.add(eventName, callback);
@@ -58,17 +57,9 @@ export function createNativeBridge(
   };
 }
 
-/** Longer than what a page says as it is left, which must arrive at once. */
-const LONG_TEXT = 100_000;
-
-/**
- * Only JSON crosses a native bridge: what a page passes is copied, and changes to it later change nothing here. A whole board
- * is read in a task of its own, where a phone has a thread for it.
- */
-async function overTheBridge(options: unknown): Promise<Options> {
-  const text = options === undefined ? '{}' : (JSON.stringify(options) ?? 'null');
-  if (text.length > LONG_TEXT) await yieldToMain();
-  const copy: unknown = JSON.parse(text);
+/** Only JSON crosses a native bridge: what a page passes is copied, and changes to it later change nothing here. */
+function overTheBridge(options: unknown): Options {
+  const copy: unknown = options === undefined ? {} : JSON.parse(JSON.stringify(options) ?? 'null');
   if (typeof copy !== 'object' || copy === null || Array.isArray(copy))
     throw nativeError('A native call takes one record of options', 'INVALID_ARGUMENT');
   return copy as Options;

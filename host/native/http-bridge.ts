@@ -34,11 +34,12 @@ export function createHttpBridge({ fetcher, device, apiBaseUrl }: HttpBridgeOpti
           ? {}
           : { body: typeof data === 'string' ? data : JSON.stringify(data) }),
       });
+      const bytes = await readBytes(response, () => wait.within(readMs));
       return {
         status: response.status,
         url,
         headers: headerMap(response.headers),
-        data: await readBody(response, String(responseType), () => wait.within(readMs)),
+        data: decode(bytes, response, String(responseType)),
       };
     } catch (cause) {
       if (wait.signal.aborted) throw nativeError('timeout', 'SocketTimeoutException', cause);
@@ -85,12 +86,23 @@ function createDeadline() {
   };
 }
 
+async function readBytes(response: Response, beforeEach: () => void): Promise<Uint8Array<ArrayBuffer>> {
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  const reader = response.body?.getReader();
+  for (;;) {
+    beforeEach();
+    const next = await reader?.read();
+    if (!next || next.done) return new Uint8Array(await new Blob(chunks).arrayBuffer());
+    chunks.push(next.value);
+  }
+}
+
 /** As on the phone: JSON is always parsed, whatever was asked for; an error answer is never base64. */
-async function readBody(response: Response, responseType: string, beforeEach: () => void): Promise<unknown> {
+function decode(bytes: Uint8Array<ArrayBuffer>, response: Response, responseType: string): unknown {
   const isJson = /\bjson\b/.test(response.headers.get('content-type') ?? '');
-  const isBinary = !isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType);
-  const text = await readText(response, isBinary ? createBase64Writer() : createTextReader(), beforeEach);
-  if (isBinary || (!isJson && responseType !== 'json')) return text;
+  if (!isJson && response.ok && /^(arraybuffer|blob)$/.test(responseType)) return base64(bytes);
+  const text = new TextDecoder().decode(bytes);
+  if (!isJson && responseType !== 'json') return text;
   try {
     return JSON.parse(text);
   } catch {
@@ -98,44 +110,13 @@ async function readBody(response: Response, responseType: string, beforeEach: ()
   }
 }
 
-/** The text of the next piece; of none at the end. */
-type ToText = (piece?: Uint8Array) => string;
-
-/** Each piece is turned into text as it comes, in a task of its own, where a phone has another thread. */
-async function readText(response: Response, toText: ToText, beforeEach: () => void): Promise<string> {
-  const reader = response.body?.getReader();
-  let text = '';
-  for (;;) {
-    beforeEach();
-    const next = await reader?.read();
-    text += toText(next?.value);
-    if (!next || next.done) return text;
-  }
-}
-
-function createTextReader(): ToText {
-  const decoder = new TextDecoder();
-  return (piece) => decoder.decode(piece, { stream: piece !== undefined });
-}
-
-/** A multiple of three, whose letters can be joined, and as many arguments as every browser takes. */
-const SLICE_BYTES = 0xffff;
-
-function createBase64Writer(): ToText {
-  let rest = new Uint8Array();
-  return (piece) => {
-    const bytes = new Uint8Array(rest.length + (piece?.length ?? 0));
-    bytes.set(rest);
-    if (piece) bytes.set(piece, rest.length);
-    const whole = piece ? bytes.length - (bytes.length % 3) : bytes.length;
-    rest = bytes.slice(whole);
-    let letters = '';
-    for (let start = 0; start < whole; start += SLICE_BYTES) {
-      const slice = bytes.subarray(start, Math.min(start + SLICE_BYTES, whole));
-      letters += (slice as { toBase64?(): string }).toBase64?.() ?? btoa(String.fromCharCode(...slice));
-    }
-    return letters;
-  };
+/** New browsers do it by themselves in no time. */
+function base64(bytes: Uint8Array & { toBase64?(): string }): string {
+  if (bytes.toBase64) return bytes.toBase64();
+  let binary = '';
+  for (let start = 0; start < bytes.length; start += 0x8000)
+    binary += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+  return btoa(binary);
 }
 
 /** The native side gives names as servers write them: "retry-after" arrives as "Retry-After". */
