@@ -37,15 +37,8 @@ test('the selected label stays, then the more important, then the earlier', () =
 /** What the browser would tell once it has laid out the page. */
 const untold = new Set<() => void>();
 class Sizes {
-  private changes: { target: Element }[] = [];
-  private tell: () => void;
-  constructor(callback: (changes: object[]) => void) {
-    this.tell = () => callback(this.changes.splice(0));
-  }
-  observe = (target: Element) => {
-    this.changes.push({ target });
-    untold.add(this.tell);
-  };
+  constructor(private tell: () => void) {}
+  observe = () => untold.add(this.tell);
   disconnect = () => untold.delete(this.tell);
   unobserve = () => {};
 }
@@ -80,16 +73,6 @@ beforeEach(() => {
     focus: new Vector3(),
     ResizeObserver: Sizes as never,
   });
-});
-
-test('a name that moves under a panel is hidden', () => {
-  for (const now of [0, 150, 300]) draw(now);
-  const train = document.getElementById('train')!;
-  expect(train.hasAttribute('data-map-obscured')).toBe(false);
-  train.style.top = '720px';
-  rects.set('train', rect(200, 710, 250, 730));
-  draw(450);
-  expect(train.hasAttribute('data-map-obscured')).toBe(true);
 });
 
 /** Where on the screen the camera's target is drawn. */

@@ -1,6 +1,5 @@
 import type { PerspectiveCamera, Vector3 } from 'three';
 import { createLayoutReader } from '../../runtime/page/after-layout';
-import { createLabelRects } from './label-rects';
 import { findFreeDetailRect, type LabelCandidate, pickVisibleLabels, type ScreenRect } from './room';
 
 const OBSTACLES = [
@@ -94,7 +93,6 @@ export function createLabelLayout({
   for (const panel of [...panels, ...covers]) changes.observe(panel, { attributeFilter: ['hidden', 'class', 'style'] });
   changes.observe(root, { attributeFilter: ['style', 'class'] });
   const places = createLayoutReader(lookAround, document, ResizeObserver);
-  const labelRects = createLabelRects(ResizeObserver);
   const listening = new AbortController();
   for (const type of ['resize', 'orientationchange']) {
     window.addEventListener(type, invalidate, { signal: listening.signal });
@@ -112,7 +110,7 @@ export function createLabelLayout({
     const rectsOf = (elements: HTMLElement[]) =>
       elements
         .filter(({ hidden }) => !hidden)
-        .map((element) => relativeRect(element.getBoundingClientRect(), { left, top }))
+        .map((element) => relativeRect(element, { left, top }))
         .filter(hasArea);
     const obstacles = rectsOf(panels);
     const isDetailOpen = detail?.hidden === false;
@@ -181,7 +179,7 @@ export function createLabelLayout({
     const candidates: LabelCandidate<HTMLElement>[] = [];
     for (const element of labelRoot.querySelectorAll<HTMLElement>('.map-label')) {
       if (element.hidden || element.style.display === 'none') continue;
-      const rect = relativeRect(labelRects.rectOf(element), measured.canvas);
+      const rect = relativeRect(element, measured.canvas);
       if (!hasArea(rect)) continue;
       shown.push(element);
       const selected = element.classList.contains('selected');
@@ -206,7 +204,6 @@ export function createLabelLayout({
       isDisposed = true;
       sizes.disconnect();
       places.dispose();
-      labelRects.dispose();
       changes.disconnect();
       listening.abort();
       clearShift();
@@ -214,7 +211,8 @@ export function createLabelLayout({
   };
 }
 
-function relativeRect({ left, top, right, bottom }: DOMRect, origin: { left: number; top: number }): ScreenRect {
+function relativeRect(element: Element, origin: { left: number; top: number }): ScreenRect {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
   return {
     left: left - origin.left,
     top: top - origin.top,
