@@ -1,3 +1,4 @@
+import { decodeBase64 } from '../../core/base64';
 import { type NativeHttp, type NativeHttpResult, nativeHttp } from '../native/native-bridge';
 import { isUnpackagedLandmarkFile, type PackageData } from '../packages/data';
 import { yieldToMain } from '../page/yield-to-main';
@@ -14,7 +15,6 @@ import {
 } from './app-fetch';
 import type { ConnectionNote } from './connection-note';
 import { announceSchedule, BRIDGE_DEFAULTS, type LivePath, SLOW_BOARD, SLOW_POSITIONS } from './live-answers';
-import { soundOfBase64 } from './sound-of-base64';
 
 const ANNOUNCEMENT = '/api/announcement';
 const READ_TIMEOUT_MS = 10_000;
@@ -140,11 +140,11 @@ const addressOf = (input: RequestInfo | URL): string =>
 
 const isSuccess = ({ status }: NativeHttpResult): boolean => status >= 200 && status <= 299;
 
-/** Sound comes over the bridge as base64 text; a refusal stays JSON. Whoever asks for a `Blob` gets the very one. */
-async function announcementResponse(result: NativeHttpResult): Promise<Response> {
+/** Sound comes over the bridge as base64 text; a refusal stays JSON. */
+function announcementResponse(result: NativeHttpResult): Response {
   const { status, data } = result;
   const headers = new Headers(result.headers);
   const isAudio = isSuccess(result) && headers.get('Content-Type')?.startsWith('audio/') && typeof data === 'string';
   if (!isAudio) return new Response(JSON.stringify(data), { status, headers });
-  return new Response(await soundOfBase64(data), { status, headers });
+  return new Response(decodeBase64(data.replace(/\s+/g, '')), { status, headers });
 }
