@@ -26,7 +26,7 @@ export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
   readFile: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>,
-): Promise<Blob> {
+): Promise<Uint8Array<ArrayBuffer>> {
   const clips: { samples: Uint8Array; at: number }[] = [];
   let bytes = 0;
   for (const part of partsOf(plan, catalog)) {
@@ -43,8 +43,7 @@ export async function assembleAnnouncementWav(
   const wav = new Uint8Array(header.length + bytes);
   wav.set(header);
   for (const { samples, at } of clips) wav.set(samples, header.length + at);
-  await yieldToMain();
-  return new Blob([wav]); // of many small pieces it would take four times as long
+  return wav;
 }
 
 function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {

@@ -31,9 +31,9 @@ test('chunks are read in any order, with their fill bytes', () => {
 
 test('clips are trimmed and followed by their silence, up to five minutes', async () => {
   const joined = await join([part({ trimStartFrames: 1, silenceAfterFrames: 1 }), part({ silenceAfterFrames: 1 })]);
-  expect([...readSpeechPcm(await joined.bytes())]).toEqual([3, 4, 0, 0, 1, 2, 3, 4, 0, 0]);
+  expect([...readSpeechPcm(joined)]).toEqual([3, 4, 0, 0, 1, 2, 3, 4, 0, 0]);
   const longest = Array(30).fill(part({ trimStartFrames: 2, silenceAfterFrames: 240_000 }));
-  expect((await join(longest)).size).toBe(44 + 14_400_000);
+  expect((await join(longest)).length).toBe(44 + 14_400_000);
   await expect(join([...longest, part({ trimStartFrames: 1 })])).rejects.toThrow('Speech too long');
 });
 
