@@ -67,6 +67,22 @@ test('an open panel leaves room for the notes below it and marks its button', as
   expect(document.querySelector('button')!.getAttribute('aria-expanded')).toBe('true');
 });
 
+test('a panel opened by keyboard takes the focus, and returns it to its button when it closes', async () => {
+  openPage(1200, BOXES);
+  const panel = document.getElementById('layer-panel')!;
+  const button = document.querySelector('button')!;
+  panel.firstElementChild!.innerHTML = '<button id="close-layers"></button>';
+  button.addEventListener('click', () => panel.toggleAttribute('hidden'));
+  button.focus();
+  button.dispatchEvent(new MouseEvent('click', { detail: 0, bubbles: true })); // as the Enter key does
+  expect(document.activeElement!.id).toBe('close-layers');
+  panel.hidden = true;
+  await frame();
+  expect(document.activeElement).toBe(button);
+  button.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true })); // a tap
+  expect(document.activeElement).toBe(button);
+});
+
 test('a panel that joins later is laid out like the others, also when it is written anew', async () => {
   openPage(390, BOXES);
   const panel = document.createElement('section');

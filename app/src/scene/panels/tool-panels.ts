@@ -67,7 +67,10 @@ export function layoutToolPanels(): void {
 
   const { ask: schedule, dispose: stopReading } = createLayoutReader(measure);
   const sizes = new ResizeObserver(measure); // the page has just been laid out
-  const changes = new MutationObserver(schedule);
+  const changes = new MutationObserver((records) => {
+    for (const { target } of records) if (panels.has(target as HTMLElement)) returnFocus(tools, target as HTMLElement);
+    schedule();
+  });
   const additions = new MutationObserver((records) => {
     if (records.some(({ addedNodes, removedNodes }) => concerns(addedNodes) || concerns(removedNodes))) {
       adopt();
@@ -128,6 +131,7 @@ export function layoutToolPanels(): void {
   if (status) changes.observe(status, { attributeFilter: ['hidden'], subtree: true });
   additions.observe(body, { childList: true, subtree: true });
   const { signal } = listening;
+  tools.addEventListener('click', enterOpenedPanel, { signal });
   window.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('resize', schedule, { signal });
   window.visualViewport?.addEventListener('scroll', schedule, { signal });
@@ -165,10 +169,26 @@ function concerns(nodes: NodeList): boolean {
   return false;
 }
 
+const findButton = (tools: HTMLElement, panel: HTMLElement) =>
+  tools.querySelector<HTMLElement>(`[aria-controls="${panel.id}"]`);
+
+/** Moves the focus into a panel that was opened by keyboard, because the Tab key reaches it only after all other controls. */
+function enterOpenedPanel({ target, detail }: MouseEvent): void {
+  const button = (target as Element).closest('[aria-controls]');
+  if (detail > 0 || !button || button !== document.activeElement) return; // a pointer, or a click by script
+  const panel = document.getElementById(button.getAttribute('aria-controls')!);
+  if (panel?.matches(PANELS) && !panel.hidden) panel.querySelector<HTMLElement>('button, input')?.focus();
+}
+
+/** Returns the focus to the button of a panel that was closed while it held the focus, which would be lost otherwise. */
+function returnFocus(tools: HTMLElement, panel: HTMLElement): void {
+  if (panel.hidden && panel.contains(document.activeElement)) findButton(tools, panel)?.focus({ preventScroll: true });
+}
+
 /** The button of an open panel looks pressed. */
 function markButtons(tools: HTMLElement, panels: Iterable<HTMLElement>): void {
   for (const panel of panels) {
-    const button = tools.querySelector(`[aria-controls="${panel.id}"]`);
+    const button = findButton(tools, panel);
     const expanded = String(panel.isConnected && !panel.hidden);
     if (button && button.getAttribute('aria-expanded') !== expanded) button.setAttribute('aria-expanded', expanded);
   }
