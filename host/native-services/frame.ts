@@ -3,7 +3,7 @@ import type { HostRouter } from '../server/router';
 // The bridge script knows this page by its address and fills it: the host's strip, and a frame for the page.
 const HTML = `<!doctype html>
 <html lang="zh-Hant">
-<head><meta charset="utf-8"><title>Quillbay</title></head>
+<head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>Quillbay</title></head>
 <body><script src="/__host/bridge.js"></script></body>
 </html>
 `;
