@@ -13,7 +13,7 @@ export type EntrySoundOptions = {
 
 const isOn = (stored: string | null): boolean => stored !== 'false';
 
-/** The home page's switch for the chime of the loading screens. */
+/** Binds the home page's switch for the chime that airport pages play while they load. */
 export function bindEntrySound({
   document: page = document,
   events = window,
@@ -30,7 +30,7 @@ export function bindEntrySound({
   }
   function onClick(): void {
     on = !on;
-    writeStored(SETTING_KEY, String(on), storage); // unsaved, it still holds for this page
+    writeStored(SETTING_KEY, String(on), storage); // if this fails, the choice still applies to this page
     show();
   }
   function onStorage(event: Event): void {
@@ -60,7 +60,7 @@ function openStorage(storage: Storage | (() => Storage)): Storage | undefined {
   }
 }
 
-/** Plays the chime once, while the loading screen is up. A refused one waits for the user's first touch. */
+/** Plays the chime once, while the loading screen is shown. If autoplay is blocked, tries again at each gesture. */
 export function playLoadingSound({
   document: page = document,
   events = window,
@@ -83,14 +83,14 @@ export function playLoadingSound({
       started = true;
       gestures.abort();
     } catch {
-      // The browser wants a gesture first, or the page has gone: the next try may come.
+      // Autoplay is blocked before the first gesture: the listeners below try again.
     }
   }
   const isLoading = () => page.getElementById('loading') !== null;
   const onGesture = (event: Event) => {
     if (event.isTrusted && isLoading()) void play();
   };
-  // A browser counts a mouse from the press on, but a finger only when it lifts.
+  // Browsers allow sound from pointerdown on for a mouse, but only from pointerup on for a finger.
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
     page.addEventListener(type, onGesture, { signal: gestures.signal, passive: true });
   }
@@ -103,11 +103,12 @@ export function playLoadingSound({
     listeners.abort();
     chime!.pause();
     chime!.removeAttribute('src');
-    chime!.load(); // releases the sound
+    chime!.load(); // without a src, this frees the loaded sound
   }
   events.addEventListener('pagehide', stop, { signal: listeners.signal });
   void play();
   return { dispose: stop };
 }
 
-if (globalThis.document?.getElementById(CHIME_ID)) playLoadingSound(); // airport pages load this module for its chime
+// Airport pages import this module only to play the chime.
+if (globalThis.document?.getElementById(CHIME_ID)) playLoadingSound();

@@ -8,7 +8,7 @@ let handlers: Handlers;
 let calls: string[];
 
 beforeEach(async () => {
-  vi.resetModules(); // one registry a page
+  vi.resetModules(); // the registry of clients is module state
   audio = await import('./media-session');
   handlers = {};
   calls = [];
@@ -21,7 +21,7 @@ beforeEach(async () => {
 
 function create(title: string, priority: number) {
   return audio.createMediaSessionClient({
-    navigator: { mediaSession: session as never }, // without position states, as some systems are
+    navigator: { mediaSession: session as never }, // without setPositionState, as in some browsers
     Metadata: class {
       constructor(texts: object) {
         Object.assign(this, texts);
@@ -69,7 +69,7 @@ test("the system's play resumes exactly what its pause had stopped", () => {
   expect(takeCalls()).toEqual(['play call']);
 
   call.update(false);
-  handlers['stop']?.(); // nothing plays: the owner is asked
+  handlers['stop']?.(); // nothing plays, so only the owner is called
   handlers['play']?.();
   expect(takeCalls()).toEqual(['pause call', 'play call']);
 
@@ -86,7 +86,7 @@ test('the live sound hears of changed places and levels alone', async () => {
   const pov = await import('./pov/state');
   const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
   const resume = () => undefined;
-  pov.previewPausePov()(); // before there is any
+  pov.previewPausePov()(); // does nothing without a controller
   const remove = pov.setPovController({ changed, preview: () => resume });
   const [metro, apm] = [{}, {}];
   pov.setPovScope('metro:A12', metro);

@@ -2,7 +2,7 @@ const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png',
 const CONTROLS = ['play', 'pause', 'stop'] as const;
 
 type MediaTexts = { title: string; artist: string; album: string };
-/** Some systems let a page say that it plays rather than beeps. */
+/** The Audio Session API, which not every browser has. The type "playback" marks the sound of the page as media. */
 type AudioSession = { type: string };
 type MediaNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
@@ -10,9 +10,9 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
   navigator?: MediaNavigator;
   Metadata?: typeof MediaMetadata | undefined;
   artwork?: MediaImage[];
-  /** A stream without an end. */
+  /** Live streams have no duration. */
   live?: boolean;
-  /** Live sound 4, spoken announcements 3, sounds of stations and trains 2, the surroundings 1. */
+  /** The highest one owns the media controls. Live stream 4, announcements 3, stations and trains 2, ambience 1. */
   priority?: number;
   onPlay?: () => void;
   onPause?: () => void;
@@ -20,7 +20,7 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
 
 export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
-/** Every source of sound that has reported, playing or not. The best of them has the system's media controls. */
+/** Clients between their first `update` and `release`. One of them, the owner, has the system's media controls. */
 const registered = new Set<MediaSessionClient>();
 let owner: MediaSessionClient | undefined;
 let registrations = 0;
@@ -29,7 +29,7 @@ let interceptPlay: (() => boolean) | undefined;
 
 export const hasMediaSessionOwner = (): boolean => owner !== undefined;
 
-/** Asked first when the system says play; true means that it took over. */
+/** Calls `intercept` first when the user presses play in the media controls. If it returns true, no client resumes. */
 export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   interceptPlay = intercept;
   return () => {
@@ -67,7 +67,7 @@ function playFromSystem(): void {
   for (const client of paused) if (registered.has(client)) client.playFromControl();
 }
 
-/** Systems differ in what they offer: each refused step is left out, and the next one is still taken. */
+/** Runs `step` and returns false if it throws, because browsers support different parts of the media session. */
 function attempt(step: () => void): boolean {
   try {
     step();
@@ -77,7 +77,7 @@ function attempt(step: () => void): boolean {
   }
 }
 
-/** One source of sound in the system's media controls. It joins them with its first `update`. */
+/** Lets one source of sound share the system's media controls, from its first `update` until `release`. */
 export function createMediaSessionClient({
   navigator: platform = navigator as MediaNavigator,
   Metadata = globalThis.MediaMetadata,
@@ -117,7 +117,7 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** For the election alone, like `deactivate`. */
+    /** Only `elect` calls this and `deactivate`. */
     activate(): void {
       attempt(() => {
         if (!audioSession) return;
@@ -145,7 +145,7 @@ export function createMediaSessionClient({
       });
       formerAudioType = undefined;
     },
-    /** Whatever plays on the page counts, not only the owner. */
+    /** Shows "playing" in the media controls while any client plays, not only the owner. */
     refresh(): void {
       if (owner !== client) return;
       const state = [...registered].some((other) => other.isPlaying) ? 'playing' : 'paused';
@@ -159,7 +159,7 @@ export function createMediaSessionClient({
       writePosition();
       client.refresh();
     },
-    /** A missing text stays as it is. */
+    /** Undefined and null leave a text unchanged. */
     setMetadata(newTitle?: string | null, newArtist?: string | null, newAlbum?: string | null): void {
       texts.title = newTitle ?? texts.title;
       texts.artist = newArtist ?? texts.artist;

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { createSoundSettings } from '../runtime/settings/sound-settings-store';
 
-/** An audio element that does what a test says. As in a browser, its events come after the call that caused them. */
+/** A silent audio element that the test controls. As in a browser, its events fire after the call has returned. */
 export function scriptedAudio() {
   const audio = document.createElement('audio');
   const facts = { paused: true, currentTime: 0, duration: 100, readyState: 4, seeking: false, ended: false };
@@ -28,7 +28,7 @@ export function scriptedAudio() {
   return { audio, script, advance };
 }
 
-/** A native player that notes its calls, and reports what a test says. */
+/** A native player plugin whose methods are mocks. */
 export function scriptedPlugin() {
   let listener = (_event: object) => {};
   const call = () => vi.fn(async (_options: Record<string, unknown>): Promise<unknown> => undefined);
@@ -39,7 +39,7 @@ export function scriptedPlugin() {
       return { async remove() {} };
     },
   };
-  /** About what was played last. */
+  /** Sends a playback event. It contains the options of the last play() call, because the owner must match. */
   const report = (event: object) => listener({ ...plugin.play.mock.lastCall?.[0], ...event });
   return { plugin, report };
 }

@@ -14,7 +14,7 @@ const STORAGE_NOTES = {
 
 export type SoundSettingsControlsOptions = { document?: Document; settings?: SoundSettings };
 
-/** Ties the switches of the settings to the device's sounds; nothing where the page has none of them. */
+/** Binds the sound switches of the settings dialog. Returns undefined on a page that has none of them. */
 export function bindSoundSettingsControls({
   document: page = document,
   settings = getSoundSettings(),
@@ -57,7 +57,7 @@ export function bindSoundSettingsControls({
   return { dispose: unsubscribe };
 }
 
-/** Trims the block of settings to what the app can do. A second call finds nothing left to do. */
+/** Removes from the sound settings what the app does not offer, and adds a note. A second call changes nothing. */
 export function adaptSceneSoundSettings(container: Element | null): void {
   if (!container) return;
   const page = container.ownerDocument;

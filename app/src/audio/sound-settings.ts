@@ -6,11 +6,11 @@ const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, bool
     marker: 'airport-app-sounds-v1',
     switches: { boarding: true, metro: true, ambience: true, background: false },
   },
-  // Sound behind a locked screen came later: a device that knew the app already gets it once.
+  // Background sound was added in a later version: this step also reaches devices on which the first one has run.
   { marker: 'airport-android-pov-v2', switches: { background: true } },
 ];
 
-/** Gives a new device its sounds. Once done, the user's choices stay as they are. */
+/** Applies the default switches once per device, so that later calls keep the user's choices. */
 export function applyFirstRunSoundDefaults(): void {
   for (const { marker, switches } of FIRST_RUN_STEPS) {
     if (readStored(marker) === 'ready') continue;

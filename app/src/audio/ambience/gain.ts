@@ -1,7 +1,7 @@
 const SMALLEST_STEP = 0.003;
 const SETTLE_S = 0.3;
 
-/** An element's sound through a gain: phones ignore the volume of the element itself. */
+/** Controls the volume of an audio element with a gain node, because iOS ignores the volume of the element. */
 export function createGain(audio: HTMLAudioElement, context: AudioContext) {
   const node = context.createGain();
   node.gain.value = 0;

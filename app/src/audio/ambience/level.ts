@@ -7,14 +7,14 @@ import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const FULL_LEVEL = 0.22;
 const FAR_END_SHARE = 0.15;
-/** Each from where the sound begins to fade to where it has faded. */
+/** Start and end of each fade: metres beside a corridor, share of its length, metres from the camera to its target. */
 const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
 const UNDERGROUND_Y = -2;
 const ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, aimM: 3 };
 
-/** The sound is loudest at `origin`, and fades along `axis` over `span` metres. */
+/** The music is loudest at `origin` and fades along `axis`, a unit vector, over `span` metres. */
 export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
-/** A stop of the people mover: its doors keep the music out. */
+/** The room of a people mover stop, in which the music is not heard. `axis` is a unit vector along the track. */
 export type StopRoom = { id: string; point: readonly [x: number, y: number, z: number]; axis: PlanPoint };
 
 function direction(dx: number, dz: number): PlanPoint {
@@ -66,7 +66,7 @@ function corridorLevel({ points, sound }: Corridor, { x, z }: Vector3Like): numb
   return FULL_LEVEL * fading(distance, FADE.besideM) * loudness;
 }
 
-/** The volume at the camera's target, 0 to 0.22. `enclosed`: the view is inside a station or a train. */
+/** Returns the volume at the camera's target: 0 to 0.22, and always 0 if `enclosed`, in a station or a train. */
 export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,

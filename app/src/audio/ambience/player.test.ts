@@ -25,7 +25,7 @@ test.each([
 
 test('each stop of the people mover keeps the music out', () => {
   const rooms = stopRooms();
-  // biome-ignore format: all of the airport
+  // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
   expect(rooms).toHaveLength(4);
   for (const { point, axis } of rooms) {

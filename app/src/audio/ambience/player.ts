@@ -19,13 +19,13 @@ const SILENT_BEFORE_STOP_MS = 1000;
 type State = 'preloading' | 'ready' | 'starting' | 'playing' | 'blocked' | 'error';
 
 export type AmbienceController = {
-  /** `enclosed`: the view is inside a station or a train. */
+  /** Call this in every frame. `enclosed`: a station or train is selected or followed, so that no music is heard. */
   update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void;
   dispose(): void;
   readonly state: State;
   readonly level: number;
   readonly audio: HTMLAudioElement;
-  /** The start that is under way, if any. */
+  /** Resolves when the current start, if there is one, has succeeded or failed. */
   readonly ready: Promise<void>;
 };
 
@@ -41,7 +41,7 @@ export type AmbienceOptions = Pick<MediaSessionOptions, 'navigator' | 'Metadata'
   now?: () => number;
 };
 
-/** The music of Taoyuan's corridor links, as loud as the camera's target is near them. */
+/** Plays the music of Taoyuan's corridor links. It gets louder as the camera's target approaches them. */
 export function createTerminalAmbience({
   data,
   track = AMBIENCE_TRACK,
@@ -77,10 +77,10 @@ export function createTerminalAmbience({
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  /** It goes on behind the locked screen. */
+  /** The music continues although the page is hidden, for example behind the lock screen. */
   let keptBehind = false;
   let listenerPaused = false;
-  /** A start has succeeded once, so the next needs no gesture. */
+  /** The browser has allowed the music once, so that further starts need no gesture. */
   let unlocked = false;
   let pending: Promise<void> | undefined;
 
@@ -126,7 +126,7 @@ export function createTerminalAmbience({
     else media.release();
   }
 
-  /** Everybody hears the same bar at the same moment. */
+  /** Takes the position in the track from the clock, so that all devices play the same bar at the same moment. */
   function seekToClock(): void {
     const { duration } = audio;
     if (Number.isFinite(duration) && duration > 0)
@@ -150,7 +150,7 @@ export function createTerminalAmbience({
       });
   }
 
-  /** Up to its wait this runs within the gesture. */
+  /** Must call play() before its first await: browsers allow sound only while they handle a gesture. */
   async function begin(): Promise<void> {
     if (state === 'error') audio.load();
     void preload.start();

@@ -5,9 +5,9 @@ import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track
 const LIMIT_BYTES = 8 * 1024 * 1024;
 
 export type AmbiencePreload = {
-  /** True when the track lies in memory; otherwise the element streams it. */
+  /** Resolves with true when the track is in memory, and with false if the element has to stream it. */
   start(): Promise<boolean>;
-  /** Gives the element the best source that there is by now. */
+  /** Sets the element's source: the track in memory if it has arrived, otherwise its URL. */
   prepare(): void;
   readonly ready: Promise<boolean>;
   dispose(): void;
@@ -22,7 +22,7 @@ export type PreloadOptions = {
 
 const preloads = new WeakMap<HTMLAudioElement, AmbiencePreload>();
 
-/** Fetches the loop once for an element, so that it starts and turns round without waiting. */
+/** Downloads the track for an element, once, so that it starts and repeats without a gap. */
 export function createAmbiencePreload(
   audio: HTMLAudioElement,
   { fetchMedia = fetch, urls = URL, start = true, track = AMBIENCE_TRACK }: PreloadOptions = {},
@@ -92,7 +92,7 @@ function newPreload(
   };
 }
 
-/** While the page loads, where it has an element for the ambience and the runtime allows its music. */
+/** Starts the download while the page loads, unless it has no element for the music or the runtime forbids it. */
 export function preloadPageAmbience(): void {
   const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
   if (audio && currentRuntime()?.licensedMusicEnabled !== false)

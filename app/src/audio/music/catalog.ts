@@ -1,6 +1,6 @@
 import { type Fields, fields, text } from '../../core/shape';
 
-/** Fields that the app does not know travel on to the native player. */
+/** Fields that are not listed here are passed on to the native player unchanged. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
 
 export type AirportMusicCatalog = {
@@ -10,7 +10,7 @@ export type AirportMusicCatalog = {
   tracks: MusicTrack[];
 };
 
-/** The native player fetches whatever it is handed, so only the server's own media of this airport get through. */
+/** Throws unless all media come from our server, because the native player fetches any URL that it is given. */
 export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
   const catalog = fields(payload);
   const { playlists, tracks } = catalog;
@@ -51,7 +51,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
 function mediaUrl(address: unknown, airport: string, base: URL): string {
   const href = typeof address === 'string' && URL.canParse(address, base) ? new URL(address, base).href : '';
   const folder = `${base.origin}/api/airport-music/${airport}/media/`;
-  // The whole address is compared: a user's name, a query or a fragment has no place in it.
+  // Comparing the whole URL also rejects a user name, a query and a fragment.
   if (!href.startsWith(folder) || !/^[0-9a-f]{64}$/.test(href.slice(folder.length)))
     throw new Error('機場音樂來源不正確');
   return href;

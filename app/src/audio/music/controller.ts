@@ -19,13 +19,13 @@ const MESSAGES = {
 export type AirportMusicState = {
   track: MusicTrack | null;
   playlistName: string;
-  /** Seconds. */
+  /** Seconds, like `duration`. */
   position: number;
   duration: number;
   muted: boolean;
   wantsPlayback: boolean;
   playing: boolean;
-  /** 0 while muted. */
+  /** 0 to 1; 0 while muted. */
   volume: number;
   message: string;
 };
@@ -45,7 +45,7 @@ export type AirportMusicController = ReturnType<typeof createAirportMusicControl
 const passOver = (call: Promise<unknown>): Promise<unknown> =>
   call.catch((cause) => console.warn('The music player did not follow', cause));
 
-/** What the user wants of the airport's music, and what the native player reports of it. */
+/** Plays the airport's playlist in the native music player. `onState` receives every change. */
 export function createAirportMusicController({
   airport,
   fetchCatalog,
@@ -70,7 +70,7 @@ export function createAirportMusicController({
     message: '',
   };
   let tracks: MusicTrack[] = [];
-  /** The native player holds this playlist. */
+  /** Whether the native player still has our playlist, so that play() can resume it. */
   let loaded = false;
   let ducked = false;
   let disposed = false;
@@ -144,7 +144,7 @@ export function createAirportMusicController({
     loaded = true;
     await plugin.play({ owner, airport, tracks, volume: current.volume });
     if (isWanted()) return;
-    // Where the user has pressed play again meanwhile, the music is that newer start's.
+    // The user may have pressed play again in the meantime: the music must then continue.
     if (!disposed && current.wantsPlayback && !current.muted) return;
     loaded = false;
     await passOver(plugin.pause({ owner }));
@@ -195,7 +195,7 @@ export function createAirportMusicController({
     await passOver(plugin[direction]({ owner }));
   }
 
-  /** `duck`: something else is to be heard over the music. */
+  /** Lowers the music while `duck` is true. May be called at any rate: only changes reach the player. */
   function tick(duck: boolean): void {
     if (disposed || duck === ducked) return;
     ducked = duck;
@@ -213,7 +213,7 @@ export function createAirportMusicController({
     next: () => skip('next'),
     previous: () => skip('previous'),
     tick,
-    /** The page is out of sight. What the native player has goes on. */
+    /** For a page that is being hidden: cancels a start that still loads the playlist. Music that plays continues. */
     suspend(): void {
       tick(false);
       if (!request) return;
@@ -224,7 +224,7 @@ export function createAirportMusicController({
       await registered;
       if (disposed) return;
       const asked = generation;
-      // What the player says of the time before play was pressed no longer matters.
+      // If play was pressed in the meantime, this status is outdated.
       await passOver(plugin.status({ owner }).then((status) => asked === generation && onPlayback(status)));
     },
     dispose(): void {

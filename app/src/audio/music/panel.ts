@@ -22,7 +22,7 @@ export type MusicPanelOptions = {
   plugin?: AirportMusicPlugin;
 };
 
-/** The music button of the tool bar and its panel. A page is bound once. */
+/** Adds the music button to the tool bar, and the panel that it opens. A second call returns undefined. */
 export function bindAirportMusicPanel({ airport, config, runtime = currentRuntime(), plugin }: MusicPanelOptions) {
   const tools = document.querySelector('.scene-tools');
   if (!tools || !runtime || document.getElementById(BOUND_MARK_ID)) return undefined;
@@ -83,7 +83,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  window.addEventListener('pagehide', dispose, { signal }); // a page that is restored loads anew
+  window.addEventListener('pagehide', dispose, { signal }); // a page that returns from the back/forward cache reloads
   return { controller, dispose };
 }
 

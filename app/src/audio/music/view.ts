@@ -21,7 +21,7 @@ const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type
     <input type="range" id="airport-music-volume" min="0" max="100" value="0" aria-label="機場音樂音量" />
   </div>`;
 
-/** Fills the panel, and draws the music's state into it and onto the tool bar's button. */
+/** Fills the panel with its controls. `trigger` is the button in the tool bar that opens the panel. */
 export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
   panel.innerHTML = MARKUP;
   const part = <Found extends HTMLElement>(name: string) => panel.querySelector<Found>(`#airport-music-${name}`)!;
@@ -48,7 +48,7 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
     showCover(null);
   });
 
-  /** A screen reader would repeat a text that is written anew. */
+  /** Skips unchanged texts, because screen readers would read them out again. */
   function write(name: string, text: string): void {
     if (part(name).textContent !== text) part(name).textContent = text;
   }
@@ -73,7 +73,7 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
   return { controls, render };
 }
 
-/** Names a button that has two icons, and shows the one with this attribute. */
+/** Labels a button that has two icons, and shows only the icon with `attribute`. */
 function showForm(button: HTMLElement, name: string, attribute: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);

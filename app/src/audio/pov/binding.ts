@@ -23,11 +23,11 @@ export type PovPlayback = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" for a pause that a preview asked for. */
+  /** "preview" if the pause was requested with `preview: true`. */
   reason?: string;
 };
 
-/** Plays the live stream outside the page, so that it goes on behind a locked screen. */
+/** Native player of the live stream. It continues while the screen is locked. */
 export type PovAudioPlugin = PluginEvents<{ playback: PovPlayback }> & {
   play(options: { owner: string; url: string; title: string }): Promise<unknown>;
   pause(options: { owner: string; preview: boolean }): Promise<unknown>;
@@ -40,14 +40,14 @@ export type NativePovOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** The native stream has no ambience, so this is never asked. */
+  /** Not used: the native stream has no ambience whose level could change. */
   getLevel?(): number;
-  /** Whether the stream sounds, and the page's own sounds are to hold back. */
+  /** Called with true while the stream plays, so that the page's other sounds are silent, otherwise with false. */
   onClaim(isPlaying: boolean): void;
 };
 
 export type NativePovBinding = {
-  /** After the server has said whether it offers the stream. Never rejects. */
+  /** Resolves when it is known whether the server offers the stream. Never rejects. */
   ready: Promise<void>;
   changed(): void;
   preview(): () => void;
@@ -60,7 +60,7 @@ export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
 
 const passOver = (cause: unknown) => console.warn('The live player did not follow', cause);
 
-/** The app's way to listen live to the scene's point of view. */
+/** Returns the function with which an airport page plays the live stream in the native player. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
@@ -75,7 +75,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const { signal } = listening;
   let state: State = 'loading';
   let enabled = false;
-  /** A start was made, and neither stopped nor refused. */
+  /** True from a start until it fails or the stream is stopped, also during a pause. */
   let active = false;
   let paused = false;
   let attempt = 0;
@@ -135,7 +135,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   function changed(): void {
     if (signal.aborted || !isSeen(page) || !isOutdated()) return;
     clearTimeout(changeTimer);
-    changeTimer = setTimeout(() => isOutdated() && start(), CHANGE_DELAY_MS); // a pause meanwhile holds
+    changeTimer = setTimeout(() => isOutdated() && start(), CHANGE_DELAY_MS); // the user may have paused since
   }
 
   function preview(): () => void {
@@ -220,7 +220,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  events.addEventListener('pagehide', dispose, { signal }); // a page that is restored loads anew
+  events.addEventListener('pagehide', dispose, { signal }); // a page that returns from the back/forward cache reloads
   show(state);
 
   return {

@@ -6,12 +6,12 @@ const GOOD_FOR_MS = 15_000;
 const NEWEST_ENTRIES = 24;
 const LONGEST = { id: 64, seconds: 240 };
 
-/** A call and when it sounds, in Unix seconds on the stream's clock. Its other fields travel on as they are. */
+/** An announcement, heard from `start` to `end` (stream time in Unix seconds). Further fields are passed on. */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /** The stream's playing time, if it has one. */
+  /** Returns the time of what the stream is playing, in Unix seconds, if it is known. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -33,7 +33,7 @@ function isCaption(entry: unknown): entry is PovCaption {
   return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= LONGEST.seconds;
 }
 
-/** Reads the captions beside the live stream, and tells which one is being heard. */
+/** Requests the captions of the live stream regularly, and calls `onCaption` when another one, or none, is heard. */
 export function createPovCaptionPoller({
   getDate,
   getUrl,
@@ -43,7 +43,7 @@ export function createPovCaptionPoller({
   schedule = setTimeout,
   cancel = clearTimeout,
 }: CaptionPollerOptions) {
-  /** What is known since the poller became active; none while it rests. */
+  /** State of the poller while it is active, otherwise undefined. */
   type Round = { held: PovCaption[]; readAt: number; generation?: unknown; timer?: unknown; request?: AbortController };
   let round: Round | undefined;
   let announcedId: string | undefined;

@@ -4,7 +4,7 @@ import type { NativePovBinding } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
 import { povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 
-/** The live sound of the place that the scene looks at: through the native player in the app, else in the page. */
+/** Plays the live stream: in the app with the native player, in a browser with an audio element of the page. */
 export function createPovLiveAudio({
   airport = '',
   settings = getSoundSettings(),

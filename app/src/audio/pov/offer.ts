@@ -3,18 +3,18 @@ import { isSeen, onSight } from '../../runtime/page/sight';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
 type OfferOptions = {
-  /** Asks the server; rejects without an answer. */
+  /** Requests the status of the stream from the server. */
   read(): Promise<unknown>;
   page: Document;
   events: EventTarget;
   signal: AbortSignal;
-  /** Undefined after a failure: the next answer may come. */
+  /** `enabled` is undefined if the request has failed; it will be repeated. */
   onAnswer(enabled: boolean | undefined): void;
 };
 
 /**
- * Asks whether there is a live sound. Whoever looked away while the page loaded, or had no network, is asked for again
- * when both are back: the answer holds for the whole visit.
+ * Checks whether the server offers the live stream. After a failure, checks again when the page becomes visible or the
+ * device comes online. The first response is final.
  */
 export function askForOffer({ read, page, events, signal, onAnswer }: OfferOptions): Promise<void> {
   let asking: Promise<void> | undefined;

@@ -24,12 +24,12 @@ type State = keyof typeof TEXTS;
 const TITLE_NAMES = { airport: '目前 POV', station: '' };
 const UNDER_WAY: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
-/** A stream counts as playing once its clock has advanced so far, and as broken when it has not in time. */
+/** A stream plays once its time has advanced by `advanceS`. If that takes longer than `withinMs`, it is broken. */
 const PROOF = { advanceS: 0.05, withinMs: 15_000 };
-const PLAYER_WITHIN_MS = 30_000; // its own load, which only the first start waits for
+const PLAYER_WITHIN_MS = 30_000; // maximum time to load the stream player, at the first start
 const HAVE_FUTURE_DATA = 3;
 const GESTURES = ['pointerup', 'touchend', 'click', 'keydown'];
-/** Browsers let no sound start for these. */
+/** Browsers do not accept these keys as a gesture that allows sound. */
 const IDLE_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'Escape'];
 
 export type PageStreamOptions = {
@@ -39,7 +39,7 @@ export type PageStreamOptions = {
   events: EventTarget;
   navigator?: Navigator;
   makeAudio?: () => HTMLAudioElement;
-  /** The server's word on whether it offers the stream. */
+  /** Requests the status of the stream from the server. */
   read?: () => Promise<unknown>;
   readCaptions?: CaptionPollerOptions['read'];
   loadPlayer?: StreamElementOptions['loadPlayer'];
@@ -48,7 +48,7 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
-/** Outside the app the page plays the live stream itself, and shows the calls that it carries. */
+/** Plays the live stream in the page if there is no native player, and dispatches an event for each caption. */
 export function createPageStream({
   airport,
   settings,
@@ -65,10 +65,10 @@ export function createPageStream({
   const { signal } = listening;
   let state: State = 'loading';
   let enabled = false;
-  /** A start was made and not undone by switching off. */
+  /** True from the first start until the stream is switched off, also after errors. */
   let wanted = false;
   let listenerPaused = false;
-  /** The element's pauses are our own doing. */
+  /** While this module stops or reloads the element, its "pause" events are ignored. */
   let inTransition = false;
   let confirmed = false;
   let provenFromS = 0;
@@ -122,7 +122,7 @@ export function createPageStream({
     captions.update();
   }
 
-  /** Whatever an earlier attempt still has to say is dropped from here on. */
+  /** Returns the number of a new attempt to play. Results of earlier attempts are ignored from then on. */
   function newAttempt(): number {
     clearTimeout(proofTimer);
     return ++attempt;
@@ -211,7 +211,7 @@ export function createPageStream({
     if (signal.aborted || listenerPaused) return;
     unload();
     if (!isSeen(page))
-      media.update(false); // the locked screen keeps its play button
+      media.update(false); // keeps the play button on the lock screen
     else media.release();
     setPovLivePlaying(false);
     inTransition = false;
@@ -229,7 +229,7 @@ export function createPageStream({
     show('paused');
   }
 
-  /** The page's other sounds stay held back: the listener asked for silence. */
+  /** Keeps the other sounds of the page muted, because the user wants silence. */
   function pause(): void {
     hold();
     media.update(false);
@@ -277,7 +277,7 @@ export function createPageStream({
     audio.remove();
   }
 
-  // ── What the element, the settings and the page report ──
+  // ── Events of the element, the settings and the page ──
 
   const elementHandlers = {
     playing() {
@@ -308,7 +308,7 @@ export function createPageStream({
     stalled: syncCaptions,
     seeking: syncCaptions,
     pause() {
-      // The event of our own pause comes after the stop that caused it, and must not turn "blocked" into "error".
+      // stopWith() pauses the element, too. That event comes later, with an empty URL, and must not change the state.
       if (inTransition || !wanted || audio.ended || !isListening() || !stream.url) return;
       if (!isSeen(page)) resumeFromControl();
       else stopWith('error');
@@ -375,7 +375,7 @@ export function createPageStream({
 
   return {
     audio,
-    /** After the server has said whether it offers the stream. Never rejects. */
+    /** Resolves when it is known whether the server offers the stream. Never rejects. */
     ready: askForOffer({ read, page, events, signal, onAnswer }),
     dispose,
     start,

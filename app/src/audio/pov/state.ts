@@ -1,12 +1,13 @@
 /**
- * Where the live sound of the scene's point of view is heard from, how loud the surroundings are there, and whether it
- * plays. One state a page: the other sounds steer it and give way to it.
+ * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `scope` is
+ * the whole airport, a station or a train, its `level` the loudness of the terminal's music. While it plays, the page's
+ * other sounds are muted.
  */
 
 export type PovController = {
-  /** Scope or level changed: read them again. */
+  /** Called after each change of the scope or the level. */
   changed(): void;
-  /** Pauses for a preview; the answer resumes. */
+  /** Pauses the stream while the user tries out another sound. Returns a function that resumes it. */
   preview(): () => void;
 };
 
@@ -24,7 +25,7 @@ const subscribers = new Set<(playing: boolean) => void>();
 export const povScope = (): string => scope;
 export const povLevel = (): number => level;
 
-/** `owner` is an empty record of the caller's own; only with it can he give the scope back. */
+/** `owner` is an object that identifies the caller: only releasePovScope with the same object resets the scope. */
 export function setPovScope(next: string, owner: object): void {
   if (next === scope && owner === scopeOwner) return;
   scope = next;
@@ -39,7 +40,7 @@ export function releasePovScope(owner: object): void {
   controller?.changed();
 }
 
-/** `ambience` is the volume of the terminal's ambience, 0 to 0.22. */
+/** `ambience` is the volume of the terminal's music, 0 to 0.22. */
 export function setPovLevel(ambience: number): void {
   const next = Math.min(TOP_LEVEL, Math.max(0, Math.round((ambience * TOP_LEVEL) / FULL_AMBIENCE)));
   if (next === level) return;
@@ -49,7 +50,7 @@ export function setPovLevel(ambience: number): void {
 
 export const previewPausePov = (): (() => void) => controller?.preview() ?? (() => undefined);
 
-/** The live audio that was created last; the answer takes it out again. */
+/** Replaces the current controller. Returns a function that removes the new one. */
 export function setPovController(next: PovController): () => void {
   controller = next;
   return () => {
@@ -65,7 +66,7 @@ export function setPovLivePlaying(playing: boolean): void {
   for (const subscriber of subscribers) subscriber(playing);
 }
 
-/** Calls back on each change, not at once. */
+/** Calls back after each change, but not with the current value. */
 export function onPovLivePlaying(callback: (playing: boolean) => void): () => void {
   subscribers.add(callback);
   return () => subscribers.delete(callback);

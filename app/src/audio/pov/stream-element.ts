@@ -12,10 +12,10 @@ const PLAYER_SETTINGS = {
 const CATCH_UP = { behindEdgeS: 6, fromS: 3 };
 
 export type StreamPlayer = Pick<Hls, 'destroy' | 'startLoad' | 'stopLoad' | 'playingDate'>;
-/** Feeds a live stream into an element. */
+/** Loads a live stream into an audio element. */
 export type OpenStream = (url: string, audio: HTMLAudioElement, onFatal: () => void) => StreamPlayer;
 
-/** The player is large, and comes with the first stream. None where the browser cannot run it. */
+/** Loads hls.js, which is too large for the start of the page. Returns undefined if the browser cannot run it. */
 export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   const [{ default: Player }, { default: workerPath }] = await Promise.all([
     import('hls.js'),
@@ -38,7 +38,7 @@ export type StreamElementOptions = {
   onFatal(): void;
 };
 
-/** A live stream in an audio element: by the platform's own means, or through a stream player. */
+/** Plays live streams in an audio element: on Apple devices directly, elsewhere with hls.js if it can be loaded. */
 export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: StreamElementOptions) {
   const playsItself = () => audio.canPlayType(HLS_TYPE) !== '';
   const needsPlayer = !(vendor.includes('Apple') && playsItself());
@@ -53,11 +53,11 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
   }
 
   return {
-    /** The address last attached, or empty. */
+    /** URL of the attached stream. Empty after `detach` and `forget`. */
     get url() {
       return loadedUrl;
     },
-    /** From then on a stream can be attached within a gesture. */
+    /** If false, wait for `prepare` before `attach`. */
     get isPrepared() {
       return isPrepared;
     },
@@ -66,7 +66,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
         open = await loadPlayer();
         isPrepared = true;
       } catch (cause) {
-        console.warn('No stream player', cause); // the platform may do without; the next start asks again
+        console.warn('No stream player', cause); // the browser may play HLS itself; the next start tries again
       }
     },
     attach(url: string): void {
@@ -76,7 +76,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       else if (playsItself()) audio.src = url;
       else throw new Error('Live audio unsupported');
     },
-    /** The next start attaches its stream afresh. */
+    /** Makes the next start attach its stream again, even if the URL is the same. */
     forget(): void {
       loadedUrl = '';
     },
@@ -91,7 +91,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       audio.pause();
       player?.stopLoad();
     },
-    /** After a hold: back to the present. */
+    /** Resumes loading after `hold`, and skips ahead if the stream has fallen behind. */
     catchUp(): void {
       player?.startLoad(-1);
       const { seekable } = audio;
@@ -100,7 +100,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       const target = Math.max(seekable.start(last), seekable.end(last) - CATCH_UP.behindEdgeS);
       if (target - audio.currentTime > CATCH_UP.fromS) audio.currentTime = target;
     },
-    /** Of what sounds now, in Unix seconds. */
+    /** Time of what is playing now, in Unix seconds of the stream's clock, if it is known. */
     time(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;

@@ -4,11 +4,11 @@ import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wa
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
-/** `resource` is the path below /static/audio/ that the file stands for. */
+/** `resource` is the URL path, under /static/audio/, that this installed file replaces. */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
 
-/** Which clips of a package make one call, in their order. */
+/** The clips of an airport package that make up one announcement, in playing order. */
 export type AnnouncementPlan = typeof SPEECH_FORMAT & {
   contract: typeof PLAN_CONTRACT;
   airport: string;
@@ -21,7 +21,7 @@ const LONGEST_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const LONGEST_CALL_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips that the server's plan names into one WAV file. */
+/** Joins the clips of the server's plan into one WAV file. Rejects if the plan does not fit the package. */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
@@ -38,13 +38,13 @@ export async function assembleAnnouncementWav(
     bytes += samples.length + silence * FRAME_BYTES;
     if (bytes > LONGEST_CALL_FRAMES * FRAME_BYTES) throw new Error('Speech too long');
   }
-  await yieldToMain(); // a call is about 1 MB long, and each copy takes a moment
+  await yieldToMain(); // joining 1 to 2 MB in a single task can block the page for 17 ms
   const header = speechWavHeader(bytes);
   const wav = new Uint8Array(header.length + bytes);
   wav.set(header);
   for (const { samples, at } of clips) wav.set(samples, header.length + at);
   await yieldToMain();
-  return new Blob([wav]); // of many small pieces it would take four times as long
+  return new Blob([wav]); // a Blob of one piece takes a quarter of the time of one of many clips
 }
 
 function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {

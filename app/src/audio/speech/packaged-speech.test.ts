@@ -78,7 +78,7 @@ test('a call is joined on the device; any failure leaves it to the server, and o
 });
 
 test('the clip that was not used for the longest time is read again', async () => {
-  const bytes = writeSpeechWav(new Uint8Array(6 * 1024 * 1024)); // two fit
+  const bytes = writeSpeechWav(new Uint8Array(6 * 1024 * 1024)); // two of them fit into the cache
   const { audio, fetcher, post } = await open({ bytes, files: [...'abc'].map((id) => fileOf(id, bytes.length)) });
   for (const id of 'abacab') {
     post.mockResolvedValue({ status: 200, data: planOf([part({ id })]), headers: {} });

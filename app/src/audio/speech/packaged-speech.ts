@@ -19,7 +19,7 @@ export type PackageAudioOptions = {
   http?: Pick<NativeHttp, 'post'>;
 };
 
-/** The sounds and speech clips that came with an airport's map package. */
+/** Provides sounds and announcements from the audio files of an installed airport package. */
 export async function createPackageAudio({
   maps,
   airport,
@@ -109,9 +109,9 @@ async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
   }
 }
 
-/** Reads through a store that drops the clips which were not used for the longest time. */
+/** Caches what `read` returns, up to KEPT_BYTES in total. The least recently used clips are dropped first. */
 function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
-  const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // the most recently used one last
+  const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // from the least to the most recently used
   let total = 0;
 
   function forget(id: string): void {

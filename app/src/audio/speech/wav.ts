@@ -1,4 +1,4 @@
-/** The one form of packaged speech: plain samples, little-endian. A frame is one sample. */
+/** Format of all speech clips: uncompressed PCM, little-endian. With one channel, a frame is one sample. */
 export const SPEECH_FORMAT = { sampleRate: 24_000, channels: 1, bits: 16 } as const;
 export const FRAME_BYTES = 2;
 
@@ -7,7 +7,7 @@ const CHUNK_HEADER_BYTES = 8;
 const FORMAT_BYTES = 16;
 const PCM = 1;
 
-/** The bytes of a WAV file's samples. Its chunks may come in any order. */
+/** Returns the sample data of a WAV file, whose chunks may come in any order. Throws if it is not in SPEECH_FORMAT. */
 export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const tagAt = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
@@ -27,7 +27,7 @@ export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayB
       if (samples || size % FRAME_BYTES) throw new Error('Invalid speech PCM');
       samples = bytes.subarray(body, body + size);
     }
-    offset = body + size + (size % 2); // a chunk of odd size is followed by a fill byte
+    offset = body + size + (size % 2); // chunks of odd size are followed by a padding byte
   }
   if (!hasFormat || !samples) throw new Error('Missing speech PCM');
   return samples;
@@ -47,7 +47,6 @@ export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   return bytes;
 }
 
-/** What a WAV file has before its samples. */
 export function speechWavHeader(pcmBytes: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(HEADER_BYTES);
   const view = new DataView(bytes.buffer);

@@ -20,14 +20,14 @@ const STATUS_TEXTS = {
 };
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
-/** Whoever shows it points it at the stream's own page. */
+/** A link without an address: set its href to watchUrl(stream) once it is on the page. */
 const atcCreditMarkup = (detail = false): string =>
   `<a class="atc-credit"${detail ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
 const footer = (detail: boolean) =>
   `<footer>${atcCreditMarkup(detail)}<span data-atc-status role="status" aria-live="polite">${SILENT}</span></footer>`;
 
-/** For the card of a tower that can be heard; it stays hidden until a player takes it. */
+/** Part of the tower's detail card, hidden until createATCLivePlayer uses it. Empty for features without a stream. */
 export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {
   if (ATC_STREAMS[airport]?.featureId !== feature.id) return '';
   return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footer(true)}</section>`;
@@ -36,7 +36,7 @@ export function atcSectionMarkup(airport: AirportCode, feature: { id: string }):
 export const dockMarkup = (): string =>
   `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footer(false)}`;
 
-/** In the card's section and in the dock. */
+/** Updates the status lines of the detail card's section and of the dock. */
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {
   for (const place of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
     for (const line of place?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {

@@ -54,7 +54,7 @@ function open(options: Partial<LivePlayerOptions>) {
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {}); // the test's document says so of each frame that it does not load
+  vi.spyOn(console, 'error').mockImplementation(() => {}); // happy-dom logs each iframe that it does not load
   localStorage.clear();
   document.body.innerHTML = `<div id="detail">${atcSectionMarkup('RCTP', TOWER.feature)}</div><dialog></dialog>`;
 });
@@ -137,7 +137,7 @@ test('a prepared player waits muted while the page is inert, is lent to the card
   await service.ready();
   expect([await waiting, control.inert, line.inert, settings.state.phase]).toEqual([true, false, true, 'ready']);
 
-  service.report(1); // by itself
+  service.report(1); // nothing has started it, so it is paused again
   expect(service.calls).toEqual(['mute', 'pauseVideo', 'pauseVideo']);
   const { player } = open({ prepared: session.prepared });
   service.report(1);

@@ -19,13 +19,13 @@ const READY_MS = 15_000;
 const BEHIND_EDGE_S = 1;
 
 type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
-/** Out of these only a forced start leads. */
+/** States in which `start` does nothing unless it is forced. */
 const SETTLED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
-  /** The user has chosen the tower again. */
+  /** Call when the user selects the tower again. Also restarts a stream that was paused, has ended or failed. */
   activate(): void;
-  /** The camera's following or the card has changed. */
+  /** Call when the camera starts or stops following the tower, and when the detail card closes. */
   refresh(): void;
   dispose(): void;
   readonly state: State;
@@ -37,13 +37,13 @@ export type LivePlayerOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Reports whether the player's area is in view, until the answer is called. */
+  /** Calls `report` whenever the player comes into view or leaves it. Returns a function that ends this. */
   observeVisibility?: (report: (isVisible: boolean) => void) => () => void;
   measureVisibility?: () => boolean;
   prepared?: PreparedATCPlayer | null | undefined;
   isFollowing?: () => boolean;
   audioOnly?: boolean;
-  /** With the card closed the player is only heard, and gets no dock. */
+  /** While the card is closed, plays only the sound, instead of showing the player in a small window. */
   zeroWhenFolded?: boolean;
   onRestore?: () => void;
   onStopFollow?: () => void;
@@ -51,7 +51,7 @@ export type LivePlayerOptions = {
 
 let pagePlayer: ATCLivePlayer | undefined;
 
-/** The tower's radio in its detail card: it sounds while the card is in view and the camera follows the tower. */
+/** Plays the tower's radio while its detail card is in view and the camera follows the tower. One player per page. */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const stream = ATC_STREAMS[options.airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
@@ -77,7 +77,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   let player = prepared?.player;
   let frame = prepared?.frame;
   let isReady = prepared !== undefined;
-  /** Marks the embedded player whose reports count. */
+  /** Increases with each embedded player, so that late events of an earlier one are ignored. */
   let generation = 0;
   let state: State = 'loading';
   let status: TowerStatus = state;
@@ -102,7 +102,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
     show(state === 'playing' && isPlayerMuted(player) ? 'muted' : state);
   }
 
-  // ── Where it is, and whether it may sound ──
+  // ── Layout and visibility ──
 
   function maySound(): boolean {
     const isThere = zeroed ? state === 'playing' : visible && Boolean(dockBody || !section.closest('[hidden]'));
@@ -160,7 +160,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
     visible = measure();
     if (!maySound()) return;
     if (state === 'error' && !isReady) {
-      dropFrame(); // the network may be back
+      dropFrame(); // loadFrame() then tries again: the network may be back
       finished = false;
     }
     void loadFrame();
@@ -223,7 +223,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
     clearTimeout(startWatchdog);
     expectsOwnPause = true;
     if (!isReady)
-      dropFrame(); // the next load starts afresh
+      dropFrame(); // it is still loading, so the next loadFrame() starts again
     else if (!prepared?.disposed) tellPlayer(player, 'pauseVideo');
     surface?.hide();
     setState('hidden');
@@ -332,7 +332,7 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   };
 }
 
-/** Watches how much of an area is in view, the card around it, and every dialog of the page. */
+/** Calls `onVisibility` when `area` enters or leaves the view, `onChange` when its card changes or a dialog opens. */
 function observe(
   area: Element,
   card: Element | null,

@@ -13,7 +13,7 @@ const UNSAVED = ' 本次設定無法儲存。';
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** The device's switch for the tower's sound, and how far its player has been prepared. */
+/** Stores whether the tower's radio is switched on, and holds the progress of preparing its player. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -67,13 +67,13 @@ export function createATCPreparationSettings({
 
 let shared: ATCPreparationSettings | undefined;
 
-/** The page's one record. */
+/** The settings that the whole page shares. */
 export function getATCPreparationSettings(): ATCPreparationSettings {
   shared ??= createATCPreparationSettings();
   return shared;
 }
 
-/** Nothing where the page has no such switch. */
+/** Binds the switch for the tower's radio. Returns undefined on a page without it. */
 export function bindATCPreparationSwitch({
   document: page = document,
   settings,

@@ -4,7 +4,7 @@ import { type PreparedATCPlayer, prepareATCEntry } from './prepared-player';
 import { ATC_STREAMS } from './streams';
 
 export type ATCPreparationSession = {
-  /** Handed on to the player of the tower's detail card. */
+  /** Pass this one to createATCLivePlayer. */
   readonly prepared: PreparedATCPlayer | null;
   readonly enabled: boolean;
   dispose(): void;
@@ -14,11 +14,11 @@ export type SessionOptions = {
   airport: AirportCode;
   settings?: ATCPreparationSettings;
   prepare?: typeof prepareATCEntry;
-  /** The prepared player is about to be replaced or dropped. */
+  /** Called before the prepared player is replaced or removed. */
   onReset?: () => void;
 };
 
-/** Keeps one prepared player for as long as the device's switch is on. */
+/** Keeps a player ready for the tower's radio while its switch is on. Returns null for airports without a stream. */
 export function createATCPreparationSession({
   airport,
   settings = getATCPreparationSettings(),
@@ -75,7 +75,7 @@ export function createATCPreparationSession({
   };
 }
 
-/** Keeps the page's other controls still until the tower's player is ready. */
+/** Makes the page inert until the tower's player is ready or has failed. Only the loading screen stays active. */
 export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,

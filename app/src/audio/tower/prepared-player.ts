@@ -21,11 +21,11 @@ export type PrepareOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** From now until the player is ready, with the load of the service's code. */
+  /** Maximum time until the player is ready, including the download of the service's script. */
   timeoutMs?: number;
 };
 
-/** A hidden, muted and paused player of the tower's stream, which can sound at once when the tower is chosen. */
+/** Loads the tower's stream into a hidden, muted player, so that it plays at once when the user selects the tower. */
 export function prepareATCEntry({
   airport,
   document: page = document,
@@ -119,7 +119,7 @@ export function prepareATCEntry({
 
   return {
     airport,
-    /** False when it failed, or was disposed first. */
+    /** Resolves with true when the player is ready, and with false if it has failed or was disposed before. */
     ready,
     frame,
     root,
@@ -136,7 +136,7 @@ export function prepareATCEntry({
     get disposed() {
       return signal.aborted;
     },
-    /** Passes the player's reports on, until the answer is called. */
+    /** Sends the events of the player to `next`, until the returned function is called. */
     connect(next: PlayerHandlers): () => void {
       handlers = next;
       return () => {

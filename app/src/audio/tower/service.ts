@@ -3,7 +3,7 @@ import { type ATCStream, embedUrl, PLAYER_API_URL } from './streams';
 const LOAD_MS = 15_000;
 const REFERRER_POLICY = 'strict-origin-when-cross-origin';
 
-/** What the embedded player reports of itself. */
+/** State numbers in the player's onStateChange event. */
 export const REPORT = { ended: 0, playing: 1, paused: 2, buffering: 3 } as const;
 
 export type EmbeddedPlayer = {
@@ -25,7 +25,7 @@ export type LoadApi = (options?: { window?: object; document?: Document }) => Pr
 
 let loading: Promise<PlayerApi> | undefined;
 
-/** One load serves the whole page; after a failure the next call loads again. */
+/** Loads the script of the video service, once for the whole page. After a failure, the next call tries again. */
 export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page = document } = {}) => {
   const globals = view as ServiceGlobals;
   if (globals.YT?.Player) return Promise.resolve(globals.YT as PlayerApi);
@@ -59,7 +59,7 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
   return loading;
 };
 
-/** The frame of an embedded player. One that is `prepared` waits, muted, until it is told to play. */
+/** Creates the iframe of an embedded player. It plays at once, or, if `prepared`, starts muted and paused. */
 export function createPlayerFrame(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
@@ -78,7 +78,7 @@ export function createPlayerFrame(page: Document, stream: ATCStream, { prepared 
   return frame;
 }
 
-/** The embedded player is foreign code, and throws when its frame has gone. */
+/** Calls a method of the embedded player and logs errors, because it throws once its iframe has been removed. */
 export function tellPlayer(player: EmbeddedPlayer | undefined, call: 'pauseVideo' | 'destroy'): void {
   try {
     player?.[call]();
@@ -91,6 +91,6 @@ export function isPlayerMuted(player: EmbeddedPlayer | undefined): boolean | und
   try {
     return player?.isMuted();
   } catch {
-    return undefined; // it has no such call before it is ready
+    return undefined; // isMuted() does not exist until the player is ready
   }
 }

@@ -15,7 +15,7 @@ const windowBox = ({ innerWidth, innerHeight }: View): Box => ({
 const cardBox = (element: Element, view: View): Box =>
   element.closest('#detail')?.getBoundingClientRect() ?? windowBox(view);
 
-/** Whether more than half of an element lies inside the window, and inside the detail card if that holds it. */
+/** Whether more than half of an element is visible in the window and, if it is part of the detail card, in the card. */
 export function isMostlyInView(element: Element, view: View): boolean {
   const own = element.getBoundingClientRect();
   const boxes = [own, cardBox(element, view), windowBox(view)];
@@ -24,7 +24,7 @@ export function isMostlyInView(element: Element, view: View): boolean {
   return overlap('left', 'right') * overlap('top', 'bottom') > (own.width * own.height) / 2;
 }
 
-/** A frame that changes its parent loads anew. So it stays in one root, which is laid over the place that shows it. */
+/** Holds the player in one `root` that is laid over its target, because an iframe reloads when its parent changes. */
 export function createATCPlayerSurface({
   document: page = document,
   events = window,
@@ -58,7 +58,7 @@ export function createATCPlayerSurface({
       root.hidden = true;
     },
     hideDock,
-    /** There, but without a size: it is only heard. */
+    /** Shrinks the player to no size, so that it can be heard but not seen. */
     zero(): void {
       hideDock();
       root.dataset['atcZero'] = 'true';
@@ -68,7 +68,7 @@ export function createATCPlayerSurface({
       root.remove();
       dock?.remove();
     },
-    /** A small window for while the card is closed; the answer is the player's place in it. */
+    /** Shows a small window for the player while the card is closed. Returns the element over which to place it. */
     dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
       dock ??= addDock();
       const part = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
