@@ -35,7 +35,7 @@ function create(title: string, priority: number) {
 }
 const takeCalls = () => calls.splice(0);
 
-test('the highest, then the latest source has the controls, also while only others play', () => {
+test('the controls go to the highest priority, then to the latest client, even while only others play', () => {
   const [tower, train, platform] = [create('tower', 4), create('train', 2), create('platform', 2)];
   expect(audio.hasMediaSessionOwner()).toBe(false);
   train.update(true);
@@ -59,7 +59,7 @@ test('the highest, then the latest source has the controls, also while only othe
   expect([session.metadata, session.playbackState, handlers['play']]).toEqual([null, 'none', null]);
 });
 
-test("the system's play resumes exactly what its pause had stopped", () => {
+test("the system's play button resumes exactly the clients that its pause button has stopped", () => {
   const [call, train, hall] = [create('call', 3), create('train', 2), create('hall', 1)];
   for (const client of [train, call, hall]) client.update(client !== hall);
   handlers['pause']?.();
@@ -82,7 +82,7 @@ test("the system's play resumes exactly what its pause had stopped", () => {
   expect(takeCalls()).toEqual(['pause hall', 'play call']);
 });
 
-test('the live sound hears of changed places and levels alone', async () => {
+test('the POV state notifies its controller and its subscribers only of real changes', async () => {
   const pov = await import('./pov/state');
   const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
   const resume = () => undefined;

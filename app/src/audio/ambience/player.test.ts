@@ -19,11 +19,11 @@ test.each([
   [at(0, 17), 100, 0],
   [at(3), 1150, 0.11],
   [at(3, 0, -3), 100, 0],
-])('at %j, seen from %i m above, the level is %f', (target, height, level) => {
+])('at %j, with the camera %i m above, the volume is %f', (target, height, level) => {
   expect(ambienceLevel(ambienceCorridors(data), target, { ...target, y: height })).toBeCloseTo(level);
 });
 
-test('each stop of the people mover keeps the music out', () => {
+test('the music is silent inside each stop of the people mover', () => {
   const rooms = stopRooms();
   // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
@@ -36,7 +36,7 @@ test('each stop of the people mover keeps the music out', () => {
   }
 });
 
-test('what ships stays silent; a track that is on is fetched once, or streamed when it is too large', async () => {
+test('our track is switched off; an enabled one is downloaded once, or streamed if it is too large', async () => {
   expect(createTerminalAmbience({ data })).toBeUndefined();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const urls = { createObjectURL: () => 'blob:loop', revokeObjectURL() {} };
@@ -51,7 +51,7 @@ test('what ships stays silent; a track that is on is fetched once, or streamed w
   }
 });
 
-test('after one gesture it plays by the clock near the corridor, rests away from it, and gives way to the stream', async () => {
+test('after a gesture the music plays near the corridor, by the clock, and stops for the live stream', async () => {
   vi.useFakeTimers({ now: 1_042_000 });
   const { audio, script } = scriptedAudio();
   const settings = freshSettings();

@@ -48,18 +48,18 @@ test.each<readonly [fault: object, reason: string]>([
   [{ tracks: [track('a'), track('a')] }, '曲目不正確'],
   [{ tracks: [track('a')] }, '曲目不完整'],
   [{ playlists: [] }, '未指定'],
-])('a catalogue with %j is refused', (fault, reason) => {
+])('a catalogue with %j is rejected', (fault, reason) => {
   expect(() => parseAirportMusicCatalog(catalog(fault), 'RCTP', ORIGIN)).toThrow(reason);
 });
 
-test('names that cannot be read are missing ones', () => {
+test('invalid titles and names become undefined', () => {
   const tracks = [track('a', { title: { a: null }, artist: '很長'.repeat(3000) })];
   const playlists = [{ id: 'p', name: 7, track_ids: ['a'] }];
   const read = parseAirportMusicCatalog(catalog({ tracks, playlists }), 'RCTP', ORIGIN);
   expect([read.tracks[0].title, read.tracks[0].artist, read.playlists[0].name]).toEqual(Array(3).fill(undefined));
 });
 
-test('play pressed just as the page comes back is not taken back by what the player said before', async () => {
+test('a status from before play was pressed does not stop the music', async () => {
   const { plugin } = open();
   let tell = (_: object) => {};
   plugin.status.mockReturnValueOnce(new Promise((resolve) => (tell = resolve)));
@@ -72,7 +72,7 @@ test('play pressed just as the page comes back is not taken back by what the pla
   expect(plugin.play).toHaveBeenCalledOnce();
 });
 
-test('the panel follows the player: time, cover, interruption, pause and a broken track', async () => {
+test('the panel shows what the player reports: time, cover, interruption, pause and error', async () => {
   const { plugin, report } = open();
   expect(element('button').nextElementSibling!.id).toBe('open-settings');
   await press('play');
@@ -113,7 +113,7 @@ test.each<[string, typeof fetch]>([
   ['機場音樂暫時無法播放，請重試。', async () => new Response(null, { status: 503 })],
   ['此機場尚未設定有曲目的音樂歌單', async () => Response.json(catalog({ playlists: [], tracks: [] }))],
   ['讀取歌單逾時，請重試播放。', never],
-])('after "%s" a second press plays', async (message, first) => {
+])('after the message "%s", pressing play again starts the music', async (message, first) => {
   const { plugin } = open(vi.fn(async () => Response.json(catalog())).mockImplementationOnce(first as never));
   await press('play');
   await pass(15_000);
@@ -122,7 +122,7 @@ test.each<[string, typeof fetch]>([
   expect(plugin.play).toHaveBeenCalledOnce();
 });
 
-test('a page that is hidden gives up its request without a message', async () => {
+test('hiding the page cancels the request for the playlist without a message', async () => {
   open(never);
   await press('play');
   setHidden(true);
@@ -130,7 +130,7 @@ test('a page that is hidden gives up its request without a message', async () =>
   expect([textOf('airport-music-status'), element('play').title]).toEqual(['', '播放']);
 });
 
-test('the volume starts the music and is remembered; a call ducks it once', async () => {
+test('moving the volume slider starts the music and is stored; an announcement lowers the music once', async () => {
   const { plugin } = open();
   Object.assign(element('volume'), { value: '80' }).dispatchEvent(new Event('input'));
   await pass();

@@ -37,7 +37,7 @@ describe('in the app', () => {
     return { live, plugin, report };
   }
 
-  test('who looked away while the page loaded is offered the live sound after all', async () => {
+  test('a failed status request is repeated when the page becomes visible again', async () => {
     const { plugin } = scriptedPlugin();
     const answers = [new Response('', { status: 503 }), Response.json({ enabled: true })];
     const bindNativePOV = createNativePovBinding({ apiBaseUrl: 'https://api.test/' }, plugin as never);
@@ -51,7 +51,7 @@ describe('in the app', () => {
     expect(plugin.play).toHaveBeenCalledOnce();
   });
 
-  test('quick changes of place start one new stream, and reports of the old one count no more', async () => {
+  test('quick changes of the scope restart the stream once, and events of the old one are ignored', async () => {
     const { live, plugin, report } = await open();
     const [{ url }] = plugin.play.mock.lastCall!;
     setPovScope('metro:A12', selection);
@@ -70,7 +70,7 @@ describe('in the app', () => {
   test.each([
     ['preview', 2],
     [undefined, 1],
-  ])('after a pause with the reason %s, a preview ends with %i starts', async (reason, starts) => {
+  ])('if a pause with reason %s occurs during a preview, the stream starts %i times', async (reason, starts) => {
     const { plugin, report } = await open();
     const resume = previewPausePov();
     report({ state: 'paused', reason });
@@ -80,7 +80,7 @@ describe('in the app', () => {
     expect(plugin.play).toHaveBeenCalledTimes(starts);
   });
 
-  test('going offline gives the page its sounds back, and only the button starts again', async () => {
+  test('going offline ends the stream, and only the retry button starts it again', async () => {
     const { live } = await open();
     for (const value of ['false', 'true']) {
       localStorage.setItem('airport-app-online', value);
@@ -117,7 +117,7 @@ describe('outside the app', () => {
     return { live, audio, script, advance, attached, settings };
   }
 
-  test('other sounds are held once the clock has advanced, also during a pause; captions follow the switch', async () => {
+  test('other sounds are silent once the stream advances, even if paused; captions follow their switch', async () => {
     const heard: unknown[] = [];
     document.addEventListener('airport:pov-caption', (event) => heard.push((event as CustomEvent).detail?.id));
     const { live, advance, settings } = await open();
@@ -133,7 +133,7 @@ describe('outside the app', () => {
     expect([live.state, isPovLivePlaying()]).toEqual(['off', false]);
   });
 
-  test('a refused start waits for a gesture; one that never advances ends after 15 s', async () => {
+  test('a blocked start waits for a gesture; a stream that does not advance fails after 15 s', async () => {
     const { live, script } = await open({ refusal: 'NotAllowedError' });
     script.refusal = undefined;
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }));
@@ -145,7 +145,7 @@ describe('outside the app', () => {
     expect(textOf('pov-live-status')).toBe('直播已中斷，已恢復一般音效');
   });
 
-  test('a player that never finishes loading ends in an error, from which one can start again', async () => {
+  test('a stream player that does not load in time shows an error, and the retry button starts again', async () => {
     const { live } = await open({ isStuck: true });
     expect([live.state, document.getElementById('pov-live-retry')!.hidden]).toEqual(['starting', true]);
     await pass(30_000);
@@ -154,7 +154,7 @@ describe('outside the app', () => {
     expect(live.state).toBe('starting');
   });
 
-  test('a preview attaches afresh once; a pause by the system plays on only while hidden', async () => {
+  test('a preview ends with one new start; a pause by the system is undone only while the page is hidden', async () => {
     const { live, audio, advance, attached } = await open();
     advance(1);
     const resume = previewPausePov();
@@ -173,7 +173,7 @@ describe('outside the app', () => {
   });
 });
 
-test('captions: the first valid one of the last 24, anew with a new generation, and for 15 s without news', async () => {
+test('reports the first valid caption of the last 24, once a generation, and clears it after 15 s', async () => {
   const heard: unknown[] = [];
   const broken = [
     caption('x'.repeat(65)),

@@ -60,12 +60,12 @@ beforeEach(() => {
 });
 afterEach(() => window.dispatchEvent(new Event('pagehide')));
 
-test('only a tower with a video has a section, a player and a preparation', () => {
+test('only a tower with a live stream gets a section in its card, a player and a preparation', () => {
   expect([atcSectionMarkup('RCSS', TOWER.feature), atcSectionMarkup('RCTP', { id: 'T1' })]).toEqual(['', '']);
   expect([open({ airport: 'RCMQ' }).player, createATCPreparationSession({ airport: 'RCMQ' })]).toEqual([null, null]);
 });
 
-test('it starts at the live edge, halts under a dialog without counting as paused, and stays ended', async () => {
+test('the stream starts at the live edge, pauses for a dialog, and does not restart after its end', async () => {
   const service = scriptedService();
   const { player, view } = open({ loadAPI: service.loadAPI });
   await service.ready();
@@ -92,7 +92,7 @@ test('it starts at the live edge, halts under a dialog without counting as pause
   expect(player.state).toBe('starting');
 });
 
-test('with the card closed the same frame plays on in the dock; a player that never gets ready fails', async () => {
+test('a player that is not ready in time fails; when the card closes, the same iframe plays in the dock', async () => {
   const service = scriptedService();
   const onStopFollow = vi.fn();
   const { player } = open({ loadAPI: service.loadAPI, audioOnly: false, zeroWhenFolded: false, onStopFollow });
@@ -108,7 +108,7 @@ test('with the card closed the same frame plays on in the dock; a player that ne
   expect(onStopFollow).toHaveBeenCalledOnce();
 });
 
-test('who chooses the tower again after its player could not be loaded hears it', async () => {
+test('selecting the tower again loads a player that could not be loaded before', async () => {
   const service = scriptedService();
   const loadAPI = vi.fn(service.loadAPI).mockRejectedValueOnce(new Error('no network'));
   const { player } = open({ loadAPI });
@@ -121,7 +121,7 @@ test('who chooses the tower again after its player could not be loaded hears it'
   expect([status(), document.querySelectorAll('iframe').length]).toEqual(['ATC 播放中', 1]);
 });
 
-test('a prepared player waits muted while the page is inert, is lent to the card, and follows its switch', async () => {
+test('a prepared player waits muted on an inert page, plays for the card, and is removed by its switch', async () => {
   document.body.insertAdjacentHTML(
     'beforeend',
     '<button id="atc-preparation"></button><p id="atc-preparation-status" inert></p>',
@@ -153,7 +153,7 @@ test('a prepared player waits muted while the page is inert, is lent to the card
   expect(line.textContent).toBe('準備失敗，請先關閉再開啟。');
 });
 
-test("two loads share the service's script, and a failed one leaves none behind", async () => {
+test("two loads share the service's script, and a failed load removes it", async () => {
   const scripts = new Set<object>();
   const page = {
     head: { append: (script: object) => scripts.add(script) },
