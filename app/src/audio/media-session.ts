@@ -1,5 +1,5 @@
 const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png', sizes: '512x512', type: 'image/png' }];
-const CONTROLS = ['play', 'pause', 'stop'] as const;
+const MEDIA_ACTIONS = ['play', 'pause', 'stop'] as const;
 
 type MediaTexts = { title: string; artist: string; album: string };
 /** The Audio Session API, which not every browser has. The type "playback" marks the sound of the page as media. */
@@ -21,9 +21,9 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
 export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
 /** Clients between their first `update` and `release`. One of them, the owner, has the system's media controls. */
-const registered = new Set<MediaSessionClient>();
+const clients = new Set<MediaSessionClient>();
 let owner: MediaSessionClient | undefined;
-let registrations = 0;
+let registrationCount = 0;
 let pausedBySystem = new Set<MediaSessionClient>();
 let interceptPlay: (() => boolean) | undefined;
 
@@ -37,34 +37,34 @@ export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   };
 }
 
-function elect(): void {
+function chooseOwner(): void {
   let best: MediaSessionClient | undefined;
-  for (const client of registered) {
+  for (const client of clients) {
     if (!best || client.priority > best.priority || (client.priority === best.priority && client.order > best.order)) {
       best = client;
     }
   }
   if (best !== owner) {
-    const former = owner;
+    const previousOwner = owner;
     owner = best;
-    former?.deactivate();
+    previousOwner?.deactivate();
     best?.activate();
   }
   owner?.refresh();
 }
 
-function pauseFromSystem(): void {
-  pausedBySystem = new Set([...registered].filter((client) => client.isPlaying));
+function onSystemPause(): void {
+  pausedBySystem = new Set([...clients].filter((client) => client.isPlaying));
   if (pausedBySystem.size === 0) owner?.pauseFromControl();
   for (const client of [...pausedBySystem]) client.pauseFromControl();
 }
 
-function playFromSystem(): void {
-  const paused = pausedBySystem;
+function onSystemPlay(): void {
+  const clientsToResume = pausedBySystem;
   pausedBySystem = new Set();
   if (interceptPlay?.()) return;
-  if (paused.size === 0) owner?.playFromControl();
-  for (const client of paused) if (registered.has(client)) client.playFromControl();
+  if (clientsToResume.size === 0) owner?.playFromControl();
+  for (const client of clientsToResume) if (clients.has(client)) client.playFromControl();
 }
 
 /** Runs `step` and returns false if it throws, because browsers support different parts of the media session. */
@@ -94,7 +94,7 @@ export function createMediaSessionClient({
   const texts: MediaTexts = { title, artist, album };
   let order = 0;
   let playing = false;
-  let formerAudioType: string | undefined;
+  let previousAudioType: string | undefined;
 
   function writeMetadata(): void {
     attempt(() => {
@@ -117,17 +117,17 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** Only `elect` calls this and `deactivate`. */
+    /** Only `chooseOwner` calls this and `deactivate`. */
     activate(): void {
       attempt(() => {
         if (!audioSession) return;
-        formerAudioType = audioSession.type;
+        previousAudioType = audioSession.type;
         audioSession.type = 'playback';
       });
       writeMetadata();
       writePosition();
-      for (const action of CONTROLS) {
-        const handler = action === 'play' ? playFromSystem : pauseFromSystem;
+      for (const action of MEDIA_ACTIONS) {
+        const handler = action === 'play' ? onSystemPlay : onSystemPause;
         attempt(() => mediaSession?.setActionHandler(action, handler));
       }
     },
@@ -138,17 +138,18 @@ export function createMediaSessionClient({
       attempt(() => {
         if (mediaSession) mediaSession.playbackState = 'none';
       });
-      for (const action of CONTROLS) attempt(() => mediaSession?.setActionHandler(action, null));
+      for (const action of MEDIA_ACTIONS) attempt(() => mediaSession?.setActionHandler(action, null));
       attempt(() => mediaSession?.setPositionState());
       attempt(() => {
-        if (audioSession && formerAudioType && audioSession.type === 'playback') audioSession.type = formerAudioType;
+        if (audioSession && previousAudioType && audioSession.type === 'playback')
+          audioSession.type = previousAudioType;
       });
-      formerAudioType = undefined;
+      previousAudioType = undefined;
     },
     /** Shows "playing" in the media controls while any client plays, not only the owner. */
     refresh(): void {
       if (owner !== client) return;
-      const state = [...registered].some((other) => other.isPlaying) ? 'playing' : 'paused';
+      const state = [...clients].some((other) => other.isPlaying) ? 'playing' : 'paused';
       attempt(() => {
         if (mediaSession && mediaSession.playbackState !== state) mediaSession.playbackState = state;
       });
@@ -168,15 +169,15 @@ export function createMediaSessionClient({
     },
     update(isPlaying: boolean): void {
       playing = isPlaying;
-      if (!registered.has(client)) {
-        registered.add(client);
-        order = ++registrations;
+      if (!clients.has(client)) {
+        clients.add(client);
+        order = ++registrationCount;
       }
-      elect();
+      chooseOwner();
     },
     release(): void {
       pausedBySystem.delete(client);
-      if (registered.delete(client)) elect();
+      if (clients.delete(client)) chooseOwner();
     },
   };
   return client;

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { freshSettings, pass, scriptedAudio } from '../playback.fixture';
+import { createFakeAudio, freshSettings, passTime } from '../playback.fixture';
 import { povLevel, setPovLivePlaying } from '../pov/state';
 import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
 import { createTerminalAmbience } from './player';
@@ -41,7 +41,7 @@ test('our track is switched off; an enabled one is downloaded once, or streamed 
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const urls = { createObjectURL: () => 'blob:loop', revokeObjectURL() {} };
   for (const [bytes, source] of [[10, 'blob:loop'] as const, [9e6, track.url] as const]) {
-    const { audio } = scriptedAudio();
+    const { audio } = createFakeAudio();
     const fetchMedia = vi.fn(async () => new Response(new Uint8Array(bytes)));
     createAmbiencePreload(audio, { track, urls, fetchMedia });
     const preload = createAmbiencePreload(audio, { track, urls, fetchMedia });
@@ -53,7 +53,7 @@ test('our track is switched off; an enabled one is downloaded once, or streamed 
 
 test('after a gesture the music plays near the corridor, by the clock, and stops for the live stream', async () => {
   vi.useFakeTimers({ now: 1_042_000 });
-  const { audio, script } = scriptedAudio();
+  const { audio, behaviour } = createFakeAudio();
   const settings = freshSettings();
   const gains: number[] = [];
   const node = { connect() {}, disconnect() {}, gain: { setTargetAtTime: (gain: number) => gains.push(gain) } };
@@ -76,16 +76,16 @@ test('after a gesture the music plays near the corridor, by the clock, and stops
   async function look(x: number): Promise<string> {
     for (let frame = 0; frame < 10; frame++) {
       ambience.update(at(x), at(x, 0, 50), false);
-      await pass(200);
+      await passTime(200);
     }
     return ambience.state;
   }
 
   expect([await look(3), povLevel()]).toEqual(['ready', 4]);
-  script.refusal = 'NotAllowedError';
+  behaviour.playError = 'NotAllowedError';
   window.dispatchEvent(new Event('pointerdown'));
   expect([await look(3), settings.state.ambienceBlocked]).toEqual(['blocked', true]);
-  script.refusal = undefined;
+  behaviour.playError = undefined;
   settings.resumeAmbience();
   expect([await look(3), audio.currentTime]).toEqual(['playing', 46]);
   expect([await look(500), await look(3), gains]).toEqual(['ready', 'playing', [0.22, 0, 0.22]]);

@@ -2,7 +2,7 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
-const LIMIT_BYTES = 8 * 1024 * 1024;
+const MAX_BYTES = 8 * 1024 * 1024;
 
 export type AmbiencePreload = {
   /** Resolves with true when the track is in memory, and with false if the element has to stream it. */
@@ -33,13 +33,13 @@ export function createAmbiencePreload(
     audio.removeAttribute('src');
     return { start: async () => false, prepare() {}, ready: Promise.resolve(false), dispose() {} };
   }
-  const preload = preloads.get(audio) ?? newPreload(audio, track.url, { fetchMedia, urls });
+  const preload = preloads.get(audio) ?? createPreload(audio, track.url, { fetchMedia, urls });
   preloads.set(audio, preload);
   if (start) void preload.start();
   return preload;
 }
 
-function newPreload(
+function createPreload(
   audio: HTMLAudioElement,
   url: string,
   { fetchMedia, urls }: Required<Pick<PreloadOptions, 'fetchMedia' | 'urls'>>,
@@ -62,8 +62,8 @@ function newPreload(
     try {
       const response = await fetchMedia(url, { cache: 'force-cache', credentials: 'omit', signal });
       if (!response.ok) throw new Error('Ambience unavailable');
-      const body = Number(response.headers.get('Content-Length')) > LIMIT_BYTES ? undefined : await response.blob();
-      if (!body?.size || body.size > LIMIT_BYTES) throw new Error('Ambience exceeds cache limit');
+      const body = Number(response.headers.get('Content-Length')) > MAX_BYTES ? undefined : await response.blob();
+      if (!body?.size || body.size > MAX_BYTES) throw new Error('Ambience exceeds cache limit');
       if (signal.aborted) return false;
       objectUrl = urls.createObjectURL(body);
       audio.dataset['ambiencePreload'] = 'ready';

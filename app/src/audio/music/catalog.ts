@@ -15,10 +15,10 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
   const catalog = fields(payload);
   const { playlists, tracks } = catalog;
   const base = URL.canParse(apiBaseUrl) ? new URL(apiBaseUrl) : undefined;
-  const isOurs = catalog['schema_version'] === 1 && catalog['airport'] === airport;
+  const isExpected = catalog['schema_version'] === 1 && catalog['airport'] === airport;
   if (
     base?.protocol !== 'https:' ||
-    !isOurs ||
+    !isExpected ||
     !Array.isArray(playlists) ||
     !Array.isArray(tracks) ||
     playlists.length > 1
@@ -26,7 +26,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
     throw new Error('機場歌單資料不正確');
 
   const ids = new Set<unknown>();
-  const checked = tracks.map(fields).map((track): Fields => {
+  const checkedTracks = tracks.map(fields).map((track): Fields => {
     if (typeof track['id'] !== 'string' || ids.has(track['id'])) throw new Error('機場歌單曲目不正確');
     ids.add(track['id']);
     const cover = track['cover_url'] ?? null;
@@ -38,14 +38,14 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
       cover_url: cover === null ? null : mediaUrl(cover, airport, base),
     };
   });
-  const named = playlists.map(fields).map((playlist): Fields => {
-    const { id, name, track_ids: listed } = playlist;
-    if (typeof id !== 'string' || !Array.isArray(listed) || !listed.every((one) => ids.has(one)))
+  const checkedPlaylists = playlists.map(fields).map((playlist): Fields => {
+    const { id, name, track_ids: trackIds } = playlist;
+    if (typeof id !== 'string' || !Array.isArray(trackIds) || !trackIds.every((one) => ids.has(one)))
       throw new Error('機場歌單曲目不完整');
     return { ...playlist, name: text(name) };
   });
-  if (checked.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
-  return { ...catalog, playlists: named, tracks: checked } as AirportMusicCatalog;
+  if (checkedTracks.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
+  return { ...catalog, playlists: checkedPlaylists, tracks: checkedTracks } as AirportMusicCatalog;
 }
 
 function mediaUrl(address: unknown, airport: string, base: URL): string {

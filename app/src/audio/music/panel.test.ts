@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pass, scriptedPlugin, setHidden, textOf } from '../playback.fixture';
+import { createFakePlugin, passTime, setHidden, textOf } from '../playback.fixture';
 import { parseAirportMusicCatalog } from './catalog';
 import { bindAirportMusicPanel } from './panel';
 
@@ -19,15 +19,15 @@ const element = <Found extends HTMLElement>(name: string) => document.getElement
 function open(fetcher: typeof fetch = async () => Response.json(catalog())) {
   document.body.innerHTML =
     '<nav class="scene-tools"><button id="open-settings"></button></nav><audio id="boarding-voice"></audio>';
-  const { plugin, report } = scriptedPlugin();
+  const { plugin, emitPlayback } = createFakePlugin();
   const options = { airport: 'RCTP', config: { apiBaseUrl: ORIGIN }, runtime: { fetch: fetcher, foreground: true } };
   bindAirportMusicPanel({ ...options, plugin: plugin as never });
   expect(bindAirportMusicPanel(options)).toBeUndefined();
-  return { plugin, report };
+  return { plugin, emitPlayback };
 }
 async function press(name: string): Promise<void> {
   element(name).click();
-  await pass();
+  await passTime();
 }
 const never: typeof fetch = (_, init) =>
   new Promise((_resolve, reject) => init!.signal!.addEventListener('abort', () => reject(init!.signal!.reason)));
@@ -65,15 +65,15 @@ test('a status from before play was pressed does not stop the music', async () =
   plugin.status.mockReturnValueOnce(new Promise((resolve) => (tell = resolve)));
   setHidden(true);
   setHidden(false);
-  await pass();
+  await passTime();
   element('play').click();
   tell({ owner: plugin.status.mock.lastCall![0].owner, state: 'stopped' });
-  await pass();
+  await passTime();
   expect(plugin.play).toHaveBeenCalledOnce();
 });
 
 test('the panel shows what the player reports: time, cover, interruption, pause and error', async () => {
-  const { plugin, report } = open();
+  const { plugin, emitPlayback } = open();
   expect(element('button').nextElementSibling!.id).toBe('open-settings');
   await press('play');
   expect(plugin.play.mock.lastCall![0]).toMatchObject({
@@ -81,8 +81,8 @@ test('the panel shows what the player reports: time, cover, interruption, pause 
     tracks: [{ id: 'b', audio_url: ORIGIN + MEDIA }, { id: 'a' }],
   });
 
-  report({ state: 'playing', index: 1, position: 61.9, duration: 3725 });
-  report({ state: 'error', owner: 'somebody else' });
+  emitPlayback({ state: 'playing', index: 1, position: 61.9, duration: 3725 });
+  emitPlayback({ state: 'error', owner: 'somebody else' });
   expect(['time', 'title', 'artist', 'status'].map((name) => element(name).textContent)).toEqual([
     '01:01 / 1:02:05',
     '曲 a',
@@ -91,19 +91,19 @@ test('the panel shows what the player reports: time, cover, interruption, pause 
   ]);
   expect(element('cover').hidden).toBe(false);
   element('cover').dispatchEvent(new Event('error'));
-  report({ state: 'paused', reason: 'interruption' });
+  emitPlayback({ state: 'paused', reason: 'interruption' });
   expect([element('cover').hidden, element('placeholder').hidden, element('play').title]).toEqual([
     true,
     false,
     '暫停',
   ]);
-  report({ state: 'paused' });
+  emitPlayback({ state: 'paused' });
   expect(element('play').title).toBe('播放');
 
   plugin.status.mockResolvedValue({ state: 'paused' });
   await press('play');
   expect(Object.keys(plugin.play.mock.lastCall![0])).toEqual(['owner']);
-  report({ state: 'error' });
+  emitPlayback({ state: 'error' });
   expect(textOf('airport-music-status')).toBe('機場音樂播放中斷，請重新播放。');
   await press('play');
   expect(plugin.play.mock.lastCall![0]).toHaveProperty('tracks');
@@ -116,7 +116,7 @@ test.each<[string, typeof fetch]>([
 ])('after the message "%s", pressing play again starts the music', async (message, first) => {
   const { plugin } = open(vi.fn(async () => Response.json(catalog())).mockImplementationOnce(first as never));
   await press('play');
-  await pass(15_000);
+  await passTime(15_000);
   expect(textOf('airport-music-status')).toBe(message);
   await press('play');
   expect(plugin.play).toHaveBeenCalledOnce();
@@ -126,16 +126,16 @@ test('hiding the page cancels the request for the playlist without a message', a
   open(never);
   await press('play');
   setHidden(true);
-  await pass(20_000);
+  await passTime(20_000);
   expect([textOf('airport-music-status'), element('play').title]).toEqual(['', '播放']);
 });
 
 test('moving the volume slider starts the music and is stored; an announcement lowers the music once', async () => {
   const { plugin } = open();
   Object.assign(element('volume'), { value: '80' }).dispatchEvent(new Event('input'));
-  await pass();
+  await passTime();
   Object.defineProperty(document.getElementById('boarding-voice'), 'paused', { value: false });
-  await pass(500);
+  await passTime(500);
   setHidden(true);
   expect(plugin.configure.mock.calls.map(([{ duck }]) => duck)).toEqual([true, false]);
   expect(plugin.pause).not.toHaveBeenCalled();

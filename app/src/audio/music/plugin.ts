@@ -15,15 +15,17 @@ export type AirportMusicPlayback = {
   reason?: string;
 };
 
-type Owned = { owner: string };
+type OwnerOption = { owner: string };
 
 /** Native player for one playlist. It continues while the app is in the background. */
 export type AirportMusicPlugin = PluginEvents<{ playback: AirportMusicPlayback }> &
-  Record<'pause' | 'stop' | 'next' | 'previous', (options: Owned) => Promise<unknown>> & {
+  Record<'pause' | 'stop' | 'next' | 'previous', (options: OwnerOption) => Promise<unknown>> & {
     /** Without `tracks`, resumes the current playlist. */
-    play(options: Owned & { airport?: string; tracks?: readonly MusicTrack[]; volume?: number }): Promise<unknown>;
-    configure(options: Owned & ({ volume: number } | { duck: boolean })): Promise<unknown>;
-    status(options: Owned): Promise<AirportMusicPlayback>;
+    play(
+      options: OwnerOption & { airport?: string; tracks?: readonly MusicTrack[]; volume?: number },
+    ): Promise<unknown>;
+    configure(options: OwnerOption & ({ volume: number } | { duck: boolean })): Promise<unknown>;
+    status(options: OwnerOption): Promise<AirportMusicPlayback>;
   };
 
 export const AirportMusic = registerPlugin<AirportMusicPlugin>('AirportMusic');

@@ -22,18 +22,19 @@ const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type
   </div>`;
 
 /** Fills the panel with its controls. `trigger` is the button in the tool bar that opens the panel. */
-export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
+export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
   panel.innerHTML = MARKUP;
-  const part = <Found extends HTMLElement>(name: string) => panel.querySelector<Found>(`#airport-music-${name}`)!;
+  const findElement = <Found extends HTMLElement>(name: string) =>
+    panel.querySelector<Found>(`#airport-music-${name}`)!;
   const controls = {
     close: panel.querySelector<HTMLElement>('#close-airport-music')!,
-    play: part('play'),
-    mute: part('mute'),
-    previous: part<HTMLButtonElement>('previous'),
-    next: part<HTMLButtonElement>('next'),
-    volume: part<HTMLInputElement>('volume'),
+    play: findElement('play'),
+    mute: findElement('mute'),
+    previous: findElement<HTMLButtonElement>('previous'),
+    next: findElement<HTMLButtonElement>('next'),
+    volume: findElement<HTMLInputElement>('volume'),
   };
-  const cover = part<HTMLImageElement>('cover');
+  const cover = findElement<HTMLImageElement>('cover');
   const failedCovers = new Set<string | null>();
 
   function showCover(url: string | null): void {
@@ -41,7 +42,7 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
     if (!isShown) cover.removeAttribute('src');
     else if (cover.getAttribute('src') !== url) cover.src = url!;
     cover.hidden = !isShown;
-    part('placeholder').hidden = isShown;
+    findElement('placeholder').hidden = isShown;
   }
   cover.addEventListener('error', () => {
     failedCovers.add(cover.getAttribute('src'));
@@ -50,19 +51,19 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
 
   /** Skips unchanged texts, because screen readers would read them out again. */
   function write(name: string, text: string): void {
-    if (part(name).textContent !== text) part(name).textContent = text;
+    if (findElement(name).textContent !== text) findElement(name).textContent = text;
   }
 
   function render(state: AirportMusicState): void {
     const { track, muted, message } = state;
     const isActive = state.wantsPlayback && !muted;
-    trigger.setAttribute('aria-pressed', String(state.playing));
-    showForm(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
-    showForm(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
+    toolButton.setAttribute('aria-pressed', String(state.playing));
+    showIcon(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
+    showIcon(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
     controls.mute.setAttribute('aria-pressed', String(muted));
     write('time', `${formatTime(state.position)} / ${formatTime(state.duration)}`);
     write('status', message);
-    part('status').hidden = !message;
+    findElement('status').hidden = !message;
     write('title', track?.title ?? '');
     write('artist', track?.artist || state.playlistName);
     showCover(track?.cover_url ?? null);
@@ -74,15 +75,17 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
 }
 
 /** Labels a button that has two icons, and shows only the icon with `attribute`. */
-function showForm(button: HTMLElement, name: string, attribute: string): void {
+function showIcon(button: HTMLElement, name: string, attribute: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);
-  for (const form of button.children) form.toggleAttribute('hidden', !form.hasAttribute(attribute));
+  for (const child of button.children) child.toggleAttribute('hidden', !child.hasAttribute(attribute));
 }
 
 function formatTime(seconds: number): string {
-  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
-  const hours = Math.floor(whole / 3600);
-  const rest = [Math.floor(whole / 60) % 60, whole % 60].map((count) => String(count).padStart(2, '0')).join(':');
-  return hours ? `${hours}:${rest}` : rest;
+  const totalSeconds = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
+  const hours = Math.floor(totalSeconds / 3600);
+  const minutesAndSeconds = [Math.floor(totalSeconds / 60) % 60, totalSeconds % 60]
+    .map((count) => String(count).padStart(2, '0'))
+    .join(':');
+  return hours ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds;
 }

@@ -1,10 +1,10 @@
 import { fields, isFiniteNumber } from '../../core/shape';
 
-const POLL_MS = 5000;
-const READ_MS = 8000;
-const GOOD_FOR_MS = 15_000;
-const NEWEST_ENTRIES = 24;
-const LONGEST = { id: 64, seconds: 240 };
+const POLL_INTERVAL_MS = 5000;
+const READ_TIMEOUT_MS = 8000;
+const MAX_AGE_MS = 15_000;
+const MAX_ENTRIES = 24;
+const MAX = { id: 64, seconds: 240 };
 
 /** An announcement, heard from `start` to `end` (stream time in Unix seconds). Further fields are passed on. */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
@@ -29,8 +29,8 @@ async function readFeed(url: string, signal: AbortSignal): Promise<PovCaptionFee
 
 function isCaption(entry: unknown): entry is PovCaption {
   const { id, start, end, spec } = fields(entry);
-  if (typeof id !== 'string' || id.length > LONGEST.id || typeof spec !== 'object' || spec === null) return false;
-  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= LONGEST.seconds;
+  if (typeof id !== 'string' || id.length > MAX.id || typeof spec !== 'object' || spec === null) return false;
+  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX.seconds;
 }
 
 /** Requests the captions of the live stream regularly, and calls `onCaption` when another one, or none, is heard. */
@@ -44,51 +44,59 @@ export function createPovCaptionPoller({
   cancel = clearTimeout,
 }: CaptionPollerOptions) {
   /** State of the poller while it is active, otherwise undefined. */
-  type Round = { held: PovCaption[]; readAt: number; generation?: unknown; timer?: unknown; request?: AbortController };
-  let round: Round | undefined;
-  let announcedId: string | undefined;
+  type ActiveState = {
+    captions: PovCaption[];
+    readAt: number;
+    generation?: unknown;
+    timer?: unknown;
+    request?: AbortController;
+  };
+  let active: ActiveState | undefined;
+  let reportedId: string | undefined;
   let disposed = false;
 
-  function announce(caption?: PovCaption): void {
-    if (caption?.id === announcedId) return;
-    announcedId = caption?.id;
+  function reportCaption(caption?: PovCaption): void {
+    if (caption?.id === reportedId) return;
+    reportedId = caption?.id;
     onCaption(caption ?? null);
   }
 
   function update(): void {
-    const time = round && now() - round.readAt < GOOD_FOR_MS ? getDate() : undefined;
-    announce(isFiniteNumber(time) ? round?.held.find(({ start, end }) => start <= time && time < end) : undefined);
+    const time = active && now() - active.readAt < MAX_AGE_MS ? getDate() : undefined;
+    reportCaption(
+      isFiniteNumber(time) ? active?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
+    );
   }
 
-  async function poll(own: Round): Promise<void> {
+  async function poll(current: ActiveState): Promise<void> {
     const request = new AbortController();
-    const limit = schedule(() => request.abort(), READ_MS);
-    own.request = request;
+    const timeout = schedule(() => request.abort(), READ_TIMEOUT_MS);
+    current.request = request;
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
-      if (round !== own) return;
-      if (generation !== own.generation) announce();
-      own.generation = generation;
-      own.held = Array.isArray(captions) ? captions.slice(-NEWEST_ENTRIES).filter(isCaption) : [];
-      own.readAt = now();
+      if (active !== current) return;
+      if (generation !== current.generation) reportCaption();
+      current.generation = generation;
+      current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
+      current.readAt = now();
     } catch (cause) {
-      if (round !== own) return;
+      if (active !== current) return;
       console.warn('No captions of the live sound', cause);
     } finally {
-      cancel(limit as never);
+      cancel(timeout as never);
     }
     update();
-    if (round === own) own.timer = schedule(() => void poll(own), POLL_MS);
+    if (active === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
   }
 
   function setActive(isActive: boolean): void {
-    if (disposed || isActive === (round !== undefined)) return;
-    const last = round;
-    round = isActive ? { held: [], readAt: 0 } : undefined;
-    if (last?.timer !== undefined) cancel(last.timer as never);
-    last?.request?.abort();
-    announce();
-    if (round) void poll(round);
+    if (disposed || isActive === (active !== undefined)) return;
+    const previous = active;
+    active = isActive ? { captions: [], readAt: 0 } : undefined;
+    if (previous?.timer !== undefined) cancel(previous.timer as never);
+    previous?.request?.abort();
+    reportCaption();
+    if (active) void poll(active);
   }
 
   return {

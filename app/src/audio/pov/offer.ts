@@ -2,43 +2,49 @@ import { fields } from '../../core/shape';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { isOnline } from '../../runtime/requests/app-fetch';
 
-type OfferOptions = {
+type AvailabilityOptions = {
   /** Requests the status of the stream from the server. */
-  read(): Promise<unknown>;
+  readStatus(): Promise<unknown>;
   page: Document;
   events: EventTarget;
   signal: AbortSignal;
   /** `enabled` is undefined if the request has failed; it will be repeated. */
-  onAnswer(enabled: boolean | undefined): void;
+  onAvailability(enabled: boolean | undefined): void;
 };
 
 /**
  * Checks whether the server offers the live stream. After a failure, checks again when the page becomes visible or the
  * device comes online. The first response is final.
  */
-export function askForOffer({ read, page, events, signal, onAnswer }: OfferOptions): Promise<void> {
-  let asking: Promise<void> | undefined;
-  const settled = new AbortController();
-  signal.addEventListener('abort', () => settled.abort());
+export function checkAvailability({
+  readStatus,
+  page,
+  events,
+  signal,
+  onAvailability,
+}: AvailabilityOptions): Promise<void> {
+  let pendingCheck: Promise<void> | undefined;
+  const listeners = new AbortController();
+  signal.addEventListener('abort', () => listeners.abort());
 
-  async function ask(): Promise<void> {
+  async function check(): Promise<void> {
     let enabled: boolean | undefined;
     try {
-      enabled = fields(await read())['enabled'] === true;
+      enabled = fields(await readStatus())['enabled'] === true;
     } catch (cause) {
       console.warn('No live sound', cause);
     }
-    asking = undefined;
+    pendingCheck = undefined;
     if (signal.aborted) return;
-    if (enabled !== undefined) settled.abort();
-    onAnswer(enabled);
+    if (enabled !== undefined) listeners.abort();
+    onAvailability(enabled);
   }
-  const askAgain = () => {
-    if (!asking && isSeen(page) && isOnline()) asking = ask();
+  const checkAgain = () => {
+    if (!pendingCheck && isSeen(page) && isOnline()) pendingCheck = check();
   };
 
-  onSight(askAgain, settled.signal, page);
-  events.addEventListener('online', askAgain, { signal: settled.signal });
-  asking = ask();
-  return asking;
+  onSight(checkAgain, listeners.signal, page);
+  events.addEventListener('online', checkAgain, { signal: listeners.signal });
+  pendingCheck = check();
+  return pendingCheck;
 }

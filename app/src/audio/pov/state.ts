@@ -12,13 +12,13 @@ export type PovController = {
 };
 
 const AIRPORT_SCOPE = 'airport';
-const TOP_LEVEL = 4;
-const FULL_AMBIENCE = 0.22;
+const MAX_LEVEL = 4;
+const MAX_AMBIENCE = 0.22;
 
 let scope = AIRPORT_SCOPE;
 let scopeOwner: object | undefined;
 let level = 0;
-let livePlaying = false;
+let isLivePlaying = false;
 let controller: PovController | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
@@ -42,7 +42,7 @@ export function releasePovScope(owner: object): void {
 
 /** `ambience` is the volume of the terminal's music, 0 to 0.22. */
 export function setPovLevel(ambience: number): void {
-  const next = Math.min(TOP_LEVEL, Math.max(0, Math.round((ambience * TOP_LEVEL) / FULL_AMBIENCE)));
+  const next = Math.min(MAX_LEVEL, Math.max(0, Math.round((ambience * MAX_LEVEL) / MAX_AMBIENCE)));
   if (next === level) return;
   level = next;
   controller?.changed();
@@ -58,11 +58,11 @@ export function setPovController(next: PovController): () => void {
   };
 }
 
-export const isPovLivePlaying = (): boolean => livePlaying;
+export const isPovLivePlaying = (): boolean => isLivePlaying;
 
 export function setPovLivePlaying(playing: boolean): void {
-  if (playing === livePlaying) return;
-  livePlaying = playing;
+  if (playing === isLivePlaying) return;
+  isLivePlaying = playing;
   for (const subscriber of subscribers) subscriber(playing);
 }
 

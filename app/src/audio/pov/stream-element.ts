@@ -9,7 +9,7 @@ const PLAYER_SETTINGS = {
   liveSyncDurationCount: 3,
   liveMaxLatencyDurationCount: 6,
 };
-const CATCH_UP = { behindEdgeS: 6, fromS: 3 };
+const LIVE_EDGE = { marginS: 6, minSkipS: 3 };
 
 export type StreamPlayer = Pick<Hls, 'destroy' | 'startLoad' | 'stopLoad' | 'playingDate'>;
 /** Loads a live stream into an audio element. */
@@ -40,22 +40,22 @@ export type StreamElementOptions = {
 
 /** Plays live streams in an audio element: on Apple devices directly, elsewhere with hls.js if it can be loaded. */
 export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: StreamElementOptions) {
-  const playsItself = () => audio.canPlayType(HLS_TYPE) !== '';
-  const needsPlayer = !(vendor.includes('Apple') && playsItself());
-  let isPrepared = !needsPlayer;
-  let open: OpenStream | undefined;
+  const supportsHls = () => audio.canPlayType(HLS_TYPE) !== '';
+  const needsHlsPlayer = !(vendor.includes('Apple') && supportsHls());
+  let isPrepared = !needsHlsPlayer;
+  let openStream: OpenStream | undefined;
   let player: StreamPlayer | undefined;
-  let loadedUrl = '';
+  let attachedUrl = '';
 
-  function dropPlayer(): void {
+  function destroyPlayer(): void {
     player?.destroy();
     player = undefined;
   }
 
   return {
-    /** URL of the attached stream. Empty after `detach` and `forget`. */
+    /** URL of the attached stream. Empty after `detach` and `invalidate`. */
     get url() {
-      return loadedUrl;
+      return attachedUrl;
     },
     /** If false, wait for `prepare` before `attach`. */
     get isPrepared() {
@@ -63,45 +63,45 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
     },
     async prepare(): Promise<void> {
       try {
-        open = await loadPlayer();
+        openStream = await loadPlayer();
         isPrepared = true;
       } catch (cause) {
         console.warn('No stream player', cause); // the browser may play HLS itself; the next start tries again
       }
     },
     attach(url: string): void {
-      dropPlayer();
-      loadedUrl = url;
-      if (open) player = open(url, audio, onFatal);
-      else if (playsItself()) audio.src = url;
+      destroyPlayer();
+      attachedUrl = url;
+      if (openStream) player = openStream(url, audio, onFatal);
+      else if (supportsHls()) audio.src = url;
       else throw new Error('Live audio unsupported');
     },
     /** Makes the next start attach its stream again, even if the URL is the same. */
-    forget(): void {
-      loadedUrl = '';
+    invalidate(): void {
+      attachedUrl = '';
     },
     detach(): void {
       audio.pause();
-      dropPlayer();
+      destroyPlayer();
       audio.removeAttribute('src');
       audio.load();
-      loadedUrl = '';
+      attachedUrl = '';
     },
-    hold(): void {
+    pause(): void {
       audio.pause();
       player?.stopLoad();
     },
-    /** Resumes loading after `hold`, and skips ahead if the stream has fallen behind. */
+    /** Resumes loading after `pause`, and skips ahead if the stream has fallen behind. */
     catchUp(): void {
       player?.startLoad(-1);
       const { seekable } = audio;
       if (!seekable.length) return;
       const last = seekable.length - 1;
-      const target = Math.max(seekable.start(last), seekable.end(last) - CATCH_UP.behindEdgeS);
-      if (target - audio.currentTime > CATCH_UP.fromS) audio.currentTime = target;
+      const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
+      if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
     /** Time of what is playing now, in Unix seconds of the stream's clock, if it is known. */
-    time(): number | undefined {
+    playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;
       return Number.isFinite(start) ? start / 1000 + audio.currentTime : undefined;

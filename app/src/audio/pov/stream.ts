@@ -2,7 +2,7 @@ import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
 /** Waits this long before a change restarts the stream, so that several quick changes cause one restart. */
-export const CHANGE_DELAY_MS = 500;
+export const RESTART_DELAY_MS = 500;
 
 export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
   airport: string;
@@ -19,23 +19,23 @@ export function streamPath({ airport, scope, level, boarding, metro, ambience }:
 
 /** Title for the system's media controls. `names.station` is written before the id of a station. */
 export function streamTitle(scope: string, names: { airport: string; station: string }): string {
-  const place = scope
+  const placeName = scope
     .replace(/^metro:/, names.station)
     .replace(/^apm:/, '航廈電車 ')
     .replace(':train', '');
-  return `${scope === 'airport' ? names.airport : place} · 聲音直播`;
+  return `${scope === 'airport' ? names.airport : placeName} · 聲音直播`;
 }
 
 export type StreamStatus = { text: string; canRetry: boolean; isPaused: boolean };
 
 /** Updates the status line and the retry button of the sound settings, if the page has them. */
 export function showStreamStatus(page: Document, { text, canRetry, isPaused }: StreamStatus): void {
-  const line = page.getElementById('pov-live-status');
-  const retry = retryButton(page);
-  if (line) line.textContent = text;
+  const statusLine = page.getElementById('pov-live-status');
+  const retry = findRetryButton(page);
+  if (statusLine) statusLine.textContent = text;
   if (!retry) return;
   retry.hidden = !canRetry;
   retry.textContent = isPaused ? '繼續收聽 POV' : '開始收聽 POV';
 }
 
-export const retryButton = (page: Document): HTMLElement | null => page.getElementById('pov-live-retry');
+export const findRetryButton = (page: Document): HTMLElement | null => page.getElementById('pov-live-retry');

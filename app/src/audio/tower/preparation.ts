@@ -29,7 +29,7 @@ export function createATCPreparationSession({
   let prepared: PreparedATCPlayer | null = null;
   let enabled: boolean | undefined;
   let generation = 0;
-  let disposed = false;
+  let isDisposed = false;
 
   function reset(): void {
     generation++;
@@ -38,8 +38,8 @@ export function createATCPreparationSession({
     prepared = null;
   }
 
-  async function begin(): Promise<void> {
-    const own = generation;
+  async function preparePlayer(): Promise<void> {
+    const ownGeneration = generation;
     let isReady = false;
     settings.report('loading');
     try {
@@ -48,14 +48,14 @@ export function createATCPreparationSession({
     } catch (cause) {
       console.warn("The tower's player was not prepared", cause);
     }
-    if (own === generation) settings.report(isReady ? 'ready' : 'failed');
+    if (ownGeneration === generation) settings.report(isReady ? 'ready' : 'failed');
   }
 
   const unsubscribe = settings.subscribe((state) => {
     if (state.enabled === enabled) return;
     enabled = state.enabled;
     reset();
-    if (enabled) void begin();
+    if (enabled) void preparePlayer();
     else settings.report('off');
   });
 
@@ -64,11 +64,11 @@ export function createATCPreparationSession({
       return prepared;
     },
     get enabled() {
-      return enabled === true && !disposed;
+      return enabled === true && !isDisposed;
     },
     dispose() {
-      if (disposed) return;
-      disposed = true;
+      if (isDisposed) return;
+      isDisposed = true;
       unsubscribe();
       reset();
     },
@@ -80,17 +80,18 @@ export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,
 ): Promise<boolean> {
-  const screen = page.getElementById('loading');
-  const formerPointerEvents = screen?.style.pointerEvents ?? '';
-  const stilled = ([...page.body.children] as HTMLElement[]).filter(
-    (child) => child !== screen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
+  const loadingScreen = page.getElementById('loading');
+  const previousPointerEvents = loadingScreen?.style.pointerEvents ?? '';
+  const inertElements = ([...page.body.children] as HTMLElement[]).filter(
+    (child) =>
+      child !== loadingScreen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
   );
-  for (const child of stilled) child.inert = true;
-  if (screen) screen.style.pointerEvents = 'auto';
+  for (const child of inertElements) child.inert = true;
+  if (loadingScreen) loadingScreen.style.pointerEvents = 'auto';
   try {
     return await prepared.ready;
   } finally {
-    for (const child of stilled) child.inert = false;
-    if (screen) screen.style.pointerEvents = formerPointerEvents;
+    for (const child of inertElements) child.inert = false;
+    if (loadingScreen) loadingScreen.style.pointerEvents = previousPointerEvents;
   }
 }

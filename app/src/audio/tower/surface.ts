@@ -3,25 +3,25 @@ import { type ATCStream, watchUrl } from './streams';
 import './tower.css';
 
 export type ATCPlayerSurface = ReturnType<typeof createATCPlayerSurface>;
-type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
+type Bounds = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
 type View = Pick<Window, 'innerWidth' | 'innerHeight'>;
 
-const windowBox = ({ innerWidth, innerHeight }: View): Box => ({
+const windowBounds = ({ innerWidth, innerHeight }: View): Bounds => ({
   left: 0,
   top: 0,
   right: innerWidth,
   bottom: innerHeight,
 });
-const cardBox = (element: Element, view: View): Box =>
-  element.closest('#detail')?.getBoundingClientRect() ?? windowBox(view);
+const cardBounds = (element: Element, view: View): Bounds =>
+  element.closest('#detail')?.getBoundingClientRect() ?? windowBounds(view);
 
 /** Whether more than half of an element is visible in the window and, if it is part of the detail card, in the card. */
 export function isMostlyInView(element: Element, view: View): boolean {
-  const own = element.getBoundingClientRect();
-  const boxes = [own, cardBox(element, view), windowBox(view)];
-  const overlap = (from: keyof Box, to: keyof Box) =>
+  const elementBounds = element.getBoundingClientRect();
+  const boxes = [elementBounds, cardBounds(element, view), windowBounds(view)];
+  const overlap = (from: keyof Bounds, to: keyof Bounds) =>
     Math.max(0, Math.min(...boxes.map((box) => box[to])) - Math.max(...boxes.map((box) => box[from])));
-  return overlap('left', 'right') * overlap('top', 'bottom') > (own.width * own.height) / 2;
+  return overlap('left', 'right') * overlap('top', 'bottom') > (elementBounds.width * elementBounds.height) / 2;
 }
 
 /** Holds the player in one `root` that is laid over its target, because an iframe reloads when its parent changes. */
@@ -42,14 +42,14 @@ export function createATCPlayerSurface({
     if (dock) dock.hidden = true;
   }
 
-  function addDock(): HTMLElement {
-    const made = Object.assign(page.createElement('aside'), {
+  function createDock(): HTMLElement {
+    const element = Object.assign(page.createElement('aside'), {
       id: DOCK_ID,
       className: DOCK_ID,
       innerHTML: dockMarkup(),
     });
-    made.setAttribute('aria-label', '跟隨中的塔台 ATC');
-    return page.body.appendChild(made);
+    element.setAttribute('aria-label', '跟隨中的塔台 ATC');
+    return page.body.appendChild(element);
   }
 
   return {
@@ -70,21 +70,21 @@ export function createATCPlayerSurface({
     },
     /** Shows a small window for the player while the card is closed. Returns the element over which to place it. */
     dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
-      dock ??= addDock();
-      const part = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
-      part('[data-atc-restore]').onclick = () => onRestore();
-      part('[data-atc-stop]').onclick = () => onStop();
-      part('.atc-credit').setAttribute('href', watchUrl(stream));
+      dock ??= createDock();
+      const findPart = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
+      findPart('[data-atc-restore]').onclick = () => onRestore();
+      findPart('[data-atc-stop]').onclick = () => onStop();
+      findPart('.atc-credit').setAttribute('href', watchUrl(stream));
       dock.hidden = false;
-      return part('[data-atc-dock-body]');
+      return findPart('[data-atc-dock-body]');
     },
     place(target: Element): void {
       delete root.dataset['atcZero'];
       const box = target.getBoundingClientRect();
-      const card = cardBox(target, events);
-      const outside = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
+      const card = cardBounds(target, events);
+      const insets = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
-      root.style.clipPath = `inset(${outside.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
+      root.style.clipPath = `inset(${insets.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
       root.hidden = false;
     },
   };
