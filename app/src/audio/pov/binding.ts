@@ -3,7 +3,7 @@ import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../ru
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
-import { checkAvailability } from './offer';
+import { checkAvailability } from './availability';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 
 const TEXTS = {

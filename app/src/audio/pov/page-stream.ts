@@ -1,8 +1,8 @@
 import { isSeen, onSight } from '../../runtime/page/sight';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
+import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
-import { checkAvailability } from './offer';
 import { isPovLivePlaying, onPovLivePlaying, povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
