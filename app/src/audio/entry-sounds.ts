@@ -1,5 +1,5 @@
 import { isSeen, onSight } from '../runtime/page/sight';
-import { readStored, writeStored } from '../runtime/settings/storage';
+import { deviceStorage, readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
 const CHIME_ID = 'airport-loading-sound';
@@ -8,7 +8,7 @@ const CHIME_VOLUME = 0.4;
 export type EntrySoundOptions = {
   document?: Document;
   events?: EventTarget;
-  storage?: Storage | (() => Storage);
+  storage?: Storage | undefined;
 };
 
 const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
@@ -17,7 +17,7 @@ const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 export function bindEntrySound({
   document: page = document,
   events = window,
-  storage = () => localStorage,
+  storage = deviceStorage(),
 }: EntrySoundOptions = {}): { dispose(): void } {
   const button = page.getElementById('airport-entry-sound');
   if (!button) return { dispose() {} };
@@ -35,7 +35,7 @@ export function bindEntrySound({
   }
   function onStorage(event: Event): void {
     const { storageArea, key, newValue } = event as StorageEvent;
-    if (storageArea && storageArea !== openStorage(storage)) return;
+    if (storageArea && storageArea !== storage) return;
     if (key && key !== SETTING_KEY) return;
     isEnabled = isSwitchedOn(newValue);
     updateButton();
@@ -52,19 +52,11 @@ export function bindEntrySound({
   };
 }
 
-function openStorage(storage: Storage | (() => Storage)): Storage | undefined {
-  try {
-    return typeof storage === 'function' ? storage() : storage;
-  } catch {
-    return undefined;
-  }
-}
-
 /** Plays the chime once, while the loading screen is shown. If autoplay is blocked, tries again at each gesture. */
 export function playLoadingSound({
   document: page = document,
   events = window,
-  storage = () => localStorage,
+  storage = deviceStorage(),
 }: EntrySoundOptions = {}): { dispose(): void } {
   const chime = page.getElementById(CHIME_ID) as HTMLAudioElement | null;
   if (!chime) return { dispose() {} };

@@ -28,9 +28,9 @@ test('the music is silent inside each stop of the people mover', () => {
   // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
   expect(rooms).toHaveLength(4);
-  for (const { point, axis } of rooms) {
+  for (const axis of rooms) {
     const levels = [14, 15]
-      .map((m) => at(point[0] + m * axis[0], point[2] + m * axis[1]))
+      .map((metres) => at(...axis.toWorld(metres)))
       .map((one) => ambienceLevel(everywhere, one, one, { rooms }));
     expect(levels).toEqual([0, 0.22]);
   }

@@ -1,4 +1,5 @@
 import { icon, iconButton } from '../../runtime/page/markup';
+import { setText } from '../../runtime/page/page-utilities';
 import type { AirportMusicState } from './controller';
 
 export const MUSIC_NAME = '音樂模式';
@@ -49,11 +50,6 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
     showCover(null);
   });
 
-  /** Skips unchanged texts, because screen readers would read them out again. */
-  function write(name: string, text: string): void {
-    if (findElement(name).textContent !== text) findElement(name).textContent = text;
-  }
-
   function render(state: AirportMusicState): void {
     const { track, muted, message } = state;
     const isActive = state.wantsPlayback && !muted;
@@ -61,11 +57,11 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
     showIcon(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
     showIcon(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
     controls.mute.setAttribute('aria-pressed', String(muted));
-    write('time', `${formatTime(state.position)} / ${formatTime(state.duration)}`);
-    write('status', message);
+    setText(findElement('time'), `${formatTime(state.position)} / ${formatTime(state.duration)}`);
+    setText(findElement('status'), message);
     findElement('status').hidden = !message;
-    write('title', track?.title ?? '');
-    write('artist', track?.artist || state.playlistName);
+    setText(findElement('title'), track?.title ?? '');
+    setText(findElement('artist'), track?.artist || state.playlistName);
     showCover(track?.cover_url ?? null);
     controls.previous.disabled = controls.next.disabled = muted || !track;
     controls.volume.value = String(Math.round(state.volume * 100));

@@ -141,10 +141,11 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   function preview(): () => void {
     if (!isActive || isPaused) return () => {};
     pause(true);
-    let attemptAtPause = attempt;
+    const attemptAtPause = attempt;
+    let isResumed = false;
     return () => {
-      if (attemptAtPause === attempt) start();
-      attemptAtPause = Number.NaN;
+      if (!isResumed && attemptAtPause === attempt) start();
+      isResumed = true;
     };
   }
 

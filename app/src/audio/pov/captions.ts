@@ -4,7 +4,8 @@ const POLL_INTERVAL_MS = 5000;
 const READ_TIMEOUT_MS = 8000;
 const MAX_AGE_MS = 15_000;
 const MAX_ENTRIES = 24;
-const MAX = { id: 64, seconds: 240 };
+const MAX_ID_LENGTH = 64;
+const MAX_DURATION_S = 240;
 
 /** An announcement, heard from `start` to `end` (stream time in Unix seconds). Further fields are passed on. */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
@@ -29,8 +30,8 @@ async function readFeed(url: string, signal: AbortSignal): Promise<PovCaptionFee
 
 function isCaption(entry: unknown): entry is PovCaption {
   const { id, start, end, spec } = fields(entry);
-  if (typeof id !== 'string' || id.length > MAX.id || typeof spec !== 'object' || spec === null) return false;
-  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX.seconds;
+  if (typeof id !== 'string' || id.length > MAX_ID_LENGTH || typeof spec !== 'object' || spec === null) return false;
+  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX_DURATION_S;
 }
 
 /** Requests the captions of the live stream regularly, and calls `onCaption` when another one, or none, is heard. */

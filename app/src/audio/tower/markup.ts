@@ -1,4 +1,5 @@
 import type { AirportCode } from '../../core/capabilities';
+import { setText } from '../../runtime/page/page-utilities';
 import { ATC_STREAMS } from './streams';
 
 export const SECTION_ID = 'atc-live';
@@ -40,7 +41,7 @@ export const dockMarkup = (): string =>
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {
   for (const container of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
     for (const statusLine of container?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {
-      if (statusLine.textContent !== STATUS_TEXTS[status]) statusLine.textContent = STATUS_TEXTS[status];
+      setText(statusLine, STATUS_TEXTS[status]);
       statusLine.dataset['playing'] = String(status === 'playing');
     }
   }
