@@ -9,7 +9,7 @@ export function createGain(audio: HTMLAudioElement, context: AudioContext) {
   const source = context.createMediaElementSource(audio);
   source.connect(gainNode);
   let lastTarget = -1;
-  const logFailure = (cause: unknown) => console.warn('The audio graph did not follow', cause);
+  const logFailure = (cause: unknown) => console.warn('The audio context could not be suspended or closed', cause);
 
   return {
     get isRunning() {

@@ -71,7 +71,7 @@ function createPreload(
       return true;
     } catch (cause) {
       if (signal.aborted) return false;
-      console.warn('The ambience is streamed', cause);
+      console.warn("The terminal's music is streamed, because its download failed", cause);
       audio.dataset['ambiencePreload'] = 'streaming';
       return false;
     }

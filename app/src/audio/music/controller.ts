@@ -43,7 +43,7 @@ export type AirportMusicOptions = {
 export type AirportMusicController = ReturnType<typeof createAirportMusicController>;
 
 const logFailure = (call: Promise<unknown>): Promise<unknown> =>
-  call.catch((cause) => console.warn('The music player did not follow', cause));
+  call.catch((cause) => console.warn('A call of the native music player failed', cause));
 
 /** Plays the airport's playlist in the native music player. `onState` receives every change. */
 export function createAirportMusicController({

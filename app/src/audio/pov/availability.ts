@@ -32,7 +32,7 @@ export function checkAvailability({
     try {
       enabled = fields(await readStatus())['enabled'] === true;
     } catch (cause) {
-      console.warn('No live sound', cause);
+      console.warn('The status of the live stream could not be read', cause);
     }
     pendingCheck = undefined;
     if (signal.aborted) return;

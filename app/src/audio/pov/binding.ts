@@ -58,7 +58,7 @@ export type NativePovBinding = {
 };
 export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
 
-const logFailure = (cause: unknown) => console.warn('The live player did not follow', cause);
+const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
 /** Returns the function with which an airport page plays the live stream in the native player. */
 export function createNativePovBinding(
@@ -186,7 +186,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
       listener = await plugin.addListener('playback', onPlayback);
       if (signal.aborted) return await listener.remove();
     } catch (cause) {
-      console.warn('No live sound', cause);
+      console.warn('The native stream player is not available', cause);
       if (!signal.aborted) setState('unavailable');
       return;
     }

@@ -82,7 +82,7 @@ export function createPovCaptionPoller({
       current.readAt = now();
     } catch (cause) {
       if (active !== current) return;
-      console.warn('No captions of the live sound', cause);
+      console.warn('The captions of the live stream could not be read', cause);
     } finally {
       cancel(timeout as never);
     }

@@ -170,7 +170,7 @@ export function createPageStream({
           if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
         });
       } catch (cause) {
-        console.warn('The live sound did not start', cause);
+        console.warn('The live stream did not start', cause);
         onError();
       }
     }

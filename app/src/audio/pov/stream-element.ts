@@ -66,7 +66,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
         openStream = await loadPlayer();
         isPrepared = true;
       } catch (cause) {
-        console.warn('No stream player', cause); // the browser may play HLS itself; the next start tries again
+        console.warn('hls.js could not be loaded', cause); // the next start tries again
       }
     },
     attach(url: string): void {

@@ -78,7 +78,7 @@ export async function createPackageAudio({
         const file = filesByPath.get(requestPath(address));
         return file ? await localUrl(file) : address;
       } catch (cause) {
-        console.warn('A packaged sound is not available', cause);
+        console.warn('A sound of the airport package is not available', cause);
         return address;
       }
     },
@@ -91,7 +91,7 @@ export async function createPackageAudio({
         return await buildAnnouncement(body || '{}', throwIfAborted);
       } catch (cause) {
         throwIfAborted();
-        console.warn('The call was not joined on the device', cause);
+        console.warn('The announcement could not be put together on the device', cause);
         return null;
       }
     },
@@ -104,7 +104,7 @@ async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
     if (ready !== true || !isRecord(catalog) || !Array.isArray(catalog['files'])) return undefined;
     return { ...catalog, files: catalog['files'].filter(isRecord) } as unknown as PackageAudioCatalog;
   } catch (cause) {
-    console.warn('The package has no sounds', cause);
+    console.warn('The list of sounds in the airport package could not be read', cause);
     return undefined;
   }
 }

@@ -187,7 +187,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       player = new Player(iframe, { events: createPlayerEvents(ownGeneration) });
       if (!isReady) readyTimeout = setTimeout(() => setState('error'), READY_TIMEOUT_MS);
     } catch (cause) {
-      console.warn('No live sound from the tower', cause);
+      console.warn("The tower's player could not be loaded", cause);
       if (ownGeneration !== generation) return;
       hasEnded = true;
       setState('error');
@@ -217,7 +217,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       clearTimeout(startTimeout);
       startTimeout = setTimeout(() => state === 'starting' && setState('blocked'), START_TIMEOUT_MS);
     } catch (cause) {
-      console.warn("The tower's player did not start", cause);
+      console.warn("The tower's stream did not start", cause);
       setState('error');
     }
   }

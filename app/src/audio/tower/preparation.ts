@@ -46,7 +46,7 @@ export function createATCPreparationSession({
       prepared = prepare({ airport });
       if (prepared) isReady = await prepared.ready;
     } catch (cause) {
-      console.warn("The tower's player was not prepared", cause);
+      console.warn("The tower's player could not be prepared", cause);
     }
     if (ownGeneration === generation) settings.report(isReady ? 'ready' : 'failed');
   }

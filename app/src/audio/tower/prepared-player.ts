@@ -66,7 +66,7 @@ export function prepareATCEntry({
 
   function fail(cause: unknown): void {
     if (signal.aborted) return;
-    console.warn("The tower's player was not prepared", cause);
+    console.warn("The tower's player could not be prepared", cause);
     root.dataset['atcPrepared'] = 'failed';
     dispose();
   }

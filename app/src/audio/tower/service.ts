@@ -83,7 +83,7 @@ export function callPlayer(player: EmbeddedPlayer | undefined, method: 'pauseVid
   try {
     player?.[method]();
   } catch (cause) {
-    console.warn(`The tower's player refused ${method}`, cause);
+    console.warn(`The tower's player failed at ${method}`, cause);
   }
 }
 
