@@ -13,7 +13,7 @@ export type EntrySoundOptions = {
 
 const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
-/** Binds the home page's switch for the chime that airport pages play while they load. */
+/** Binds the switch for the chime that airport pages play while they load. */
 export function bindEntrySound({
   document: page = document,
   events = window,
@@ -52,7 +52,7 @@ export function bindEntrySound({
   };
 }
 
-/** Plays the chime once, while the loading screen is shown. If autoplay is blocked, tries again at each gesture. */
+/** Plays the chime once while the page loads. If autoplay is blocked, tries again at each gesture. */
 export function playLoadingSound({
   document: page = document,
   events = window,
@@ -82,7 +82,7 @@ export function playLoadingSound({
   const onGesture = (event: Event) => {
     if (event.isTrusted && isLoading()) void tryToPlay();
   };
-  // Browsers allow sound from pointerdown on for a mouse, but only from pointerup on for a finger.
+  // Browsers allow sound at pointerdown for a mouse, but only at pointerup for a finger.
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
     page.addEventListener(type, onGesture, { signal: gestureListeners.signal, passive: true });
   }

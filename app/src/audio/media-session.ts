@@ -2,7 +2,7 @@ const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png',
 const MEDIA_ACTIONS = ['play', 'pause', 'stop'] as const;
 
 type MediaTexts = { title: string; artist: string; album: string };
-/** The Audio Session API, which not every browser has. The type "playback" marks the sound of the page as media. */
+/** `navigator.audioSession`, which not every browser has. Its type "playback" marks the sound as media. */
 type AudioSession = { type: string };
 type MediaNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
@@ -12,7 +12,7 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
   artwork?: MediaImage[];
   /** Live streams have no duration. */
   live?: boolean;
-  /** The highest one owns the media controls. Live stream 4, announcements 3, stations and trains 2, ambience 1. */
+  /** Live stream 4, boarding announcements 3, stations and trains 2, terminal music 1. */
   priority?: number;
   onPlay?: () => void;
   onPause?: () => void;
@@ -20,7 +20,7 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
 
 export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
-/** Clients between their first `update` and `release`. One of them, the owner, has the system's media controls. */
+/** Clients between their first `update` and `release`. One of them owns the system's media controls. */
 const clients = new Set<MediaSessionClient>();
 let owner: MediaSessionClient | undefined;
 let registrationCount = 0;
@@ -29,7 +29,7 @@ let interceptPlay: (() => boolean) | undefined;
 
 export const hasMediaSessionOwner = (): boolean => owner !== undefined;
 
-/** Calls `intercept` first when the user presses play in the media controls. If it returns true, no client resumes. */
+/** `intercept` runs when the user presses play in the media controls. If it returns true, no client resumes. */
 export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   interceptPlay = intercept;
   return () => {
@@ -67,7 +67,7 @@ function onSystemPlay(): void {
   for (const client of clientsToResume) if (clients.has(client)) client.playFromControl();
 }
 
-/** Runs `step` and returns false if it throws, because browsers support different parts of the media session. */
+/** Returns false if `step` throws, because browsers support different parts of the media session. */
 function attempt(step: () => void): boolean {
   try {
     step();
@@ -77,7 +77,7 @@ function attempt(step: () => void): boolean {
   }
 }
 
-/** Lets one source of sound share the system's media controls, from its first `update` until `release`. */
+/** One source of sound for the system's media controls, registered by its first `update`. */
 export function createMediaSessionClient({
   navigator: platform = navigator as MediaNavigator,
   Metadata = globalThis.MediaMetadata,

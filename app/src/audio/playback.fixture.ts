@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { createSoundSettings } from '../runtime/settings/sound-settings-store';
 
-/** A silent audio element that the test controls. As in a browser, its events fire after the call has returned. */
+/** An audio element that the test controls. As in a browser, events fire after the call has returned. */
 export function createFakeAudio() {
   const audio = document.createElement('audio');
   const state = { paused: true, currentTime: 0, duration: 100, readyState: 4, seeking: false, ended: false };
@@ -39,7 +39,7 @@ export function createFakePlugin() {
       return { async remove() {} };
     },
   };
-  /** Sends a playback event. It contains the options of the last play() call, because the owner must match. */
+  /** Adds the options of the last play() call, because owner and URL must match. */
   const emitPlayback = (event: object) => listener({ ...plugin.play.mock.lastCall?.[0], ...event });
   return { plugin, emitPlayback };
 }

@@ -14,7 +14,7 @@ const STORAGE_NOTES = {
 
 export type SoundSettingsControlsOptions = { document?: Document; settings?: SoundSettings };
 
-/** Binds the sound switches of the settings dialog. Returns undefined on a page that has none of them. */
+/** Binds the sound switches of the settings. Returns undefined on a page without any. */
 export function bindSoundSettingsControls({
   document: page = document,
   settings = getSoundSettings(),
@@ -57,7 +57,7 @@ export function bindSoundSettingsControls({
   return { dispose: unsubscribe };
 }
 
-/** Removes from the sound settings what the app does not offer, and adds a note. A second call changes nothing. */
+/** Removes from the sound settings what the app does not offer. A second call changes nothing. */
 export function adaptSceneSoundSettings(container: Element | null): void {
   if (!container) return;
   const page = container.ownerDocument;
@@ -73,14 +73,14 @@ export function adaptSceneSoundSettings(container: Element | null): void {
   const rowTexts = ['#boarding-sound', '#background-pov-sound'].flatMap((id) => [
     ...(container.querySelector(id)?.closest('.sound-setting-row')?.querySelectorAll('p') ?? []),
   ]);
-  for (const copy of [...rowTexts, container.querySelector('#pov-live-status')]) {
-    copy?.setAttribute('data-app-scene-quiet-copy', '');
+  for (const element of [...rowTexts, container.querySelector('#pov-live-status')]) {
+    element?.setAttribute('data-app-scene-quiet-copy', '');
   }
-  const sounds = container.querySelector('.sound-settings');
-  if (!sounds || sounds.querySelector(':scope > [data-app-scene-sound-note]')) return;
+  const soundSettings = container.querySelector('.sound-settings');
+  if (!soundSettings || soundSettings.querySelector(':scope > [data-app-scene-sound-note]')) return;
   const note = page.createElement('p');
   note.className = 'app-setting-note';
   note.setAttribute('data-app-scene-sound-note', '');
   note.textContent = '音效在使用 App 時播放；不同機場提供的音效項目有所不同。';
-  sounds.append(note);
+  soundSettings.append(note);
 }

@@ -6,11 +6,11 @@ const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, bool
     marker: 'airport-app-sounds-v1',
     switches: { boarding: true, metro: true, ambience: true, background: false },
   },
-  // Background sound was added in a later version: this step also reaches devices on which the first one has run.
+  // A separate step, so that it also reaches devices on which an earlier version ran the first one.
   { marker: 'airport-android-pov-v2', switches: { background: true } },
 ];
 
-/** Applies the default switches once per device, so that later calls keep the user's choices. */
+/** Sets the switches once per device. Later calls keep the user's choices. */
 export function applyFirstRunSoundDefaults(): void {
   for (const { marker, switches } of FIRST_RUN_STEPS) {
     if (readStored(marker) === 'ready') continue;

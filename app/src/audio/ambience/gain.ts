@@ -1,7 +1,7 @@
 const MIN_CHANGE = 0.003;
 const FADE_TIME_CONSTANT_S = 0.3;
 
-/** Controls the volume of an audio element with a gain node, because iOS ignores the volume of the element. */
+/** Controls the volume with a gain node, because iOS ignores `audio.volume`. */
 export function createGain(audio: HTMLAudioElement, context: AudioContext) {
   const gainNode = context.createGain();
   gainNode.gain.value = 0;

@@ -7,7 +7,7 @@ import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
 const MAX_LEVEL = 0.22;
 const FAR_END_FACTOR = 0.15;
-/** Start and end of each fade: metres beside a corridor, share of its length, metres from the camera to its target. */
+/** Start and end of each fade: beside a corridor, along it, and with the camera's distance from its target. */
 const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
 const UNDERGROUND_Y = -2;
 const STOP_ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
@@ -25,7 +25,7 @@ export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features
   });
 }
 
-/** Returns the axis of each people mover stop, from the middle of its room. The music is not heard in these rooms. */
+/** The people mover's stops, where no music is heard, as lines along the track from the middle of each stop. */
 export const stopRooms = (): PlanLine[] =>
   apmRoutes.flatMap((route) => {
     const path = createTrackPath(route);
@@ -53,7 +53,7 @@ function corridorLevel({ points, sound }: Corridor, { x, z }: Vector3Like): numb
   return MAX_LEVEL * fadeOut(distance, FADE.besideM) * lengthFactor;
 }
 
-/** Returns the volume at the camera's target: 0 to 0.22, and always 0 if `enclosed`, in a station or a train. */
+/** Returns the volume at the camera's target, 0 to 0.22. `enclosed` means inside a station or a train. */
 export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,

@@ -19,13 +19,13 @@ const STOP_AFTER_SILENCE_MS = 1000;
 type State = 'preloading' | 'ready' | 'starting' | 'playing' | 'blocked' | 'error';
 
 export type AmbienceController = {
-  /** Call this in every frame. `enclosed`: a station or train is selected or followed, so that no music is heard. */
+  /** Call this in every frame. `enclosed` means that a station or a train is selected, where no music is heard. */
   update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void;
   dispose(): void;
   readonly state: State;
   readonly level: number;
   readonly audio: HTMLAudioElement;
-  /** Resolves when the current start, if there is one, has succeeded or failed. */
+  /** Resolves when a pending start has succeeded or failed. */
   readonly ready: Promise<void>;
 };
 
@@ -41,7 +41,7 @@ export type AmbienceOptions = Pick<MediaSessionOptions, 'navigator' | 'Metadata'
   now?: () => number;
 };
 
-/** Plays the music of Taoyuan's corridor links. It gets louder as the camera's target approaches them. */
+/** Plays music near Taoyuan's corridor links, louder the closer the camera's target is. */
 export function createTerminalAmbience({
   data,
   track = AMBIENCE_TRACK,
@@ -79,7 +79,7 @@ export function createTerminalAmbience({
   let silentSince: number | undefined;
   let playsInBackground = false;
   let isPausedByUser = false;
-  /** The browser has allowed the music once, so that further starts need no gesture. */
+  /** True after the first successful start: the next ones need no gesture. */
   let isAutoplayAllowed = false;
   let pendingStart: Promise<void> | undefined;
 
@@ -125,7 +125,7 @@ export function createTerminalAmbience({
     else media.release();
   }
 
-  /** Takes the position in the track from the clock, so that all devices play the same bar at the same moment. */
+  /** Makes all devices play the same bar at the same moment. */
   function seekToClock(): void {
     const { duration } = audio;
     if (Number.isFinite(duration) && duration > 0)

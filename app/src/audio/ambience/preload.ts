@@ -5,9 +5,9 @@ import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track
 const MAX_BYTES = 8 * 1024 * 1024;
 
 export type AmbiencePreload = {
-  /** Resolves with true when the track is in memory, and with false if the element has to stream it. */
+  /** Resolves with false if the track could not be downloaded and has to be streamed. */
   start(): Promise<boolean>;
-  /** Sets the element's source: the track in memory if it has arrived, otherwise its URL. */
+  /** Sets the element's source: the downloaded track or, until it has arrived, its URL. */
   prepare(): void;
   readonly ready: Promise<boolean>;
   dispose(): void;
@@ -22,7 +22,7 @@ export type PreloadOptions = {
 
 const preloads = new WeakMap<HTMLAudioElement, AmbiencePreload>();
 
-/** Downloads the track for an element, once, so that it starts and repeats without a gap. */
+/** Downloads the track, so that it starts and repeats without a gap. */
 export function createAmbiencePreload(
   audio: HTMLAudioElement,
   { fetchMedia = fetch, urls = URL, start = true, track = AMBIENCE_TRACK }: PreloadOptions = {},
@@ -57,7 +57,7 @@ function createPreload(
     audio.load();
   }
 
-  async function load(): Promise<boolean> {
+  async function download(): Promise<boolean> {
     audio.dataset['ambiencePreload'] = 'fetching';
     try {
       const response = await fetchMedia(url, { cache: 'force-cache', credentials: 'omit', signal });
@@ -78,7 +78,7 @@ function createPreload(
   }
 
   return {
-    start: () => (result ??= signal.aborted ? Promise.resolve(false) : load()),
+    start: () => (result ??= signal.aborted ? Promise.resolve(false) : download()),
     prepare,
     get ready() {
       return result ?? Promise.resolve(false);
@@ -92,7 +92,7 @@ function createPreload(
   };
 }
 
-/** Starts the download while the page loads, unless it has no element for the music or the runtime forbids it. */
+/** Starts the download while the page loads. Only Taoyuan's page has the element. */
 export function preloadPageAmbience(): void {
   const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
   if (audio && currentRuntime()?.licensedMusicEnabled !== false)

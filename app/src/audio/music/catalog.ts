@@ -1,6 +1,6 @@
 import { type Fields, fields, text } from '../../core/shape';
 
-/** Fields that are not listed here are passed on to the native player unchanged. */
+/** Further fields are passed on to the native player unchanged. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
 
 export type AirportMusicCatalog = {
@@ -10,7 +10,7 @@ export type AirportMusicCatalog = {
   tracks: MusicTrack[];
 };
 
-/** Throws unless all media come from our server, because the native player fetches any URL that it is given. */
+/** Throws unless all media come from our server, because the native player fetches any URL. */
 export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
   const catalog = fields(payload);
   const { playlists, tracks } = catalog;
@@ -34,8 +34,8 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
       ...track,
       title: text(track['title']),
       artist: text(track['artist']),
-      audio_url: mediaUrl(track['audio_url'], airport, base),
-      cover_url: cover === null ? null : mediaUrl(cover, airport, base),
+      audio_url: resolveMediaUrl(track['audio_url'], airport, base),
+      cover_url: cover === null ? null : resolveMediaUrl(cover, airport, base),
     };
   });
   const checkedPlaylists = playlists.map(fields).map((playlist): Fields => {
@@ -48,7 +48,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
   return { ...catalog, playlists: checkedPlaylists, tracks: checkedTracks } as AirportMusicCatalog;
 }
 
-function mediaUrl(address: unknown, airport: string, base: URL): string {
+function resolveMediaUrl(address: unknown, airport: string, base: URL): string {
   const href = typeof address === 'string' && URL.canParse(address, base) ? new URL(address, base).href : '';
   const folder = `${base.origin}/api/airport-music/${airport}/media/`;
   // Comparing the whole URL also rejects a user name, a query and a fragment.

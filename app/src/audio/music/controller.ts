@@ -45,7 +45,7 @@ export type AirportMusicController = ReturnType<typeof createAirportMusicControl
 const logFailure = (call: Promise<unknown>): Promise<unknown> =>
   call.catch((cause) => console.warn('A call of the native music player failed', cause));
 
-/** Plays the airport's playlist in the native music player. `onState` receives every change. */
+/** Plays the airport's playlist in the native music player. */
 export function createAirportMusicController({
   airport,
   fetchCatalog,
@@ -70,7 +70,7 @@ export function createAirportMusicController({
     message: '',
   };
   let tracks: MusicTrack[] = [];
-  /** Whether the native player still has our playlist, so that play() can resume it. */
+  /** The native player has our playlist, so that play() only resumes it. */
   let isPlaylistLoaded = false;
   let isDucked = false;
   let isDisposed = false;
@@ -199,7 +199,7 @@ export function createAirportMusicController({
     await logFailure(plugin[direction]({ owner }));
   }
 
-  /** Lowers the music while `duck` is true. May be called at any rate: only changes reach the player. */
+  /** Lowers the music while `duck` is true. Only changes are sent to the player. */
   function tick(duck: boolean): void {
     if (isDisposed || duck === isDucked) return;
     isDucked = duck;
@@ -217,7 +217,7 @@ export function createAirportMusicController({
     next: () => skipTrack('next'),
     previous: () => skipTrack('previous'),
     tick,
-    /** For a page that is being hidden: cancels a start that still loads the playlist. Music that plays continues. */
+    /** Call when the page is hidden. Cancels a pending start, but not music that already plays. */
     suspend(): void {
       tick(false);
       if (!catalogRequest) return;

@@ -22,7 +22,7 @@ export type MusicPanelOptions = {
   plugin?: AirportMusicPlugin;
 };
 
-/** Adds the music button to the tool bar, and the panel that it opens. A second call returns undefined. */
+/** Adds the music button and its panel to the page. A second call returns undefined. */
 export function bindAirportMusicPanel({ airport, config, runtime = currentRuntime(), plugin }: MusicPanelOptions) {
   const tools = document.querySelector('.scene-tools');
   if (!tools || !runtime || document.getElementById(BOUND_MARKER_ID)) return undefined;
@@ -83,7 +83,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     clearInterval(poll);
     controller.dispose();
   }
-  window.addEventListener('pagehide', dispose, { signal }); // a page that returns from the back/forward cache reloads
+  window.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
   return { controller, dispose };
 }
 

@@ -22,7 +22,7 @@ const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type
     <input type="range" id="airport-music-volume" min="0" max="100" value="0" aria-label="機場音樂音量" />
   </div>`;
 
-/** Fills the panel with its controls. `trigger` is the button in the tool bar that opens the panel. */
+/** Fills the panel. `toolButton`, in the tool bar, opens it. */
 export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
   panel.innerHTML = MARKUP;
   const findElement = <Found extends HTMLElement>(name: string) =>
@@ -54,8 +54,8 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
     const { track, muted, message } = state;
     const isActive = state.wantsPlayback && !muted;
     toolButton.setAttribute('aria-pressed', String(state.playing));
-    showIcon(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
-    showIcon(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
+    updateIconButton(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
+    updateIconButton(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
     controls.mute.setAttribute('aria-pressed', String(muted));
     setText(findElement('time'), `${formatTime(state.position)} / ${formatTime(state.duration)}`);
     setText(findElement('status'), message);
@@ -70,11 +70,11 @@ export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
   return { controls, render };
 }
 
-/** Labels a button that has two icons, and shows only the icon with `attribute`. */
-function showIcon(button: HTMLElement, name: string, attribute: string): void {
+/** For a button with two icons, of which only the one with `iconAttribute` is shown. */
+function updateIconButton(button: HTMLElement, name: string, iconAttribute: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);
-  for (const child of button.children) child.toggleAttribute('hidden', !child.hasAttribute(attribute));
+  for (const child of button.children) child.toggleAttribute('hidden', !child.hasAttribute(iconAttribute));
 }
 
 function formatTime(seconds: number): string {

@@ -42,12 +42,12 @@ export type NativePovOptions = {
   getScope(): string;
   /** Not used: the native stream has no ambience whose level could change. */
   getLevel?(): number;
-  /** Called with true while the stream plays, so that the page's other sounds are silent, otherwise with false. */
+  /** Reports whether the stream plays: the page's other sounds must then be silent. */
   onClaim(isPlaying: boolean): void;
 };
 
 export type NativePovBinding = {
-  /** Resolves when it is known whether the server offers the stream. Never rejects. */
+  /** Resolves after the first request for the stream's status, even if that fails. */
   ready: Promise<void>;
   changed(): void;
   preview(): () => void;
@@ -60,7 +60,7 @@ export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
 
 const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** Returns the function with which an airport page plays the live stream in the native player. */
+/** Returns the function that starts the live stream's native player on an airport page. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
@@ -75,7 +75,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   const { signal } = listeners;
   let state: State = 'loading';
   let isAvailable = false;
-  /** True from a start until it fails or the stream is stopped, also during a pause. */
+  /** True from a start until a stop or a failure, also during a pause. */
   let isActive = false;
   let isPaused = false;
   let attempt = 0;
@@ -135,7 +135,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   function changed(): void {
     if (signal.aborted || !isSeen(page) || !isOutdated()) return;
     clearTimeout(restartTimer);
-    restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused since
+    restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
 
   function preview(): () => void {
@@ -221,7 +221,7 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  events.addEventListener('pagehide', dispose, { signal }); // a page that returns from the back/forward cache reloads
+  events.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
   setState(state);
 
   return {

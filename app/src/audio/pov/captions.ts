@@ -7,12 +7,12 @@ const MAX_ENTRIES = 24;
 const MAX_ID_LENGTH = 64;
 const MAX_DURATION_S = 240;
 
-/** An announcement, heard from `start` to `end` (stream time in Unix seconds). Further fields are passed on. */
+/** An announcement and when it is heard, in Unix seconds of the stream. Further fields are passed on. */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /** Returns the time of what the stream is playing, in Unix seconds, if it is known. */
+  /** Unix seconds of what the stream is playing, if known. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -34,7 +34,7 @@ function isCaption(entry: unknown): entry is PovCaption {
   return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX_DURATION_S;
 }
 
-/** Requests the captions of the live stream regularly, and calls `onCaption` when another one, or none, is heard. */
+/** Polls the captions of the live stream. `onCaption` receives the one that is heard now, or null. */
 export function createPovCaptionPoller({
   getDate,
   getUrl,

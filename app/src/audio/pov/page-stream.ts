@@ -24,7 +24,7 @@ type State = keyof typeof TEXTS;
 const TITLE_NAMES = { airport: '目前 POV', station: '' };
 const ACTIVE_STATES: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
-/** A stream plays once its time has advanced by `advanceS`. If that takes longer than `withinMs`, it is broken. */
+/** A start succeeds when the stream has advanced by `advanceS`, and fails if that takes longer than `withinMs`. */
 const START_CHECK = { advanceS: 0.05, withinMs: 15_000 };
 const PLAYER_LOAD_TIMEOUT_MS = 30_000; // maximum time to load the stream player, at the first start
 const HAVE_FUTURE_DATA = 3;
@@ -48,7 +48,7 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
-/** Plays the live stream in the page if there is no native player, and dispatches an event for each caption. */
+/** Plays the live stream without the native player, and dispatches its captions as events. */
 export function createPageStream({
   airport,
   settings,
@@ -65,10 +65,10 @@ export function createPageStream({
   const { signal } = listeners;
   let state: State = 'loading';
   let isAvailable = false;
-  /** True from the first start until the stream is switched off, also after errors. */
+  /** Stays true after errors, until the stream is switched off. */
   let isStarted = false;
   let isPausedByUser = false;
-  /** While this module stops or reloads the element, its "pause" events are ignored. */
+  /** True while this module itself pauses or reloads the element. */
   let ignoresPauseEvents = false;
   let hasAdvanced = false;
   let startPositionS = 0;
@@ -122,7 +122,7 @@ export function createPageStream({
     captions.update();
   }
 
-  /** Returns the number of a new attempt to play. Results of earlier attempts are ignored from then on. */
+  /** Starts a new attempt to play. Late results of earlier ones are ignored. */
   function beginAttempt(): number {
     clearTimeout(startTimeout);
     return ++attempt;
@@ -308,7 +308,7 @@ export function createPageStream({
     stalled: updateCaptions,
     seeking: updateCaptions,
     pause() {
-      // stopWith() pauses the element, too. That event comes later, with an empty URL, and must not change the state.
+      // stopWith() causes this event, too, but later: the URL is gone by then, and the state must not change.
       if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || !stream.url) return;
       if (!isSeen(page)) resumeFromControl();
       else stopWith('error');
@@ -375,7 +375,7 @@ export function createPageStream({
 
   return {
     audio,
-    /** Resolves when it is known whether the server offers the stream. Never rejects. */
+    /** Resolves after the first request for the stream's status, even if that fails. */
     ready: checkAvailability({ readStatus: read, page, events, signal, onAvailability }),
     dispose,
     start,

@@ -7,7 +7,7 @@
 export type PovController = {
   /** Called after each change of the scope or the level. */
   changed(): void;
-  /** Pauses the stream while the user tries out another sound. Returns a function that resumes it. */
+  /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
 };
 
@@ -25,7 +25,7 @@ const subscribers = new Set<(playing: boolean) => void>();
 export const povScope = (): string => scope;
 export const povLevel = (): number => level;
 
-/** `owner` is an object that identifies the caller: only releasePovScope with the same object resets the scope. */
+/** `owner` identifies the caller: only the same object can release the scope. */
 export function setPovScope(next: string, owner: object): void {
   if (next === scope && owner === scopeOwner) return;
   scope = next;
@@ -50,7 +50,7 @@ export function setPovLevel(ambience: number): void {
 
 export const previewPausePov = (): (() => void) => controller?.preview() ?? (() => undefined);
 
-/** Replaces the current controller. Returns a function that removes the new one. */
+/** Replaces the current controller. Returns a function that removes it again. */
 export function setPovController(next: PovController): () => void {
   controller = next;
   return () => {

@@ -15,7 +15,7 @@ export type StreamPlayer = Pick<Hls, 'destroy' | 'startLoad' | 'stopLoad' | 'pla
 /** Loads a live stream into an audio element. */
 export type OpenStream = (url: string, audio: HTMLAudioElement, onFatal: () => void) => StreamPlayer;
 
-/** Loads hls.js, which is too large for the start of the page. Returns undefined if the browser cannot run it. */
+/** Loads hls.js only for the first stream, because it is large. Undefined if the browser cannot run it. */
 export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   const [{ default: Player }, { default: workerPath }] = await Promise.all([
     import('hls.js'),
@@ -38,7 +38,7 @@ export type StreamElementOptions = {
   onFatal(): void;
 };
 
-/** Plays live streams in an audio element: on Apple devices directly, elsewhere with hls.js if it can be loaded. */
+/** Plays live streams in an audio element: on Apple devices directly, elsewhere with hls.js. */
 export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: StreamElementOptions) {
   const supportsHls = () => audio.canPlayType(HLS_TYPE) !== '';
   const needsHlsPlayer = !(vendor.includes('Apple') && supportsHls());
@@ -76,7 +76,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       else if (supportsHls()) audio.src = url;
       else throw new Error('Live audio unsupported');
     },
-    /** Makes the next start attach its stream again, even if the URL is the same. */
+    /** Makes the next start attach its stream again, even with the same URL. */
     invalidate(): void {
       attachedUrl = '';
     },
@@ -100,7 +100,7 @@ export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: Stre
       const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
       if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
-    /** Time of what is playing now, in Unix seconds of the stream's clock, if it is known. */
+    /** Unix seconds of what is playing, by the clock of the stream, if known. */
     playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;

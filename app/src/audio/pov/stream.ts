@@ -1,7 +1,7 @@
 import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
-/** Waits this long before a change restarts the stream, so that several quick changes cause one restart. */
+/** Delay of a restart, so that several quick changes cause only one. */
 export const RESTART_DELAY_MS = 500;
 
 export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
@@ -10,14 +10,14 @@ export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> &
   level: number;
 };
 
-/** Returns the path of the stream for a point of view (`scope`) and for the sounds that are switched on. */
+/** The server mixes a stream for each point of view (`scope`) and choice of sounds. */
 export function streamPath({ airport, scope, level, boarding, metro, ambience }: StreamChoice): string {
   const flag = (isOn: boolean) => (isOn ? '1' : '0');
   const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };
   return `${STREAM_PATH}?${new URLSearchParams({ airport, scope, level: String(level), ...parts })}`;
 }
 
-/** Title for the system's media controls. `names.station` is written before the id of a station. */
+/** Title for the system's media controls. `names.station` precedes the id of a station. */
 export function streamTitle(scope: string, names: { airport: string; station: string }): string {
   const placeName = scope
     .replace(/^metro:/, names.station)
@@ -28,7 +28,7 @@ export function streamTitle(scope: string, names: { airport: string; station: st
 
 export type StreamStatus = { text: string; canRetry: boolean; isPaused: boolean };
 
-/** Updates the status line and the retry button of the sound settings, if the page has them. */
+/** Updates the status line and the retry button, if the page has them. */
 export function showStreamStatus(page: Document, { text, canRetry, isPaused }: StreamStatus): void {
   const statusLine = page.getElementById('pov-live-status');
   const retry = findRetryButton(page);

@@ -4,11 +4,11 @@ import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wa
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
-/** `resource` is the URL path, under /static/audio/, that this installed file replaces. */
+/** `resource` is the path under /static/audio/ that this installed file replaces. */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
 
-/** The clips of an airport package that make up one announcement, in playing order. */
+/** The server's list of the clips that make up one announcement. */
 export type AnnouncementPlan = typeof SPEECH_FORMAT & {
   contract: typeof PLAN_CONTRACT;
   airport: string;
@@ -21,7 +21,7 @@ const MAX_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
 const MAX_ANNOUNCEMENT_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
 const WAV_MIME_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips of the server's plan into one WAV file. Rejects if the plan does not fit the package. */
+/** Joins the clips of the plan into one WAV file. Rejects if they are not in the package. */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
@@ -44,7 +44,7 @@ export async function assembleAnnouncementWav(
   wav.set(header);
   for (const { samples, offset } of clips) wav.set(samples, header.length + offset);
   await yieldToMain();
-  return new Blob([wav]); // a Blob of one piece takes a quarter of the time of one of many clips
+  return new Blob([wav]); // four times faster than a Blob of many small clips
 }
 
 function readPlanParts(response: unknown, { airport, version }: PackageAudioCatalog): unknown[] {

@@ -19,7 +19,7 @@ export type PackageAudioOptions = {
   http?: Pick<NativeHttp, 'post'>;
 };
 
-/** Provides sounds and announcements from the audio files of an installed airport package. */
+/** Serves sounds and announcements from the audio files of an installed airport package. */
 export async function createPackageAudio({
   maps,
   airport,
@@ -109,7 +109,7 @@ async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
   }
 }
 
-/** Caches what `read` returns, up to MAX_CACHE_BYTES in total. The least recently used clips are dropped first. */
+/** Adds a cache to `read`, which drops the least recently used clips. */
 function cacheClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
   const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // from the least to the most recently used
   let cachedBytes = 0;

@@ -1,4 +1,4 @@
-/** Format of all speech clips: uncompressed PCM, little-endian. With one channel, a frame is one sample. */
+/** All speech clips are uncompressed, little-endian PCM. With one channel, a frame is one sample. */
 export const SPEECH_FORMAT = { sampleRate: 24_000, channels: 1, bits: 16 } as const;
 export const FRAME_BYTES = 2;
 
@@ -7,11 +7,11 @@ const CHUNK_HEADER_BYTES = 8;
 const FORMAT_BYTES = 16;
 const PCM = 1;
 
-/** Returns the sample data of a WAV file, whose chunks may come in any order. Throws if it is not in SPEECH_FORMAT. */
+/** Returns the samples of a WAV file. Throws if they are not in SPEECH_FORMAT. */
 export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const tagAt = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
-  const isWave = bytes.length >= HEADER_BYTES && tagAt(0) === 'RIFF' && tagAt(8) === 'WAVE';
+  const readTag = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
+  const isWave = bytes.length >= HEADER_BYTES && readTag(0) === 'RIFF' && readTag(8) === 'WAVE';
   if (!isWave || view.getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length) throw new Error('Invalid speech WAV');
 
   let hasFormat = false;
@@ -20,10 +20,10 @@ export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayB
     const size = view.getUint32(offset + 4, true);
     const bodyOffset = offset + CHUNK_HEADER_BYTES;
     if (bodyOffset + size > bytes.length) throw new Error('Truncated speech WAV');
-    if (tagAt(offset) === 'fmt ') {
+    if (readTag(offset) === 'fmt ') {
       if (size < FORMAT_BYTES || !isSpeechFormat(view, bodyOffset)) throw new Error('Unsupported speech PCM');
       hasFormat = true;
-    } else if (tagAt(offset) === 'data') {
+    } else if (readTag(offset) === 'data') {
       if (samples || size % FRAME_BYTES) throw new Error('Invalid speech PCM');
       samples = bytes.subarray(bodyOffset, bodyOffset + size);
     }

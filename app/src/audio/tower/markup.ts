@@ -21,14 +21,14 @@ const STATUS_TEXTS = {
 };
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
-/** A link without an address: set its href to watchUrl(stream) once it is on the page. */
+/** Set the link's href to watchUrl(stream) once it is on the page. */
 const atcCreditMarkup = (detail = false): string =>
   `<a class="atc-credit"${detail ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
 const footerMarkup = (detail: boolean) =>
   `<footer>${atcCreditMarkup(detail)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
 
-/** Part of the tower's detail card, hidden until createATCLivePlayer uses it. Empty for features without a stream. */
+/** Section of the tower's detail card, hidden until a player is created. Empty for features without a stream. */
 export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {
   if (ATC_STREAMS[airport]?.featureId !== feature.id) return '';
   return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup(true)}</section>`;

@@ -23,7 +23,7 @@ type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
 const NOT_AUTOSTARTED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
-  /** Call when the user selects the tower again. Also restarts a stream that was paused, has ended or failed. */
+  /** Call when the user selects the tower again: this restarts a paused, ended or failed stream, too. */
   activate(): void;
   /** Call when the camera starts or stops following the tower, and when the detail card closes. */
   refresh(): void;
@@ -37,13 +37,13 @@ export type LivePlayerOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Calls `report` whenever the player comes into view or leaves it. Returns a function that ends this. */
+  /** Replaces the observers of the browser in tests. Returns a function that ends the observation. */
   observeVisibility?: (report: (isVisible: boolean) => void) => () => void;
   measureVisibility?: () => boolean;
   prepared?: PreparedATCPlayer | null | undefined;
   isFollowing?: () => boolean;
   audioOnly?: boolean;
-  /** While the card is closed, plays only the sound, instead of showing the player in a small window. */
+  /** When the card closes, keeps only the sound, instead of showing the player in a small window. */
   zeroWhenFolded?: boolean;
   onRestore?: () => void;
   onStopFollow?: () => void;
@@ -51,7 +51,7 @@ export type LivePlayerOptions = {
 
 let currentPlayer: ATCLivePlayer | undefined;
 
-/** Plays the tower's radio while its detail card is in view and the camera follows the tower. One player per page. */
+/** Plays the tower's radio while its detail card is in view and the camera follows the tower. */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const stream = ATC_STREAMS[options.airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
@@ -77,7 +77,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   let player = prepared?.player;
   let iframe = prepared?.frame;
   let isReady = prepared !== undefined;
-  /** Increases with each embedded player, so that late events of an earlier one are ignored. */
+  /** Number of the embedded player. Late events of earlier ones are ignored. */
   let generation = 0;
   let state: State = 'loading';
   let status: TowerStatus = state;
@@ -337,7 +337,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
   };
 }
 
-/** Calls `onVisibility` when `area` enters or leaves the view, `onChange` when its card changes or a dialog opens. */
+/** `onChange` is called when the card changes, and when any dialog opens or closes. */
 function watchVisibility(
   area: Element,
   card: Element | null,

@@ -13,7 +13,7 @@ const NOT_SAVED = ' 本次設定無法儲存。';
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** Stores whether the tower's radio is switched on, and holds the progress of preparing its player. */
+/** The switch for the tower's radio, and the phase of preparing its player. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -73,7 +73,7 @@ export function getATCPreparationSettings(): ATCPreparationSettings {
   return pageSettings;
 }
 
-/** Binds the switch for the tower's radio. Returns undefined on a page without it. */
+/** Returns undefined on a page without the switch. */
 export function bindATCPreparationSwitch({
   document: page = document,
   settings,

@@ -18,7 +18,7 @@ export type SessionOptions = {
   onReset?: () => void;
 };
 
-/** Keeps a player ready for the tower's radio while its switch is on. Returns null for airports without a stream. */
+/** Keeps a player ready for the tower's radio while the switch in the settings is on. */
 export function createATCPreparationSession({
   airport,
   settings = getATCPreparationSettings(),
@@ -75,7 +75,7 @@ export function createATCPreparationSession({
   };
 }
 
-/** Makes the page inert until the tower's player is ready or has failed. Only the loading screen stays active. */
+/** Makes all but the loading screen inert until the tower's player is ready or has failed. */
 export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,

@@ -21,11 +21,11 @@ export type PrepareOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Maximum time until the player is ready, including the download of the service's script. */
+  /** Maximum time to get ready, including the download of the service's script. */
   timeoutMs?: number;
 };
 
-/** Loads the tower's stream into a hidden, muted player, so that it plays at once when the user selects the tower. */
+/** Prepares a hidden, muted player, so that the tower is heard as soon as the user selects it. */
 export function prepareATCEntry({
   airport,
   document: page = document,
@@ -119,7 +119,7 @@ export function prepareATCEntry({
 
   return {
     airport,
-    /** Resolves with true when the player is ready, and with false if it has failed or was disposed before. */
+    /** Resolves with false if the player has failed or was disposed before it was ready. */
     ready,
     frame: iframe,
     root,
@@ -136,7 +136,7 @@ export function prepareATCEntry({
     get disposed() {
       return signal.aborted;
     },
-    /** Sends the events of the player to `newHandlers`, until the returned function is called. */
+    /** Forwards the player's events until the returned function is called. */
     connect(newHandlers: PlayerHandlers): () => void {
       handlers = newHandlers;
       return () => {

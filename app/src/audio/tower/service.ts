@@ -25,7 +25,7 @@ export type LoadApi = (options?: { window?: object; document?: Document }) => Pr
 
 let pendingLoad: Promise<PlayerApi> | undefined;
 
-/** Loads the script of the video service, once for the whole page. After a failure, the next call tries again. */
+/** Loads the script of the video service once. After a failure, the next call tries again. */
 export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page = document } = {}) => {
   const globals = view as ServiceGlobals;
   if (globals.YT?.Player) return Promise.resolve(globals.YT as PlayerApi);
@@ -59,7 +59,7 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
   return pendingLoad;
 };
 
-/** Creates the iframe of an embedded player. It plays at once, or, if `prepared`, starts muted and paused. */
+/** If `prepared`, the player starts muted and paused, otherwise it plays at once. */
 export function createPlayerIframe(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
@@ -78,7 +78,7 @@ export function createPlayerIframe(page: Document, stream: ATCStream, { prepared
   return iframe;
 }
 
-/** Calls a method of the embedded player and logs errors, because it throws once its iframe has been removed. */
+/** Logs errors, because the embedded player throws once its iframe has been removed. */
 export function callPlayer(player: EmbeddedPlayer | undefined, method: 'pauseVideo' | 'destroy'): void {
   try {
     player?.[method]();

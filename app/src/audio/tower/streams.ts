@@ -18,7 +18,7 @@ const TOWERS = {
   RCKH: { name: '高雄', featureId: 'FACILITY-526614961', videoId: VITE_ATC_VIDEO_RCKH },
 } satisfies Partial<Record<AirportCode, ATCStream>>;
 
-/** Towers with a live stream of their radio: those with a valid video id in the settings of the build. */
+/** The towers with a live stream of their radio: those for which the build has a valid video id. */
 export const ATC_STREAMS: Readonly<Partial<Record<AirportCode, ATCStream>>> = Object.freeze(
   Object.fromEntries(Object.entries(TOWERS).filter(([, { videoId }]) => /^[\w-]{11}$/.test(videoId))),
 );

@@ -15,16 +15,16 @@ const windowBounds = ({ innerWidth, innerHeight }: View): Bounds => ({
 const cardBounds = (element: Element, view: View): Bounds =>
   element.closest('#detail')?.getBoundingClientRect() ?? windowBounds(view);
 
-/** Whether more than half of an element is visible in the window and, if it is part of the detail card, in the card. */
+/** Whether more than half of an element is visible, in the window and in the detail card that may contain it. */
 export function isMostlyInView(element: Element, view: View): boolean {
   const elementBounds = element.getBoundingClientRect();
-  const boxes = [elementBounds, cardBounds(element, view), windowBounds(view)];
+  const allBounds = [elementBounds, cardBounds(element, view), windowBounds(view)];
   const overlap = (from: keyof Bounds, to: keyof Bounds) =>
-    Math.max(0, Math.min(...boxes.map((box) => box[to])) - Math.max(...boxes.map((box) => box[from])));
+    Math.max(0, Math.min(...allBounds.map((box) => box[to])) - Math.max(...allBounds.map((box) => box[from])));
   return overlap('left', 'right') * overlap('top', 'bottom') > (elementBounds.width * elementBounds.height) / 2;
 }
 
-/** Holds the player in one `root` that is laid over its target, because an iframe reloads when its parent changes. */
+/** Lays the player over its target instead of moving it there, because a moved iframe reloads. */
 export function createATCPlayerSurface({
   document: page = document,
   events = window,
@@ -58,7 +58,7 @@ export function createATCPlayerSurface({
       root.hidden = true;
     },
     hideDock,
-    /** Shrinks the player to no size, so that it can be heard but not seen. */
+    /** Hides the player, but not its sound, by shrinking it to nothing. */
     zero(): void {
       hideDock();
       root.dataset['atcZero'] = 'true';
@@ -68,7 +68,7 @@ export function createATCPlayerSurface({
       root.remove();
       dock?.remove();
     },
-    /** Shows a small window for the player while the card is closed. Returns the element over which to place it. */
+    /** Opens a small window for the player and returns the element over which to place it. */
     dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
       dock ??= createDock();
       const findPart = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
