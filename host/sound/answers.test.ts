@@ -71,7 +71,7 @@ test.each([
     const catalog = { ...plan, files: files.map((file: { audio?: object }) => ({ ...file, ...file.audio })) };
     expect(JSON.stringify(files)).not.toContain('hsr-departure');
     const wav = await assembleAnnouncementWav(plan, catalog, ({ id }) => readFile(`${SPEECH_FOLDER}/${id}.wav`));
-    const samples = fromPcm(readSpeechPcm(await wav.bytes()));
+    const samples = fromPcm(readSpeechPcm(wav));
     expect(samples.length).toBe(
       plan.parts.reduce((sum, part) => sum + clips.get(part.id)!.frames + part.silenceAfterFrames!, 0),
     );

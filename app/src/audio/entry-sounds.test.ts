@@ -28,7 +28,7 @@ test.each([
   ['true', 1],
   ['0', 1],
   ['false', 0],
-])('with the setting %s the chime sounds %i times', async (stored, times) => {
+])('with the stored setting %s, the chime plays %i times', async (stored, times) => {
   if (stored) localStorage.setItem(KEY, stored);
   playLoadingSound();
   await settled();
@@ -36,7 +36,7 @@ test.each([
   expect(play).toHaveBeenCalledTimes(times);
 });
 
-test('a refused chime waits for a true touch of the loading screen', async () => {
+test('a blocked chime starts with a trusted gesture, but only while the loading screen is shown', async () => {
   play.mockRejectedValue(new Error('NotAllowedError'));
   playLoadingSound();
   await touch(false);
@@ -49,7 +49,7 @@ test('a refused chime waits for a true touch of the loading screen', async () =>
   expect(play).toHaveBeenCalledTimes(2);
 });
 
-test('leaving the page releases the sound', async () => {
+test('leaving the page stops and unloads the chime', async () => {
   play.mockRejectedValue(new Error('NotAllowedError'));
   playLoadingSound();
   window.dispatchEvent(new Event('pagehide'));
@@ -57,7 +57,7 @@ test('leaving the page releases the sound', async () => {
   expect([play.mock.calls.length, document.querySelector('audio')!.hasAttribute('src')]).toEqual([1, false]);
 });
 
-test('the switch keeps its choice, and follows other pages', () => {
+test('the switch stores the choice, and follows changes made in other pages', () => {
   document.body.innerHTML = '<button id="airport-entry-sound"></button>';
   const control = document.querySelector('button')!;
   const { dispose } = bindEntrySound();

@@ -1,5 +1,5 @@
 import { isSeen, onSight } from '../runtime/page/sight';
-import { readStored, writeStored } from '../runtime/settings/storage';
+import { deviceStorage, readStored, writeStored } from '../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-entry-sound-v1';
 const CHIME_ID = 'airport-loading-sound';
@@ -8,106 +8,99 @@ const CHIME_VOLUME = 0.4;
 export type EntrySoundOptions = {
   document?: Document;
   events?: EventTarget;
-  storage?: Storage | (() => Storage);
+  storage?: Storage | undefined;
 };
 
-const isOn = (stored: string | null): boolean => stored !== 'false';
+const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
-/** The home page's switch for the chime of the loading screens. */
+/** Binds the switch for the chime that airport pages play while they load. */
 export function bindEntrySound({
   document: page = document,
   events = window,
-  storage = () => localStorage,
+  storage = deviceStorage(),
 }: EntrySoundOptions = {}): { dispose(): void } {
-  const control = page.getElementById('airport-entry-sound');
-  if (!control) return { dispose() {} };
-  let on = isOn(readStored(SETTING_KEY, storage));
+  const button = page.getElementById('airport-entry-sound');
+  if (!button) return { dispose() {} };
+  let isEnabled = isSwitchedOn(readStored(SETTING_KEY, storage));
 
-  function show(): void {
-    control!.setAttribute('aria-checked', String(on));
-    control!.setAttribute('aria-pressed', String(on));
-    control!.textContent = on ? '開啟' : '關閉';
+  function updateButton(): void {
+    button!.setAttribute('aria-checked', String(isEnabled));
+    button!.setAttribute('aria-pressed', String(isEnabled));
+    button!.textContent = isEnabled ? '開啟' : '關閉';
   }
   function onClick(): void {
-    on = !on;
-    writeStored(SETTING_KEY, String(on), storage); // unsaved, it still holds for this page
-    show();
+    isEnabled = !isEnabled;
+    writeStored(SETTING_KEY, String(isEnabled), storage); // if this fails, the choice still applies to this page
+    updateButton();
   }
   function onStorage(event: Event): void {
     const { storageArea, key, newValue } = event as StorageEvent;
-    if (storageArea && storageArea !== openStorage(storage)) return;
+    if (storageArea && storageArea !== storage) return;
     if (key && key !== SETTING_KEY) return;
-    on = isOn(newValue);
-    show();
+    isEnabled = isSwitchedOn(newValue);
+    updateButton();
   }
 
-  control.addEventListener('click', onClick);
+  button.addEventListener('click', onClick);
   events.addEventListener('storage', onStorage);
-  show();
+  updateButton();
   return {
     dispose() {
-      control.removeEventListener('click', onClick);
+      button.removeEventListener('click', onClick);
       events.removeEventListener('storage', onStorage);
     },
   };
 }
 
-function openStorage(storage: Storage | (() => Storage)): Storage | undefined {
-  try {
-    return typeof storage === 'function' ? storage() : storage;
-  } catch {
-    return undefined;
-  }
-}
-
-/** Plays the chime once, while the loading screen is up. A refused one waits for the user's first touch. */
+/** Plays the chime once while the page loads. If autoplay is blocked, tries again at each gesture. */
 export function playLoadingSound({
   document: page = document,
   events = window,
-  storage = () => localStorage,
+  storage = deviceStorage(),
 }: EntrySoundOptions = {}): { dispose(): void } {
   const chime = page.getElementById(CHIME_ID) as HTMLAudioElement | null;
   if (!chime) return { dispose() {} };
-  const enabled = isOn(readStored(SETTING_KEY, storage));
-  const gestures = new AbortController();
+  const isEnabled = isSwitchedOn(readStored(SETTING_KEY, storage));
+  const gestureListeners = new AbortController();
   const listeners = new AbortController();
-  let started = false;
-  let stopped = false;
+  let hasPlayed = false;
+  let isStopped = false;
   chime.volume = CHIME_VOLUME;
   chime.loop = false;
 
-  async function play(): Promise<void> {
-    if (stopped || started || !enabled || !isSeen(page)) return;
+  async function tryToPlay(): Promise<void> {
+    if (isStopped || hasPlayed || !isEnabled || !isSeen(page)) return;
     try {
       await chime!.play();
-      started = true;
-      gestures.abort();
+      hasPlayed = true;
+      gestureListeners.abort();
     } catch {
-      // The browser wants a gesture first, or the page has gone: the next try may come.
+      // Autoplay is blocked before the first gesture: the listeners below try again.
     }
   }
   const isLoading = () => page.getElementById('loading') !== null;
   const onGesture = (event: Event) => {
-    if (event.isTrusted && isLoading()) void play();
+    if (event.isTrusted && isLoading()) void tryToPlay();
   };
-  // A browser counts a mouse from the press on, but a finger only when it lifts.
+  // Browsers allow sound at pointerdown for a mouse, but only at pointerup for a finger.
   for (const type of ['pointerdown', 'pointerup', 'keydown']) {
-    page.addEventListener(type, onGesture, { signal: gestures.signal, passive: true });
+    page.addEventListener(type, onGesture, { signal: gestureListeners.signal, passive: true });
   }
-  onSight((seen) => void (seen && isLoading() && play()), listeners.signal, page);
+  onSight((seen) => void (seen && isLoading() && tryToPlay()), listeners.signal, page);
 
   function stop(): void {
-    if (stopped) return;
-    stopped = true;
-    gestures.abort();
+    if (isStopped) return;
+    isStopped = true;
+    gestureListeners.abort();
     listeners.abort();
     chime!.pause();
     chime!.removeAttribute('src');
-    chime!.load(); // releases the sound
+    chime!.load(); // without a src, this frees the loaded sound
   }
   events.addEventListener('pagehide', stop, { signal: listeners.signal });
-  void play();
+  void tryToPlay();
   return { dispose: stop };
 }
 
-if (globalThis.document?.getElementById(CHIME_ID)) playLoadingSound(); // airport pages load this module for its chime
+// Airport pages import this module only to play the chime.
+if (globalThis.document?.getElementById(CHIME_ID)) playLoadingSound();

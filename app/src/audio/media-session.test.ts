@@ -8,7 +8,7 @@ let handlers: Handlers;
 let calls: string[];
 
 beforeEach(async () => {
-  vi.resetModules(); // one registry a page
+  vi.resetModules(); // the registry of clients is module state
   audio = await import('./media-session');
   handlers = {};
   calls = [];
@@ -21,7 +21,7 @@ beforeEach(async () => {
 
 function create(title: string, priority: number) {
   return audio.createMediaSessionClient({
-    navigator: { mediaSession: session as never }, // without position states, as some systems are
+    navigator: { mediaSession: session as never }, // without setPositionState, as in some browsers
     Metadata: class {
       constructor(texts: object) {
         Object.assign(this, texts);
@@ -35,7 +35,7 @@ function create(title: string, priority: number) {
 }
 const takeCalls = () => calls.splice(0);
 
-test('the highest, then the latest source has the controls, also while only others play', () => {
+test('the controls go to the highest priority, then to the latest client, even while only others play', () => {
   const [tower, train, platform] = [create('tower', 4), create('train', 2), create('platform', 2)];
   expect(audio.hasMediaSessionOwner()).toBe(false);
   train.update(true);
@@ -59,7 +59,7 @@ test('the highest, then the latest source has the controls, also while only othe
   expect([session.metadata, session.playbackState, handlers['play']]).toEqual([null, 'none', null]);
 });
 
-test("the system's play resumes exactly what its pause had stopped", () => {
+test("the system's play button resumes exactly the clients that its pause button has stopped", () => {
   const [call, train, hall] = [create('call', 3), create('train', 2), create('hall', 1)];
   for (const client of [train, call, hall]) client.update(client !== hall);
   handlers['pause']?.();
@@ -69,7 +69,7 @@ test("the system's play resumes exactly what its pause had stopped", () => {
   expect(takeCalls()).toEqual(['play call']);
 
   call.update(false);
-  handlers['stop']?.(); // nothing plays: the owner is asked
+  handlers['stop']?.(); // nothing plays, so only the owner is called
   handlers['play']?.();
   expect(takeCalls()).toEqual(['pause call', 'play call']);
 
@@ -82,11 +82,11 @@ test("the system's play resumes exactly what its pause had stopped", () => {
   expect(takeCalls()).toEqual(['pause hall', 'play call']);
 });
 
-test('the live sound hears of changed places and levels alone', async () => {
+test('the POV state notifies its controller and its subscribers only of real changes', async () => {
   const pov = await import('./pov/state');
   const changed = vi.fn(() => calls.push(`${pov.povScope()} ${pov.povLevel()}`));
   const resume = () => undefined;
-  pov.previewPausePov()(); // before there is any
+  pov.previewPausePov()(); // does nothing without a controller
   const remove = pov.setPovController({ changed, preview: () => resume });
   const [metro, apm] = [{}, {}];
   pov.setPovScope('metro:A12', metro);

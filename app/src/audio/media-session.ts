@@ -1,8 +1,8 @@
 const ARTWORK: MediaImage[] = [{ src: '/static/brand/app-icon-20261030-512.png', sizes: '512x512', type: 'image/png' }];
-const CONTROLS = ['play', 'pause', 'stop'] as const;
+const MEDIA_ACTIONS = ['play', 'pause', 'stop'] as const;
 
 type MediaTexts = { title: string; artist: string; album: string };
-/** Some systems let a page say that it plays rather than beeps. */
+/** `navigator.audioSession`, which not every browser has. Its type "playback" marks the sound as media. */
 type AudioSession = { type: string };
 type MediaNavigator = { mediaSession?: MediaSession; audioSession?: AudioSession };
 
@@ -10,9 +10,9 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
   navigator?: MediaNavigator;
   Metadata?: typeof MediaMetadata | undefined;
   artwork?: MediaImage[];
-  /** A stream without an end. */
+  /** Live streams have no duration. */
   live?: boolean;
-  /** Live sound 4, spoken announcements 3, sounds of stations and trains 2, the surroundings 1. */
+  /** Live stream 4, boarding announcements 3, stations and trains 2, terminal music 1. */
   priority?: number;
   onPlay?: () => void;
   onPause?: () => void;
@@ -20,16 +20,16 @@ export type MediaSessionOptions = Partial<MediaTexts> & {
 
 export type MediaSessionClient = ReturnType<typeof createMediaSessionClient>;
 
-/** Every source of sound that has reported, playing or not. The best of them has the system's media controls. */
-const registered = new Set<MediaSessionClient>();
+/** Clients between their first `update` and `release`. One of them owns the system's media controls. */
+const clients = new Set<MediaSessionClient>();
 let owner: MediaSessionClient | undefined;
-let registrations = 0;
+let registrationCount = 0;
 let pausedBySystem = new Set<MediaSessionClient>();
 let interceptPlay: (() => boolean) | undefined;
 
 export const hasMediaSessionOwner = (): boolean => owner !== undefined;
 
-/** Asked first when the system says play; true means that it took over. */
+/** `intercept` runs when the user presses play in the media controls. If it returns true, no client resumes. */
 export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   interceptPlay = intercept;
   return () => {
@@ -37,37 +37,37 @@ export function setMediaPlayInterceptor(intercept: () => boolean): () => void {
   };
 }
 
-function elect(): void {
+function chooseOwner(): void {
   let best: MediaSessionClient | undefined;
-  for (const client of registered) {
+  for (const client of clients) {
     if (!best || client.priority > best.priority || (client.priority === best.priority && client.order > best.order)) {
       best = client;
     }
   }
   if (best !== owner) {
-    const former = owner;
+    const previousOwner = owner;
     owner = best;
-    former?.deactivate();
+    previousOwner?.deactivate();
     best?.activate();
   }
   owner?.refresh();
 }
 
-function pauseFromSystem(): void {
-  pausedBySystem = new Set([...registered].filter((client) => client.isPlaying));
+function onSystemPause(): void {
+  pausedBySystem = new Set([...clients].filter((client) => client.isPlaying));
   if (pausedBySystem.size === 0) owner?.pauseFromControl();
   for (const client of [...pausedBySystem]) client.pauseFromControl();
 }
 
-function playFromSystem(): void {
-  const paused = pausedBySystem;
+function onSystemPlay(): void {
+  const clientsToResume = pausedBySystem;
   pausedBySystem = new Set();
   if (interceptPlay?.()) return;
-  if (paused.size === 0) owner?.playFromControl();
-  for (const client of paused) if (registered.has(client)) client.playFromControl();
+  if (clientsToResume.size === 0) owner?.playFromControl();
+  for (const client of clientsToResume) if (clients.has(client)) client.playFromControl();
 }
 
-/** Systems differ in what they offer: each refused step is left out, and the next one is still taken. */
+/** Returns false if `step` throws, because browsers support different parts of the media session. */
 function attempt(step: () => void): boolean {
   try {
     step();
@@ -77,7 +77,7 @@ function attempt(step: () => void): boolean {
   }
 }
 
-/** One source of sound in the system's media controls. It joins them with its first `update`. */
+/** One source of sound for the system's media controls, registered by its first `update`. */
 export function createMediaSessionClient({
   navigator: platform = navigator as MediaNavigator,
   Metadata = globalThis.MediaMetadata,
@@ -94,7 +94,7 @@ export function createMediaSessionClient({
   const texts: MediaTexts = { title, artist, album };
   let order = 0;
   let playing = false;
-  let formerAudioType: string | undefined;
+  let previousAudioType: string | undefined;
 
   function writeMetadata(): void {
     attempt(() => {
@@ -117,17 +117,17 @@ export function createMediaSessionClient({
     },
     playFromControl: () => onPlay?.(),
     pauseFromControl: () => onPause?.(),
-    /** For the election alone, like `deactivate`. */
+    /** Only `chooseOwner` calls this and `deactivate`. */
     activate(): void {
       attempt(() => {
         if (!audioSession) return;
-        formerAudioType = audioSession.type;
+        previousAudioType = audioSession.type;
         audioSession.type = 'playback';
       });
       writeMetadata();
       writePosition();
-      for (const action of CONTROLS) {
-        const handler = action === 'play' ? playFromSystem : pauseFromSystem;
+      for (const action of MEDIA_ACTIONS) {
+        const handler = action === 'play' ? onSystemPlay : onSystemPause;
         attempt(() => mediaSession?.setActionHandler(action, handler));
       }
     },
@@ -138,17 +138,18 @@ export function createMediaSessionClient({
       attempt(() => {
         if (mediaSession) mediaSession.playbackState = 'none';
       });
-      for (const action of CONTROLS) attempt(() => mediaSession?.setActionHandler(action, null));
+      for (const action of MEDIA_ACTIONS) attempt(() => mediaSession?.setActionHandler(action, null));
       attempt(() => mediaSession?.setPositionState());
       attempt(() => {
-        if (audioSession && formerAudioType && audioSession.type === 'playback') audioSession.type = formerAudioType;
+        if (audioSession && previousAudioType && audioSession.type === 'playback')
+          audioSession.type = previousAudioType;
       });
-      formerAudioType = undefined;
+      previousAudioType = undefined;
     },
-    /** Whatever plays on the page counts, not only the owner. */
+    /** Shows "playing" in the media controls while any client plays, not only the owner. */
     refresh(): void {
       if (owner !== client) return;
-      const state = [...registered].some((other) => other.isPlaying) ? 'playing' : 'paused';
+      const state = [...clients].some((other) => other.isPlaying) ? 'playing' : 'paused';
       attempt(() => {
         if (mediaSession && mediaSession.playbackState !== state) mediaSession.playbackState = state;
       });
@@ -159,7 +160,7 @@ export function createMediaSessionClient({
       writePosition();
       client.refresh();
     },
-    /** A missing text stays as it is. */
+    /** Undefined and null leave a text unchanged. */
     setMetadata(newTitle?: string | null, newArtist?: string | null, newAlbum?: string | null): void {
       texts.title = newTitle ?? texts.title;
       texts.artist = newArtist ?? texts.artist;
@@ -168,15 +169,15 @@ export function createMediaSessionClient({
     },
     update(isPlaying: boolean): void {
       playing = isPlaying;
-      if (!registered.has(client)) {
-        registered.add(client);
-        order = ++registrations;
+      if (!clients.has(client)) {
+        clients.add(client);
+        order = ++registrationCount;
       }
-      elect();
+      chooseOwner();
     },
     release(): void {
       pausedBySystem.delete(client);
-      if (registered.delete(client)) elect();
+      if (clients.delete(client)) chooseOwner();
     },
   };
   return client;

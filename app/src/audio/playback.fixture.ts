@@ -1,47 +1,47 @@
 import { vi } from 'vitest';
 import { createSoundSettings } from '../runtime/settings/sound-settings-store';
 
-/** An audio element that does what a test says. As in a browser, its events come after the call that caused them. */
-export function scriptedAudio() {
+/** An audio element that the test controls. As in a browser, events fire after the call has returned. */
+export function createFakeAudio() {
   const audio = document.createElement('audio');
-  const facts = { paused: true, currentTime: 0, duration: 100, readyState: 4, seeking: false, ended: false };
-  const script = { refusal: undefined as string | undefined };
-  const tell = (type: string) => audio.dispatchEvent(new Event(type));
-  for (const [name, value] of Object.entries(facts)) Object.defineProperty(audio, name, { value, writable: true });
+  const state = { paused: true, currentTime: 0, duration: 100, readyState: 4, seeking: false, ended: false };
+  const behaviour = { playError: undefined as string | undefined };
+  const dispatch = (type: string) => audio.dispatchEvent(new Event(type));
+  for (const [name, value] of Object.entries(state)) Object.defineProperty(audio, name, { value, writable: true });
   Object.assign(audio, {
     load() {},
     canPlayType: () => '',
     async play() {
-      if (script.refusal) throw new DOMException('refused', script.refusal);
+      if (behaviour.playError) throw new DOMException('refused', behaviour.playError);
       Object.assign(audio, { paused: false });
-      setTimeout(() => tell('playing'));
+      setTimeout(() => dispatch('playing'));
     },
     pause() {
-      if (!audio.paused) setTimeout(() => tell('pause'));
+      if (!audio.paused) setTimeout(() => dispatch('pause'));
       Object.assign(audio, { paused: true });
     },
   });
   function advance(seconds: number): void {
     audio.currentTime += seconds;
-    tell('timeupdate');
+    dispatch('timeupdate');
   }
-  return { audio, script, advance };
+  return { audio, behaviour, advance };
 }
 
-/** A native player that notes its calls, and reports what a test says. */
-export function scriptedPlugin() {
+/** A native player plugin whose methods are mocks. */
+export function createFakePlugin() {
   let listener = (_event: object) => {};
-  const call = () => vi.fn(async (_options: Record<string, unknown>): Promise<unknown> => undefined);
+  const mock = () => vi.fn(async (_options: Record<string, unknown>): Promise<unknown> => undefined);
   const plugin = {
-    ...{ play: call(), pause: call(), stop: call(), next: call(), previous: call(), configure: call(), status: call() },
+    ...{ play: mock(), pause: mock(), stop: mock(), next: mock(), previous: mock(), configure: mock(), status: mock() },
     async addListener(_name: string, added: typeof listener) {
       listener = added;
       return { async remove() {} };
     },
   };
-  /** About what was played last. */
-  const report = (event: object) => listener({ ...plugin.play.mock.lastCall?.[0], ...event });
-  return { plugin, report };
+  /** Adds the options of the last play() call, because owner and URL must match. */
+  const emitPlayback = (event: object) => listener({ ...plugin.play.mock.lastCall?.[0], ...event });
+  return { plugin, emitPlayback };
 }
 
 export function freshSettings() {
@@ -54,5 +54,5 @@ export function setHidden(hidden: boolean): void {
   document.dispatchEvent(new Event('visibilitychange'));
 }
 
-export const pass = (ms = 1) => vi.advanceTimersByTimeAsync(ms);
+export const passTime = (ms = 1) => vi.advanceTimersByTimeAsync(ms);
 export const textOf = (id: string) => document.getElementById(id)!.textContent;

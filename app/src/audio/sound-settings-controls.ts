@@ -14,7 +14,7 @@ const STORAGE_NOTES = {
 
 export type SoundSettingsControlsOptions = { document?: Document; settings?: SoundSettings };
 
-/** Ties the switches of the settings to the device's sounds; nothing where the page has none of them. */
+/** Binds the sound switches of the settings. Returns undefined on a page without any. */
 export function bindSoundSettingsControls({
   document: page = document,
   settings = getSoundSettings(),
@@ -27,10 +27,10 @@ export function bindSoundSettingsControls({
   const metroRetry = page.getElementById('metro-sound-retry');
   const ambienceRetry = page.getElementById('ambience-sound-retry');
   const storageNote = page.getElementById('sound-storage-status');
-  const musicOff = currentRuntime()?.licensedMusicEnabled === false;
+  const isMusicForbidden = currentRuntime()?.licensedMusicEnabled === false;
 
   for (const { key, control } of switches) {
-    if (key === 'ambience' && musicOff) {
+    if (key === 'ambience' && isMusicForbidden) {
       (control as HTMLButtonElement).disabled = true;
       control.closest<HTMLElement>('.sound-setting-row')?.setAttribute('hidden', '');
     } else control.onclick = () => settings.set(key, !settings.state[key]);
@@ -40,15 +40,15 @@ export function bindSoundSettingsControls({
 
   const unsubscribe = settings.subscribe((state) => {
     for (const { key, control, on, off } of switches) {
-      const silenced = key === 'ambience' && musicOff;
-      const shown = state[key] && !silenced;
-      control.setAttribute('aria-pressed', String(shown));
-      if (silenced) control.setAttribute('aria-checked', 'false');
-      control.classList.toggle('active', shown);
+      const isForbidden = key === 'ambience' && isMusicForbidden;
+      const isOn = state[key] && !isForbidden;
+      control.setAttribute('aria-pressed', String(isOn));
+      if (isForbidden) control.setAttribute('aria-checked', 'false');
+      control.classList.toggle('active', isOn);
       control.textContent = state[key] ? on : off;
     }
     if (ambienceRetry) {
-      ambienceRetry.hidden = musicOff || !state.ambience || !(state.ambienceBlocked || state.ambiencePaused);
+      ambienceRetry.hidden = isMusicForbidden || !state.ambience || !(state.ambienceBlocked || state.ambiencePaused);
       ambienceRetry.textContent = state.ambiencePaused ? '繼續播放背景音樂' : '允許背景音樂播放';
     }
     if (metroRetry) metroRetry.hidden = !(state.metro && state.metroBlocked);
@@ -57,7 +57,7 @@ export function bindSoundSettingsControls({
   return { dispose: unsubscribe };
 }
 
-/** Trims the block of settings to what the app can do. A second call finds nothing left to do. */
+/** Removes from the sound settings what the app does not offer. A second call changes nothing. */
 export function adaptSceneSoundSettings(container: Element | null): void {
   if (!container) return;
   const page = container.ownerDocument;
@@ -70,17 +70,17 @@ export function adaptSceneSoundSettings(container: Element | null): void {
       '登機廣播與環境音暫不提供。',
     );
   }
-  const quietRows = ['#boarding-sound', '#background-pov-sound'].flatMap((id) => [
+  const rowTexts = ['#boarding-sound', '#background-pov-sound'].flatMap((id) => [
     ...(container.querySelector(id)?.closest('.sound-setting-row')?.querySelectorAll('p') ?? []),
   ]);
-  for (const copy of [...quietRows, container.querySelector('#pov-live-status')]) {
-    copy?.setAttribute('data-app-scene-quiet-copy', '');
+  for (const element of [...rowTexts, container.querySelector('#pov-live-status')]) {
+    element?.setAttribute('data-app-scene-quiet-copy', '');
   }
-  const sounds = container.querySelector('.sound-settings');
-  if (!sounds || sounds.querySelector(':scope > [data-app-scene-sound-note]')) return;
+  const soundSettings = container.querySelector('.sound-settings');
+  if (!soundSettings || soundSettings.querySelector(':scope > [data-app-scene-sound-note]')) return;
   const note = page.createElement('p');
   note.className = 'app-setting-note';
   note.setAttribute('data-app-scene-sound-note', '');
   note.textContent = '音效在使用 App 時播放；不同機場提供的音效項目有所不同。';
-  sounds.append(note);
+  soundSettings.append(note);
 }

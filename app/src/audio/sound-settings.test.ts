@@ -14,7 +14,7 @@ afterEach(() => {
 });
 const storageEvent = (init: StorageEventInit) => window.dispatchEvent(new StorageEvent('storage', init));
 
-test('only the exact text "false" means off, and only switches and booleans are taken', () => {
+test('only the stored text "false" means off, and set() accepts only known switches and booleans', () => {
   localStorage.setItem(BOARDING, 'False');
   localStorage.setItem(METRO, 'false');
   const settings = createSoundSettings();
@@ -32,7 +32,7 @@ test('only the exact text "false" means off, and only switches and booleans are 
   settings.dispose();
 });
 
-test('other pages change the switches; another storage does not', () => {
+test('changes of localStorage in other pages change the switches, those of sessionStorage do not', () => {
   const settings = createSoundSettings();
   settings.set('metro', false);
   storageEvent({ key: BOARDING, newValue: 'false', storageArea: sessionStorage });
@@ -44,7 +44,7 @@ test('other pages change the switches; another storage does not', () => {
   settings.dispose();
 });
 
-test('a device that cannot store still plays as chosen, and the page says so', () => {
+test('a choice that cannot be stored still applies, and the settings say that it is not saved', () => {
   document.body.innerHTML = '<button id="boarding-sound"></button><p id="sound-storage-status"></p>';
   const full = vi.fn(() => {
     throw new Error('full');
@@ -63,7 +63,7 @@ test('a device that cannot store still plays as chosen, and the page says so', (
   settings.dispose();
 });
 
-test('a retry button shows only while its switch is on, and music without a licence is gone', () => {
+test('a retry button is shown only while its switch is on, and the switch for unlicensed music is hidden', () => {
   const page = `<button id="metro-station-sound"></button><button id="metro-sound-retry"></button>
     <div class="sound-setting-row"><button id="terminal-ambience-sound"></button><button id="ambience-sound-retry"></button></div>`;
   document.body.innerHTML = page;
@@ -95,7 +95,7 @@ test('a retry button shows only while its switch is on, and music without a lice
   settings.dispose();
 });
 
-test('a new device starts with all sounds; later the choices stay', async () => {
+test('a new device starts with all sounds on, and keeps later choices', async () => {
   vi.resetModules();
   const { applyFirstRunSoundDefaults } = await import('./sound-settings');
   const { getSoundSettings } = await import('../runtime/settings/sound-settings-store');
@@ -112,7 +112,7 @@ test('a new device starts with all sounds; later the choices stay', async () => 
   expect(getSoundSettings().state).toMatchObject({ boarding: true, metro: true, ambience: true, background: true });
 });
 
-test('inside the app the settings lose what it cannot do, once', () => {
+test('inside the app, the settings do not mention what it cannot do, and get one note', () => {
   document.body.innerHTML = `<div class="settings-scroll"><fieldset class="sound-settings">
     <div id="airport-sound-availability"><p>登機廣播、環境音與 ATC 暫不提供。</p></div>
     <div class="sound-setting-row"><p>說明</p><button id="boarding-sound"></button></div>

@@ -6,11 +6,11 @@ const FIRST_RUN_STEPS: { marker: string; switches: Partial<Record<SoundKey, bool
     marker: 'airport-app-sounds-v1',
     switches: { boarding: true, metro: true, ambience: true, background: false },
   },
-  // Sound behind a locked screen came later: a device that knew the app already gets it once.
+  // A separate step, so that it also reaches devices on which an earlier version ran the first one.
   { marker: 'airport-android-pov-v2', switches: { background: true } },
 ];
 
-/** Gives a new device its sounds. Once done, the user's choices stay as they are. */
+/** Sets the switches once per device. Later calls keep the user's choices. */
 export function applyFirstRunSoundDefaults(): void {
   for (const { marker, switches } of FIRST_RUN_STEPS) {
     if (readStored(marker) === 'ready') continue;

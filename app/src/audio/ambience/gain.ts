@@ -1,33 +1,33 @@
-const SMALLEST_STEP = 0.003;
-const SETTLE_S = 0.3;
+const MIN_CHANGE = 0.003;
+const FADE_TIME_CONSTANT_S = 0.3;
 
-/** An element's sound through a gain: phones ignore the volume of the element itself. */
+/** Controls the volume with a gain node, because iOS ignores `audio.volume`. */
 export function createGain(audio: HTMLAudioElement, context: AudioContext) {
-  const node = context.createGain();
-  node.gain.value = 0;
-  node.connect(context.destination);
+  const gainNode = context.createGain();
+  gainNode.gain.value = 0;
+  gainNode.connect(context.destination);
   const source = context.createMediaElementSource(audio);
-  source.connect(node);
-  let last = -1;
-  const passOver = (cause: unknown) => console.warn('The audio graph did not follow', cause);
+  source.connect(gainNode);
+  let lastTarget = -1;
+  const logFailure = (cause: unknown) => console.warn('The audio context could not be suspended or closed', cause);
 
   return {
     get isRunning() {
       return context.state === 'running';
     },
-    glideTo(target: number): void {
-      if (Math.abs(target - last) < SMALLEST_STEP) return;
-      last = target;
-      node.gain.setTargetAtTime(target, context.currentTime, SETTLE_S);
+    fadeTo(target: number): void {
+      if (Math.abs(target - lastTarget) < MIN_CHANGE) return;
+      lastTarget = target;
+      gainNode.gain.setTargetAtTime(target, context.currentTime, FADE_TIME_CONSTANT_S);
     },
     resume: () => context.resume(),
     suspend(): void {
-      if (context.state === 'running') context.suspend().catch(passOver);
+      if (context.state === 'running') context.suspend().catch(logFailure);
     },
     dispose(): void {
       source.disconnect();
-      node.disconnect();
-      context.close().catch(passOver);
+      gainNode.disconnect();
+      context.close().catch(logFailure);
     },
   };
 }

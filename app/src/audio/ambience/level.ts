@@ -1,81 +1,68 @@
 import { MathUtils, type Vector3Like } from 'three';
-import { distanceToSegment, type PlanPoint, type Polyline, pointInPolygon } from '../../core/plan';
+import { distanceToSegment, midpoint, type PlanLine, type Polyline, planLine, pointInPolygon } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { createTrackPath } from '../../transit/kit/track-path';
 import { apmRoutes, STOP_INSET_M } from '../../transit/people-mover/routes';
 
 const CORRIDOR_IDS = ['T1-LINK-A', 'T1-LINK-B'];
-const FULL_LEVEL = 0.22;
-const FAR_END_SHARE = 0.15;
-/** Each from where the sound begins to fade to where it has faded. */
+const MAX_LEVEL = 0.22;
+const FAR_END_FACTOR = 0.15;
+/** Start and end of each fade: beside a corridor, along it, and with the camera's distance from its target. */
 const FADE = { besideM: [2, 12], alongShare: [0.05, 0.95], cameraM: [900, 1400] } as const;
 const UNDERGROUND_Y = -2;
-const ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, aimM: 3 };
+const STOP_ROOM = { halfLengthM: 14.5, halfWidthM: 4.25, axisSampleM: 3 };
 
-/** The sound is loudest at `origin`, and fades along `axis` over `span` metres. */
-export type Corridor = { points: Polyline; sound?: { origin: PlanPoint; axis: PlanPoint; span: number } };
-/** A stop of the people mover: its doors keep the music out. */
-export type StopRoom = { id: string; point: readonly [x: number, y: number, z: number]; axis: PlanPoint };
-
-function direction(dx: number, dz: number): PlanPoint {
-  const length = Math.hypot(dx, dz) || 1;
-  return [dx / length, dz / length];
-}
-
-const along = (origin: PlanPoint, axis: PlanPoint, x: number, z: number) =>
-  (x - origin[0]) * axis[0] + (z - origin[1]) * axis[1];
+/** The music is loudest where `axis` starts, and fades along it over `lengthM`. */
+export type Corridor = { points: Polyline; sound?: { axis: PlanLine; lengthM: number } };
 
 export function ambienceCorridors({ features }: Pick<AirportSceneData, 'features'>): Corridor[] {
   return features.flatMap((feature) => {
     const { id, points, center } = feature;
     if (!CORRIDOR_IDS.includes(id) || !points || points.length < 2) return [];
-    const origin: PlanPoint = [(points[0][0] + points[1][0]) / 2, (points[0][1] + points[1][1]) / 2];
-    const axis = direction(center[0] - origin[0], center[1] - origin[1]);
-    const span = Math.max(...points.map(([x, z]) => along(origin, axis, x, z)));
-    return [{ ...feature, points, sound: { origin, axis, span } }];
+    const axis = planLine(midpoint(points[0], points[1]), center);
+    const lengthM = Math.max(...points.map((point) => axis.toLocal(point)[0]));
+    return [{ ...feature, points, sound: { axis, lengthM } }];
   });
 }
 
-export const stopRooms = (): StopRoom[] =>
+/** The people mover's stops, where no music is heard, as lines along the track from the middle of each stop. */
+export const stopRooms = (): PlanLine[] =>
   apmRoutes.flatMap((route) => {
     const path = createTrackPath(route);
-    return route.stops.map(({ id }, index) => {
-      const inward = (metres: number) => path.sample(index === 0 ? metres : path.length - metres);
-      const [point, aim] = [inward(STOP_INSET_M), inward(STOP_INSET_M + ROOM.aimM)];
-      return { id, point, axis: direction(aim[0] - point[0], aim[2] - point[2]) };
+    return route.stops.map((_, index) => {
+      const pointFromEnd = (metres: number) => path.sample(index === 0 ? metres : path.length - metres);
+      const [point, inner] = [pointFromEnd(STOP_INSET_M), pointFromEnd(STOP_INSET_M + STOP_ROOM.axisSampleM)];
+      return planLine([point[0], point[2]], [inner[0], inner[2]]);
     });
   });
 
-function isInRoom({ point, axis }: StopRoom, { x, z }: Vector3Like): boolean {
-  const dx = x - point[0];
-  const dz = z - point[2];
-  return (
-    Math.abs(dx * axis[0] + dz * axis[1]) <= ROOM.halfLengthM &&
-    Math.abs(dz * axis[0] - dx * axis[1]) <= ROOM.halfWidthM
-  );
+function isInRoom(axis: PlanLine, { x, z }: Vector3Like): boolean {
+  const [along, across] = axis.toLocal([x, z]);
+  return Math.abs(along) <= STOP_ROOM.halfLengthM && Math.abs(across) <= STOP_ROOM.halfWidthM;
 }
 
-const fading = (value: number, range: readonly [number, number]) => 1 - MathUtils.smoothstep(value, range[0], range[1]);
+const fadeOut = (value: number, range: readonly [number, number]) =>
+  1 - MathUtils.smoothstep(value, range[0], range[1]);
 
 function corridorLevel({ points, sound }: Corridor, { x, z }: Vector3Like): number {
   let distance = pointInPolygon(points, x, z) ? 0 : Infinity;
   for (let i = 0; i < points.length; i++)
     distance = Math.min(distance, distanceToSegment(points[i], points[(i + 1) % points.length], x, z));
-  const share = sound?.span ? along(sound.origin, sound.axis, x, z) / sound.span : 0;
-  const loudness = FAR_END_SHARE + (1 - FAR_END_SHARE) * fading(share, FADE.alongShare);
-  return FULL_LEVEL * fading(distance, FADE.besideM) * loudness;
+  const share = sound?.lengthM ? sound.axis.toLocal([x, z])[0] / sound.lengthM : 0;
+  const lengthFactor = FAR_END_FACTOR + (1 - FAR_END_FACTOR) * fadeOut(share, FADE.alongShare);
+  return MAX_LEVEL * fadeOut(distance, FADE.besideM) * lengthFactor;
 }
 
-/** The volume at the camera's target, 0 to 0.22. `enclosed`: the view is inside a station or a train. */
+/** Returns the volume at the camera's target, 0 to 0.22. `enclosed` means inside a station or a train. */
 export function ambienceLevel(
   corridors: readonly Corridor[],
   target: Vector3Like,
   camera: Vector3Like,
-  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly StopRoom[] } = {},
+  { enclosed = false, rooms = [] }: { enclosed?: boolean; rooms?: readonly PlanLine[] } = {},
 ): number {
   if (enclosed || target.y < UNDERGROUND_Y || camera.y < UNDERGROUND_Y) return 0;
   for (const room of rooms) if (isInRoom(room, target)) return 0;
   let level = 0;
   for (const corridor of corridors) level = Math.max(level, corridorLevel(corridor, target));
-  return level * fading(Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z), FADE.cameraM);
+  return level * fadeOut(Math.hypot(camera.x - target.x, camera.y - target.y, camera.z - target.z), FADE.cameraM);
 }

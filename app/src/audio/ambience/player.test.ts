@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { freshSettings, pass, scriptedAudio } from '../playback.fixture';
+import { createFakeAudio, freshSettings, passTime } from '../playback.fixture';
 import { povLevel, setPovLivePlaying } from '../pov/state';
 import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
 import { createTerminalAmbience } from './player';
@@ -19,29 +19,29 @@ test.each([
   [at(0, 17), 100, 0],
   [at(3), 1150, 0.11],
   [at(3, 0, -3), 100, 0],
-])('at %j, seen from %i m above, the level is %f', (target, height, level) => {
+])('at %j, with the camera %i m above, the volume is %f', (target, height, level) => {
   expect(ambienceLevel(ambienceCorridors(data), target, { ...target, y: height })).toBeCloseTo(level);
 });
 
-test('each stop of the people mover keeps the music out', () => {
+test('the music is silent inside each stop of the people mover', () => {
   const rooms = stopRooms();
-  // biome-ignore format: all of the airport
+  // biome-ignore format: a square around the whole airport
   const everywhere = [{ points: [[-5e3, -5e3], [5e3, -5e3], [5e3, 5e3], [-5e3, 5e3]] }] as never;
   expect(rooms).toHaveLength(4);
-  for (const { point, axis } of rooms) {
+  for (const axis of rooms) {
     const levels = [14, 15]
-      .map((m) => at(point[0] + m * axis[0], point[2] + m * axis[1]))
+      .map((metres) => at(...axis.toWorld(metres)))
       .map((one) => ambienceLevel(everywhere, one, one, { rooms }));
     expect(levels).toEqual([0, 0.22]);
   }
 });
 
-test('what ships stays silent; a track that is on is fetched once, or streamed when it is too large', async () => {
+test('our track is switched off; an enabled one is downloaded once, or streamed if it is too large', async () => {
   expect(createTerminalAmbience({ data })).toBeUndefined();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const urls = { createObjectURL: () => 'blob:loop', revokeObjectURL() {} };
   for (const [bytes, source] of [[10, 'blob:loop'] as const, [9e6, track.url] as const]) {
-    const { audio } = scriptedAudio();
+    const { audio } = createFakeAudio();
     const fetchMedia = vi.fn(async () => new Response(new Uint8Array(bytes)));
     createAmbiencePreload(audio, { track, urls, fetchMedia });
     const preload = createAmbiencePreload(audio, { track, urls, fetchMedia });
@@ -51,9 +51,9 @@ test('what ships stays silent; a track that is on is fetched once, or streamed w
   }
 });
 
-test('after one gesture it plays by the clock near the corridor, rests away from it, and gives way to the stream', async () => {
+test('after a gesture the music plays near the corridor, by the clock, and stops for the live stream', async () => {
   vi.useFakeTimers({ now: 1_042_000 });
-  const { audio, script } = scriptedAudio();
+  const { audio, behaviour } = createFakeAudio();
   const settings = freshSettings();
   const gains: number[] = [];
   const node = { connect() {}, disconnect() {}, gain: { setTargetAtTime: (gain: number) => gains.push(gain) } };
@@ -76,16 +76,16 @@ test('after one gesture it plays by the clock near the corridor, rests away from
   async function look(x: number): Promise<string> {
     for (let frame = 0; frame < 10; frame++) {
       ambience.update(at(x), at(x, 0, 50), false);
-      await pass(200);
+      await passTime(200);
     }
     return ambience.state;
   }
 
   expect([await look(3), povLevel()]).toEqual(['ready', 4]);
-  script.refusal = 'NotAllowedError';
+  behaviour.playError = 'NotAllowedError';
   window.dispatchEvent(new Event('pointerdown'));
   expect([await look(3), settings.state.ambienceBlocked]).toEqual(['blocked', true]);
-  script.refusal = undefined;
+  behaviour.playError = undefined;
   settings.resumeAmbience();
   expect([await look(3), audio.currentTime]).toEqual(['playing', 46]);
   expect([await look(500), await look(3), gains]).toEqual(['ready', 'playing', [0.22, 0, 0.22]]);

@@ -12,20 +12,20 @@ import { ambienceCorridors, ambienceLevel, stopRooms } from './level';
 import { createAmbiencePreload } from './preload';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_PERFORMER, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
-const AUDIBLE_ABOVE = 0.002;
-const UPDATE_MS = 150;
-const SILENT_BEFORE_STOP_MS = 1000;
+const MIN_AUDIBLE_LEVEL = 0.002;
+const UPDATE_INTERVAL_MS = 150;
+const STOP_AFTER_SILENCE_MS = 1000;
 
 type State = 'preloading' | 'ready' | 'starting' | 'playing' | 'blocked' | 'error';
 
 export type AmbienceController = {
-  /** `enclosed`: the view is inside a station or a train. */
+  /** Call this in every frame. `enclosed` means that a station or a train is selected, where no music is heard. */
   update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void;
   dispose(): void;
   readonly state: State;
   readonly level: number;
   readonly audio: HTMLAudioElement;
-  /** The start that is under way, if any. */
+  /** Resolves when a pending start has succeeded or failed. */
   readonly ready: Promise<void>;
 };
 
@@ -41,7 +41,7 @@ export type AmbienceOptions = Pick<MediaSessionOptions, 'navigator' | 'Metadata'
   now?: () => number;
 };
 
-/** The music of Taoyuan's corridor links, as loud as the camera's target is near them. */
+/** Plays music near Taoyuan's corridor links, louder the closer the camera's target is. */
 export function createTerminalAmbience({
   data,
   track = AMBIENCE_TRACK,
@@ -62,31 +62,30 @@ export function createTerminalAmbience({
     return undefined;
 
   const corridors = ambienceCorridors(data);
-  const place = { enclosed: false, rooms: stopRooms() };
-  let { ambience: isOn, background: mayGoOnBehind } = settings.state;
+  const levelOptions = { enclosed: false, rooms: stopRooms() };
+  let { ambience: isOn, background: mayPlayInBackground } = settings.state;
   const audio = Object.assign(makeAudio(), { loop: true, controls: false, hidden: true });
   const preload = prepareMedia(audio, { start: isOn, track });
   audio.setAttribute('playsinline', '');
   audio.dataset['terminalAmbience'] = 'ab-corridor';
   if (!audio.isConnected) page.body.append(audio);
 
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   let gain: ReturnType<typeof createGain> | undefined;
   let state: State = 'preloading';
   let level = 0;
   let updatedAt = -Infinity;
   let silentSince: number | undefined;
-  /** It goes on behind the locked screen. */
-  let keptBehind = false;
-  let listenerPaused = false;
-  /** A start has succeeded once, so the next needs no gesture. */
-  let unlocked = false;
-  let pending: Promise<void> | undefined;
+  let playsInBackground = false;
+  let isPausedByUser = false;
+  /** True after the first successful start: the next ones need no gesture. */
+  let isAutoplayAllowed = false;
+  let pendingStart: Promise<void> | undefined;
 
-  const isAudible = () => level > AUDIBLE_ABOVE;
-  const isShutOut = () => !isSeen(page) && !keptBehind;
-  const suitsControls = () => mayGoOnBehind && isOn && unlocked && isAudible();
+  const isAudible = () => level > MIN_AUDIBLE_LEVEL;
+  const isSilentInBackground = () => !isSeen(page) && !playsInBackground;
+  const canShowControls = () => mayPlayInBackground && isOn && isAutoplayAllowed && isAudible();
 
   const media = createMediaSessionClient({
     ...platform,
@@ -96,19 +95,19 @@ export function createTerminalAmbience({
     priority: 1,
     onPlay() {
       setPaused(false);
-      keptBehind = !isSeen(page) && suitsControls();
+      playsInBackground = !isSeen(page) && canShowControls();
       start(true);
     },
     onPause: pause,
   });
 
-  function syncMedia(): void {
-    if (suitsControls() && (state === 'playing' || listenerPaused)) media.update(!listenerPaused && !audio.paused);
+  function updateMediaControls(): void {
+    if (canShowControls() && (state === 'playing' || isPausedByUser)) media.update(!isPausedByUser && !audio.paused);
     else media.release();
   }
 
   function setPaused(paused: boolean): void {
-    listenerPaused = paused;
+    isPausedByUser = paused;
     settings.reportAmbiencePaused(paused);
   }
 
@@ -119,76 +118,77 @@ export function createTerminalAmbience({
 
   function stop(keepsControls = false): void {
     if (state === 'playing' || state === 'starting') state = 'ready';
-    keptBehind = false;
+    playsInBackground = false;
     audio.pause();
     gain?.suspend();
-    if (keepsControls) syncMedia();
+    if (keepsControls) updateMediaControls();
     else media.release();
   }
 
-  /** Everybody hears the same bar at the same moment. */
+  /** Makes all devices play the same bar at the same moment. */
   function seekToClock(): void {
     const { duration } = audio;
     if (Number.isFinite(duration) && duration > 0)
       audio.currentTime = MathUtils.euclideanModulo(now() / 1000, duration);
   }
 
-  const applyGain = () => gain?.glideTo(isOn && !isShutOut() ? level : 0);
+  const applyGain = () => gain?.fadeTo(isOn && !isSilentInBackground() ? level : 0);
 
   function start(force = false): void {
-    if (isPovLivePlaying() || signal.aborted || !isOn || listenerPaused || isShutOut() || pending) return;
-    if (!force && !unlocked) return;
+    if (isPovLivePlaying() || signal.aborted || !isOn || isPausedByUser || isSilentInBackground() || pendingStart)
+      return;
+    if (!force && !isAutoplayAllowed) return;
     if (!audio.paused && gain?.isRunning) {
-      syncMedia();
+      updateMediaControls();
       return;
     }
     if (state === 'error' && !force) return;
-    pending = begin()
-      .then(onStarted, onRefused)
+    pendingStart = startPlayback()
+      .then(onStarted, onStartFailed)
       .finally(() => {
-        pending = undefined;
+        pendingStart = undefined;
       });
   }
 
-  /** Up to its wait this runs within the gesture. */
-  async function begin(): Promise<void> {
+  /** Must call play() before its first await: browsers allow sound only while they handle a gesture. */
+  async function startPlayback(): Promise<void> {
     if (state === 'error') audio.load();
     void preload.start();
     preload.prepare();
     gain ??= createGain(audio, makeContext());
     applyGain();
-    if (!keptBehind) seekToClock();
+    if (!playsInBackground) seekToClock();
     state = 'starting';
     await Promise.all([gain.resume(), audio.play()]);
   }
 
   function onStarted(): void {
     if (signal.aborted) return;
-    unlocked = true;
+    isAutoplayAllowed = true;
     settings.reportAmbienceBlocked(false);
     state = 'playing';
-    if (!isOn || !isAudible() || isShutOut()) stop();
-    else syncMedia();
+    if (!isOn || !isAudible() || isSilentInBackground()) stop();
+    else updateMediaControls();
   }
 
-  function onRefused(cause: unknown): void {
+  function onStartFailed(cause: unknown): void {
     if (signal.aborted) return;
-    const isOwnDoing = isAbortError(cause) && (!isOn || !isAudible() || !isSeen(page));
-    state = isOwnDoing ? 'ready' : 'blocked';
-    if (!isOwnDoing) settings.reportAmbienceBlocked(true);
+    const isExpected = isAbortError(cause) && (!isOn || !isAudible() || !isSeen(page));
+    state = isExpected ? 'ready' : 'blocked';
+    if (!isExpected) settings.reportAmbienceBlocked(true);
     media.release();
   }
 
   function update(target: Vector3Like, camera: Vector3Like, enclosed: boolean): void {
     if (!isSeen(page)) {
-      if (!keptBehind && !listenerPaused) stop();
+      if (!playsInBackground && !isPausedByUser) stop();
       return;
     }
     const time = now();
-    if (time - updatedAt < UPDATE_MS) return;
+    if (time - updatedAt < UPDATE_INTERVAL_MS) return;
     updatedAt = time;
-    place.enclosed = enclosed;
-    level = ambienceLevel(corridors, target, camera, place);
+    levelOptions.enclosed = enclosed;
+    level = ambienceLevel(corridors, target, camera, levelOptions);
     setPovLevel(level);
     if (isPovLivePlaying()) {
       stop();
@@ -204,39 +204,39 @@ export function createTerminalAmbience({
       if (state !== 'blocked' && state !== 'error') start();
     } else {
       silentSince ??= time;
-      if (time - silentSince > SILENT_BEFORE_STOP_MS && !pending) stop();
+      if (time - silentSince > STOP_AFTER_SILENCE_MS && !pendingStart) stop();
     }
   }
 
   function onGesture(): void {
-    if (!gain?.isRunning || !unlocked || isAudible()) start(true);
+    if (!gain?.isRunning || !isAutoplayAllowed || isAudible()) start(true);
   }
 
-  function followSight(): void {
+  function onVisibilityChange(): void {
     const isHidden = !isSeen(page);
-    keptBehind = isHidden && suitsControls() && !listenerPaused && !audio.paused && state === 'playing';
-    if (isHidden && !keptBehind) {
-      stop(listenerPaused);
+    playsInBackground = isHidden && canShowControls() && !isPausedByUser && !audio.paused && state === 'playing';
+    if (isHidden && !playsInBackground) {
+      stop(isPausedByUser);
       return;
     }
     applyGain();
-    if (!isHidden && isAudible() && unlocked && !listenerPaused) start();
-    else syncMedia();
+    if (!isHidden && isAudible() && isAutoplayAllowed && !isPausedByUser) start();
+    else updateMediaControls();
   }
 
   function onSettings({ ambience, background }: SoundState): void {
-    if (ambience === isOn && background === mayGoOnBehind) return;
-    const isSwitched = ambience !== isOn;
+    if (ambience === isOn && background === mayPlayInBackground) return;
+    const wasToggled = ambience !== isOn;
     isOn = ambience;
-    mayGoOnBehind = background;
+    mayPlayInBackground = background;
     applyGain();
     if (!isOn || (!background && !isSeen(page))) stop();
-    else if (isSwitched) {
+    else if (wasToggled) {
       setPaused(false);
       void preload.start();
       if (isAudible()) start(true);
     }
-    syncMedia();
+    updateMediaControls();
   }
 
   function onMetadata(): void {
@@ -251,8 +251,8 @@ export function createTerminalAmbience({
 
   function dispose(): void {
     if (signal.aborted) return;
-    listening.abort();
-    for (const remove of removers) remove();
+    listeners.abort();
+    for (const remove of cleanups) remove();
     stop();
     settings.reportAmbiencePaused(false);
     audio.removeAttribute('src');
@@ -262,7 +262,7 @@ export function createTerminalAmbience({
     gain?.dispose();
   }
 
-  const removers = [
+  const cleanups = [
     settings.subscribe(onSettings),
     settings.onAmbienceResume(() => {
       setPaused(false);
@@ -272,7 +272,7 @@ export function createTerminalAmbience({
   ];
   for (const type of ['pointerdown', 'keydown'])
     events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(followSight, signal, page);
+  onSight(onVisibilityChange, signal, page);
   audio.addEventListener('pause', () => state === 'playing' && pause(), { signal });
   audio.addEventListener('loadedmetadata', onMetadata, { signal });
   audio.addEventListener('error', onError, { signal });
@@ -291,7 +291,7 @@ export function createTerminalAmbience({
       return level;
     },
     get ready() {
-      return pending ?? Promise.resolve();
+      return pendingStart ?? Promise.resolve();
     },
   };
 }

@@ -2,12 +2,12 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { getSoundSettings } from '../../runtime/settings/sound-settings-store';
 import { AMBIENCE_ELEMENT_ID, AMBIENCE_TRACK, type AmbienceTrack } from './track';
 
-const LIMIT_BYTES = 8 * 1024 * 1024;
+const MAX_BYTES = 8 * 1024 * 1024;
 
 export type AmbiencePreload = {
-  /** True when the track lies in memory; otherwise the element streams it. */
+  /** Resolves with false if the track could not be downloaded and has to be streamed. */
   start(): Promise<boolean>;
-  /** Gives the element the best source that there is by now. */
+  /** Sets the element's source: the downloaded track or, until it has arrived, its URL. */
   prepare(): void;
   readonly ready: Promise<boolean>;
   dispose(): void;
@@ -22,7 +22,7 @@ export type PreloadOptions = {
 
 const preloads = new WeakMap<HTMLAudioElement, AmbiencePreload>();
 
-/** Fetches the loop once for an element, so that it starts and turns round without waiting. */
+/** Downloads the track, so that it starts and repeats without a gap. */
 export function createAmbiencePreload(
   audio: HTMLAudioElement,
   { fetchMedia = fetch, urls = URL, start = true, track = AMBIENCE_TRACK }: PreloadOptions = {},
@@ -33,13 +33,13 @@ export function createAmbiencePreload(
     audio.removeAttribute('src');
     return { start: async () => false, prepare() {}, ready: Promise.resolve(false), dispose() {} };
   }
-  const preload = preloads.get(audio) ?? newPreload(audio, track.url, { fetchMedia, urls });
+  const preload = preloads.get(audio) ?? createPreload(audio, track.url, { fetchMedia, urls });
   preloads.set(audio, preload);
   if (start) void preload.start();
   return preload;
 }
 
-function newPreload(
+function createPreload(
   audio: HTMLAudioElement,
   url: string,
   { fetchMedia, urls }: Required<Pick<PreloadOptions, 'fetchMedia' | 'urls'>>,
@@ -57,13 +57,13 @@ function newPreload(
     audio.load();
   }
 
-  async function load(): Promise<boolean> {
+  async function download(): Promise<boolean> {
     audio.dataset['ambiencePreload'] = 'fetching';
     try {
       const response = await fetchMedia(url, { cache: 'force-cache', credentials: 'omit', signal });
       if (!response.ok) throw new Error('Ambience unavailable');
-      const body = Number(response.headers.get('Content-Length')) > LIMIT_BYTES ? undefined : await response.blob();
-      if (!body?.size || body.size > LIMIT_BYTES) throw new Error('Ambience exceeds cache limit');
+      const body = Number(response.headers.get('Content-Length')) > MAX_BYTES ? undefined : await response.blob();
+      if (!body?.size || body.size > MAX_BYTES) throw new Error('Ambience exceeds cache limit');
       if (signal.aborted) return false;
       objectUrl = urls.createObjectURL(body);
       audio.dataset['ambiencePreload'] = 'ready';
@@ -71,14 +71,14 @@ function newPreload(
       return true;
     } catch (cause) {
       if (signal.aborted) return false;
-      console.warn('The ambience is streamed', cause);
+      console.warn("The terminal's music is streamed, because its download failed", cause);
       audio.dataset['ambiencePreload'] = 'streaming';
       return false;
     }
   }
 
   return {
-    start: () => (result ??= signal.aborted ? Promise.resolve(false) : load()),
+    start: () => (result ??= signal.aborted ? Promise.resolve(false) : download()),
     prepare,
     get ready() {
       return result ?? Promise.resolve(false);
@@ -92,7 +92,7 @@ function newPreload(
   };
 }
 
-/** While the page loads, where it has an element for the ambience and the runtime allows its music. */
+/** Starts the download while the page loads. Only Taoyuan's page has the element. */
 export function preloadPageAmbience(): void {
   const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
   if (audio && currentRuntime()?.licensedMusicEnabled !== false)

@@ -1,6 +1,6 @@
 export type AmbienceTrack = { playbackEnabled: boolean; url: string; title: string; source: string };
 
-/** The loop of Terminal 1's corridor links. There is no recording that we may ship: it is off, and has no file. */
+/** Music of Terminal 1's corridor links. It is off, because we have no recording that we may ship. */
 export const AMBIENCE_TRACK: Readonly<AmbienceTrack> = {
   playbackEnabled: false,
   url: '/static/audio/ambience/taoyuan-ab-corridor.mp3?v=2.11.35',

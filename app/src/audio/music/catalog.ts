@@ -1,6 +1,6 @@
 import { type Fields, fields, text } from '../../core/shape';
 
-/** Fields that the app does not know travel on to the native player. */
+/** Further fields are passed on to the native player unchanged. */
 export type MusicTrack = { id: string; title?: string; artist?: string; audio_url: string; cover_url: string | null };
 
 export type AirportMusicCatalog = {
@@ -10,15 +10,15 @@ export type AirportMusicCatalog = {
   tracks: MusicTrack[];
 };
 
-/** The native player fetches whatever it is handed, so only the server's own media of this airport get through. */
+/** Throws unless all media come from our server, because the native player fetches any URL. */
 export function parseAirportMusicCatalog(payload: unknown, airport: string, apiBaseUrl: string): AirportMusicCatalog {
   const catalog = fields(payload);
   const { playlists, tracks } = catalog;
   const base = URL.canParse(apiBaseUrl) ? new URL(apiBaseUrl) : undefined;
-  const isOurs = catalog['schema_version'] === 1 && catalog['airport'] === airport;
+  const isExpected = catalog['schema_version'] === 1 && catalog['airport'] === airport;
   if (
     base?.protocol !== 'https:' ||
-    !isOurs ||
+    !isExpected ||
     !Array.isArray(playlists) ||
     !Array.isArray(tracks) ||
     playlists.length > 1
@@ -26,7 +26,7 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
     throw new Error('機場歌單資料不正確');
 
   const ids = new Set<unknown>();
-  const checked = tracks.map(fields).map((track): Fields => {
+  const checkedTracks = tracks.map(fields).map((track): Fields => {
     if (typeof track['id'] !== 'string' || ids.has(track['id'])) throw new Error('機場歌單曲目不正確');
     ids.add(track['id']);
     const cover = track['cover_url'] ?? null;
@@ -34,24 +34,24 @@ export function parseAirportMusicCatalog(payload: unknown, airport: string, apiB
       ...track,
       title: text(track['title']),
       artist: text(track['artist']),
-      audio_url: mediaUrl(track['audio_url'], airport, base),
-      cover_url: cover === null ? null : mediaUrl(cover, airport, base),
+      audio_url: resolveMediaUrl(track['audio_url'], airport, base),
+      cover_url: cover === null ? null : resolveMediaUrl(cover, airport, base),
     };
   });
-  const named = playlists.map(fields).map((playlist): Fields => {
-    const { id, name, track_ids: listed } = playlist;
-    if (typeof id !== 'string' || !Array.isArray(listed) || !listed.every((one) => ids.has(one)))
+  const checkedPlaylists = playlists.map(fields).map((playlist): Fields => {
+    const { id, name, track_ids: trackIds } = playlist;
+    if (typeof id !== 'string' || !Array.isArray(trackIds) || !trackIds.every((one) => ids.has(one)))
       throw new Error('機場歌單曲目不完整');
     return { ...playlist, name: text(name) };
   });
-  if (checked.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
-  return { ...catalog, playlists: named, tracks: checked } as AirportMusicCatalog;
+  if (checkedTracks.length > 0 && playlists.length === 0) throw new Error('機場歌單未指定');
+  return { ...catalog, playlists: checkedPlaylists, tracks: checkedTracks } as AirportMusicCatalog;
 }
 
-function mediaUrl(address: unknown, airport: string, base: URL): string {
+function resolveMediaUrl(address: unknown, airport: string, base: URL): string {
   const href = typeof address === 'string' && URL.canParse(address, base) ? new URL(address, base).href : '';
   const folder = `${base.origin}/api/airport-music/${airport}/media/`;
-  // The whole address is compared: a user's name, a query or a fragment has no place in it.
+  // Comparing the whole URL also rejects a user name, a query and a fragment.
   if (!href.startsWith(folder) || !/^[0-9a-f]{64}$/.test(href.slice(folder.length)))
     throw new Error('機場音樂來源不正確');
   return href;

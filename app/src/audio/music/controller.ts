@@ -6,7 +6,7 @@ import type { AirportMusicCatalog, MusicTrack } from './catalog';
 import { AirportMusic, type AirportMusicPlayback, type AirportMusicPlugin } from './plugin';
 
 const DEFAULT_VOLUME = 0.35;
-const CATALOG_MS = 15_000;
+const CATALOG_TIMEOUT_MS = 15_000;
 const MESSAGES = {
   reading: '正在讀取機場歌單…',
   loading: '正在載入音樂…',
@@ -19,13 +19,13 @@ const MESSAGES = {
 export type AirportMusicState = {
   track: MusicTrack | null;
   playlistName: string;
-  /** Seconds. */
+  /** Seconds, like `duration`. */
   position: number;
   duration: number;
   muted: boolean;
   wantsPlayback: boolean;
   playing: boolean;
-  /** 0 while muted. */
+  /** 0 to 1; 0 while muted. */
   volume: number;
   message: string;
 };
@@ -42,10 +42,10 @@ export type AirportMusicOptions = {
 
 export type AirportMusicController = ReturnType<typeof createAirportMusicController>;
 
-const passOver = (call: Promise<unknown>): Promise<unknown> =>
-  call.catch((cause) => console.warn('The music player did not follow', cause));
+const logFailure = (call: Promise<unknown>): Promise<unknown> =>
+  call.catch((cause) => console.warn('A call of the native music player failed', cause));
 
-/** What the user wants of the airport's music, and what the native player reports of it. */
+/** Plays the airport's playlist in the native music player. */
 export function createAirportMusicController({
   airport,
   fetchCatalog,
@@ -70,106 +70,110 @@ export function createAirportMusicController({
     message: '',
   };
   let tracks: MusicTrack[] = [];
-  /** The native player holds this playlist. */
-  let loaded = false;
-  let ducked = false;
-  let disposed = false;
+  /** The native player has our playlist, so that play() only resumes it. */
+  let isPlaylistLoaded = false;
+  let isDucked = false;
+  let isDisposed = false;
   let generation = 0;
-  let request: AbortController | undefined;
+  let catalogRequest: AbortController | undefined;
 
   const state = (): AirportMusicState => ({ ...current, volume: current.muted ? 0 : current.volume });
 
-  function report(changes: Partial<AirportMusicState> = {}): void {
+  function updateState(changes: Partial<AirportMusicState> = {}): void {
     Object.assign(current, changes);
     onState?.(state());
   }
 
   function onPlayback(event: AirportMusicPlayback): void {
-    if (disposed || event.owner !== owner) return;
-    const { index, position, duration, volume, state: reported, reason } = event;
+    if (isDisposed || event.owner !== owner) return;
+    const { index, position, duration, volume, state: playerState, reason } = event;
     if (Number.isInteger(index)) current.track = tracks[index!] ?? current.track;
     if (isFiniteNumber(position)) current.position = position;
     if (isFiniteNumber(duration)) current.duration = duration;
     if (isFiniteNumber(volume) && volume > 0) current.volume = volume;
-    current.playing = reported === 'playing';
-    if (reported === 'error' || reported === 'stopped') loaded = current.wantsPlayback = false;
+    current.playing = playerState === 'playing';
+    if (playerState === 'error' || playerState === 'stopped') isPlaylistLoaded = current.wantsPlayback = false;
 
-    if (reported === 'playing' || reported === 'loading')
-      report({ muted: false, wantsPlayback: true, message: reported === 'loading' ? MESSAGES.loading : '' });
-    else if (reported === 'paused')
-      report({ wantsPlayback: current.wantsPlayback && reason === 'interruption', message: '' });
-    else report(reported === 'error' ? { message: MESSAGES.broken } : {});
+    if (playerState === 'playing' || playerState === 'loading')
+      updateState({ muted: false, wantsPlayback: true, message: playerState === 'loading' ? MESSAGES.loading : '' });
+    else if (playerState === 'paused')
+      updateState({ wantsPlayback: current.wantsPlayback && reason === 'interruption', message: '' });
+    else updateState(playerState === 'error' ? { message: MESSAGES.broken } : {});
   }
 
   const registration = plugin.addListener('playback', onPlayback);
-  const registered = passOver(registration);
+  const registrationSettled = logFailure(registration);
 
   function cancelStart(): void {
     generation++;
-    request?.abort();
-    request = undefined;
+    catalogRequest?.abort();
+    catalogRequest = undefined;
   }
 
   async function readCatalog(): Promise<AirportMusicCatalog> {
-    const own = new AbortController();
-    const timer = setTimeout(() => own.abort(), CATALOG_MS);
-    request = own;
+    const ownRequest = new AbortController();
+    const timer = setTimeout(() => ownRequest.abort(), CATALOG_TIMEOUT_MS);
+    catalogRequest = ownRequest;
     try {
-      return await fetchCatalog(airport, { signal: own.signal });
+      return await fetchCatalog(airport, { signal: ownRequest.signal });
     } finally {
       clearTimeout(timer);
-      if (request === own) request = undefined;
+      if (catalogRequest === ownRequest) catalogRequest = undefined;
     }
   }
 
-  async function start(isCurrent: () => boolean): Promise<void> {
+  async function startPlayback(isCurrent: () => boolean): Promise<void> {
     const isWanted = () => isCurrent() && !current.muted && current.wantsPlayback;
     await registration;
     if (!isCurrent()) return;
-    if (loaded) {
+    if (isPlaylistLoaded) {
       const status = await plugin.status({ owner });
       if (!isWanted() || !canStart()) return;
-      if (status.state === 'stopped' || status.state === 'error') loaded = false;
+      if (status.state === 'stopped' || status.state === 'error') isPlaylistLoaded = false;
     }
-    if (loaded) return void (await plugin.play({ owner }));
+    if (isPlaylistLoaded) return void (await plugin.play({ owner }));
 
     const catalog = await readCatalog();
     if (!isWanted() || !canStart()) return;
     const [playlist] = catalog.playlists;
     tracks = playlist?.track_ids.flatMap((id) => catalog.tracks.find((track) => track.id === id) ?? []) ?? [];
     current.playlistName = playlist?.name ?? '';
-    if (tracks.length === 0) return report({ wantsPlayback: false, muted: true, message: MESSAGES.empty });
+    if (tracks.length === 0) return updateState({ wantsPlayback: false, muted: true, message: MESSAGES.empty });
 
     Object.assign(current, { track: tracks[0], position: 0, duration: 0 });
-    loaded = true;
+    isPlaylistLoaded = true;
     await plugin.play({ owner, airport, tracks, volume: current.volume });
     if (isWanted()) return;
-    // Where the user has pressed play again meanwhile, the music is that newer start's.
-    if (!disposed && current.wantsPlayback && !current.muted) return;
-    loaded = false;
-    await passOver(plugin.pause({ owner }));
+    // The user may have pressed play again in the meantime: the music must then continue.
+    if (!isDisposed && current.wantsPlayback && !current.muted) return;
+    isPlaylistLoaded = false;
+    await logFailure(plugin.pause({ owner }));
   }
 
   async function play(): Promise<void> {
-    if (disposed || !canStart()) return;
+    if (isDisposed || !canStart()) return;
     cancelStart();
-    const own = generation;
-    const isCurrent = () => !disposed && own === generation;
-    report({ muted: false, wantsPlayback: true, message: loaded ? '' : MESSAGES.reading });
+    const ownGeneration = generation;
+    const isCurrent = () => !isDisposed && ownGeneration === generation;
+    updateState({ muted: false, wantsPlayback: true, message: isPlaylistLoaded ? '' : MESSAGES.reading });
     try {
-      await start(isCurrent);
+      await startPlayback(isCurrent);
     } catch (cause) {
       if (!isCurrent()) return;
       console.warn('The music did not start', cause);
-      loaded = false;
-      report({ playing: false, wantsPlayback: false, message: MESSAGES[isAbortError(cause) ? 'timedOut' : 'failed'] });
+      isPlaylistLoaded = false;
+      updateState({
+        playing: false,
+        wantsPlayback: false,
+        message: MESSAGES[isAbortError(cause) ? 'timedOut' : 'failed'],
+      });
     }
   }
 
   function pause(): void {
     cancelStart();
-    void passOver(plugin.pause({ owner }));
-    report({ wantsPlayback: false, playing: false, message: '' });
+    void logFailure(plugin.pause({ owner }));
+    updateState({ wantsPlayback: false, playing: false, message: '' });
   }
 
   async function setMuted(muted: boolean): Promise<void> {
@@ -185,24 +189,24 @@ export function createAirportMusicController({
     current.volume = volume;
     writeStored(volumeKey, JSON.stringify({ volume }), storage);
     if (current.muted) return play();
-    void passOver(plugin.configure({ owner, volume }));
-    report();
+    void logFailure(plugin.configure({ owner, volume }));
+    updateState();
   }
 
-  async function skip(direction: 'next' | 'previous'): Promise<void> {
-    if (current.muted || disposed || !loaded || !canStart()) return;
+  async function skipTrack(direction: 'next' | 'previous'): Promise<void> {
+    if (current.muted || isDisposed || !isPlaylistLoaded || !canStart()) return;
     current.wantsPlayback = true;
-    await passOver(plugin[direction]({ owner }));
+    await logFailure(plugin[direction]({ owner }));
   }
 
-  /** `duck`: something else is to be heard over the music. */
+  /** Lowers the music while `duck` is true. Only changes are sent to the player. */
   function tick(duck: boolean): void {
-    if (disposed || duck === ducked) return;
-    ducked = duck;
-    void passOver(plugin.configure({ owner, duck }));
+    if (isDisposed || duck === isDucked) return;
+    isDucked = duck;
+    void logFailure(plugin.configure({ owner, duck }));
   }
 
-  report();
+  updateState();
   return {
     state,
     play,
@@ -210,29 +214,31 @@ export function createAirportMusicController({
     setMuted,
     setVolume,
     toggle: async () => (current.wantsPlayback && !current.muted ? pause() : play()),
-    next: () => skip('next'),
-    previous: () => skip('previous'),
+    next: () => skipTrack('next'),
+    previous: () => skipTrack('previous'),
     tick,
-    /** The page is out of sight. What the native player has goes on. */
+    /** Call when the page is hidden. Cancels a pending start, but not music that already plays. */
     suspend(): void {
       tick(false);
-      if (!request) return;
+      if (!catalogRequest) return;
       cancelStart();
-      report({ wantsPlayback: false, message: '' });
+      updateState({ wantsPlayback: false, message: '' });
     },
     async resume(): Promise<void> {
-      await registered;
-      if (disposed) return;
-      const asked = generation;
-      // What the player says of the time before play was pressed no longer matters.
-      await passOver(plugin.status({ owner }).then((status) => asked === generation && onPlayback(status)));
+      await registrationSettled;
+      if (isDisposed) return;
+      const generationBefore = generation;
+      // If play was pressed in the meantime, this status is outdated.
+      await logFailure(
+        plugin.status({ owner }).then((status) => generationBefore === generation && onPlayback(status)),
+      );
     },
     dispose(): void {
-      if (disposed) return;
+      if (isDisposed) return;
       cancelStart();
-      disposed = true;
-      void passOver(registration.then((listener) => listener.remove()));
-      void passOver(plugin.stop({ owner }));
+      isDisposed = true;
+      void logFailure(registration.then((listener) => listener.remove()));
+      void logFailure(plugin.stop({ owner }));
     },
   };
 }

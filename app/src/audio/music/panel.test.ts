@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pass, scriptedPlugin, setHidden, textOf } from '../playback.fixture';
+import { createFakePlugin, passTime, setHidden, textOf } from '../playback.fixture';
 import { parseAirportMusicCatalog } from './catalog';
 import { bindAirportMusicPanel } from './panel';
 
@@ -19,15 +19,15 @@ const element = <Found extends HTMLElement>(name: string) => document.getElement
 function open(fetcher: typeof fetch = async () => Response.json(catalog())) {
   document.body.innerHTML =
     '<nav class="scene-tools"><button id="open-settings"></button></nav><audio id="boarding-voice"></audio>';
-  const { plugin, report } = scriptedPlugin();
+  const { plugin, emitPlayback } = createFakePlugin();
   const options = { airport: 'RCTP', config: { apiBaseUrl: ORIGIN }, runtime: { fetch: fetcher, foreground: true } };
   bindAirportMusicPanel({ ...options, plugin: plugin as never });
   expect(bindAirportMusicPanel(options)).toBeUndefined();
-  return { plugin, report };
+  return { plugin, emitPlayback };
 }
 async function press(name: string): Promise<void> {
   element(name).click();
-  await pass();
+  await passTime();
 }
 const never: typeof fetch = (_, init) =>
   new Promise((_resolve, reject) => init!.signal!.addEventListener('abort', () => reject(init!.signal!.reason)));
@@ -48,32 +48,32 @@ test.each<readonly [fault: object, reason: string]>([
   [{ tracks: [track('a'), track('a')] }, '曲目不正確'],
   [{ tracks: [track('a')] }, '曲目不完整'],
   [{ playlists: [] }, '未指定'],
-])('a catalogue with %j is refused', (fault, reason) => {
+])('a catalogue with %j is rejected', (fault, reason) => {
   expect(() => parseAirportMusicCatalog(catalog(fault), 'RCTP', ORIGIN)).toThrow(reason);
 });
 
-test('names that cannot be read are missing ones', () => {
+test('invalid titles and names become undefined', () => {
   const tracks = [track('a', { title: { a: null }, artist: '很長'.repeat(3000) })];
   const playlists = [{ id: 'p', name: 7, track_ids: ['a'] }];
   const read = parseAirportMusicCatalog(catalog({ tracks, playlists }), 'RCTP', ORIGIN);
   expect([read.tracks[0].title, read.tracks[0].artist, read.playlists[0].name]).toEqual(Array(3).fill(undefined));
 });
 
-test('play pressed just as the page comes back is not taken back by what the player said before', async () => {
+test('a status from before play was pressed does not stop the music', async () => {
   const { plugin } = open();
   let tell = (_: object) => {};
   plugin.status.mockReturnValueOnce(new Promise((resolve) => (tell = resolve)));
   setHidden(true);
   setHidden(false);
-  await pass();
+  await passTime();
   element('play').click();
   tell({ owner: plugin.status.mock.lastCall![0].owner, state: 'stopped' });
-  await pass();
+  await passTime();
   expect(plugin.play).toHaveBeenCalledOnce();
 });
 
-test('the panel follows the player: time, cover, interruption, pause and a broken track', async () => {
-  const { plugin, report } = open();
+test('the panel shows what the player reports: time, cover, interruption, pause and error', async () => {
+  const { plugin, emitPlayback } = open();
   expect(element('button').nextElementSibling!.id).toBe('open-settings');
   await press('play');
   expect(plugin.play.mock.lastCall![0]).toMatchObject({
@@ -81,8 +81,8 @@ test('the panel follows the player: time, cover, interruption, pause and a broke
     tracks: [{ id: 'b', audio_url: ORIGIN + MEDIA }, { id: 'a' }],
   });
 
-  report({ state: 'playing', index: 1, position: 61.9, duration: 3725 });
-  report({ state: 'error', owner: 'somebody else' });
+  emitPlayback({ state: 'playing', index: 1, position: 61.9, duration: 3725 });
+  emitPlayback({ state: 'error', owner: 'somebody else' });
   expect(['time', 'title', 'artist', 'status'].map((name) => element(name).textContent)).toEqual([
     '01:01 / 1:02:05',
     '曲 a',
@@ -91,19 +91,19 @@ test('the panel follows the player: time, cover, interruption, pause and a broke
   ]);
   expect(element('cover').hidden).toBe(false);
   element('cover').dispatchEvent(new Event('error'));
-  report({ state: 'paused', reason: 'interruption' });
+  emitPlayback({ state: 'paused', reason: 'interruption' });
   expect([element('cover').hidden, element('placeholder').hidden, element('play').title]).toEqual([
     true,
     false,
     '暫停',
   ]);
-  report({ state: 'paused' });
+  emitPlayback({ state: 'paused' });
   expect(element('play').title).toBe('播放');
 
   plugin.status.mockResolvedValue({ state: 'paused' });
   await press('play');
   expect(Object.keys(plugin.play.mock.lastCall![0])).toEqual(['owner']);
-  report({ state: 'error' });
+  emitPlayback({ state: 'error' });
   expect(textOf('airport-music-status')).toBe('機場音樂播放中斷，請重新播放。');
   await press('play');
   expect(plugin.play.mock.lastCall![0]).toHaveProperty('tracks');
@@ -113,29 +113,29 @@ test.each<[string, typeof fetch]>([
   ['機場音樂暫時無法播放，請重試。', async () => new Response(null, { status: 503 })],
   ['此機場尚未設定有曲目的音樂歌單', async () => Response.json(catalog({ playlists: [], tracks: [] }))],
   ['讀取歌單逾時，請重試播放。', never],
-])('after "%s" a second press plays', async (message, first) => {
+])('after the message "%s", pressing play again starts the music', async (message, first) => {
   const { plugin } = open(vi.fn(async () => Response.json(catalog())).mockImplementationOnce(first as never));
   await press('play');
-  await pass(15_000);
+  await passTime(15_000);
   expect(textOf('airport-music-status')).toBe(message);
   await press('play');
   expect(plugin.play).toHaveBeenCalledOnce();
 });
 
-test('a page that is hidden gives up its request without a message', async () => {
+test('hiding the page cancels the request for the playlist without a message', async () => {
   open(never);
   await press('play');
   setHidden(true);
-  await pass(20_000);
+  await passTime(20_000);
   expect([textOf('airport-music-status'), element('play').title]).toEqual(['', '播放']);
 });
 
-test('the volume starts the music and is remembered; a call ducks it once', async () => {
+test('moving the volume slider starts the music and is stored; an announcement lowers the music once', async () => {
   const { plugin } = open();
   Object.assign(element('volume'), { value: '80' }).dispatchEvent(new Event('input'));
-  await pass();
+  await passTime();
   Object.defineProperty(document.getElementById('boarding-voice'), 'paused', { value: false });
-  await pass(500);
+  await passTime(500);
   setHidden(true);
   expect(plugin.configure.mock.calls.map(([{ duck }]) => duck)).toEqual([true, false]);
   expect(plugin.pause).not.toHaveBeenCalled();

@@ -11,8 +11,8 @@ import './panel.css';
 
 const PANEL_ID = 'airport-music-panel';
 const BUTTON_ID = 'airport-music-button';
-const BOUND_MARK_ID = 'app-airport-music-bound';
-const CALL_SOUND_IDS = ['boarding-audio', 'boarding-voice'];
+const BOUND_MARKER_ID = 'app-airport-music-bound';
+const ANNOUNCEMENT_AUDIO_IDS = ['boarding-audio', 'boarding-voice'];
 const DUCKING_POLL_MS = 50;
 
 export type MusicPanelOptions = {
@@ -22,10 +22,10 @@ export type MusicPanelOptions = {
   plugin?: AirportMusicPlugin;
 };
 
-/** The music button of the tool bar and its panel. A page is bound once. */
+/** Adds the music button and its panel to the page. A second call returns undefined. */
 export function bindAirportMusicPanel({ airport, config, runtime = currentRuntime(), plugin }: MusicPanelOptions) {
   const tools = document.querySelector('.scene-tools');
-  if (!tools || !runtime || document.getElementById(BOUND_MARK_ID)) return undefined;
+  if (!tools || !runtime || document.getElementById(BOUND_MARKER_ID)) return undefined;
 
   const button = document.getElementById(BUTTON_ID) ?? addButton(tools);
   button.setAttribute('aria-controls', PANEL_ID);
@@ -33,7 +33,7 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
   panel.setAttribute('aria-label', MUSIC_NAME);
   const { controls, render } = createMusicView(panel, button);
   document.body.append(
-    Object.assign(document.createElement('audio'), { id: BOUND_MARK_ID, hidden: true, muted: true }),
+    Object.assign(document.createElement('audio'), { id: BOUND_MARKER_ID, hidden: true, muted: true }),
   );
 
   const controller = createAirportMusicController({
@@ -49,41 +49,41 @@ export function bindAirportMusicPanel({ airport, config, runtime = currentRuntim
     },
   });
 
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
 
-  function close(): void {
+  function closePanel(): void {
     panel.hidden = true;
     button.setAttribute('aria-expanded', 'false');
   }
   function onToolClick({ target }: Event): void {
-    const pressed = (target as Element).closest('button');
-    if (pressed && pressed !== button) close();
+    const clickedButton = (target as Element).closest('button');
+    if (clickedButton && clickedButton !== button) closePanel();
   }
-  close();
+  closePanel();
   button.onclick = () => button.setAttribute('aria-expanded', String(togglePanel(PANEL_ID)));
-  controls.close.onclick = close;
+  controls.close.onclick = closePanel;
   tools.addEventListener('click', onToolClick, { capture: true, signal });
 
-  const whileInUse = (act: () => unknown) => () => {
+  const ifPageIsVisible = (act: () => unknown) => () => {
     if (isSeen()) act();
   };
-  controls.play.onclick = whileInUse(controller.toggle);
-  controls.mute.onclick = whileInUse(() => controller.setMuted(!controller.state().muted));
-  controls.previous.onclick = whileInUse(controller.previous);
-  controls.next.onclick = whileInUse(controller.next);
-  controls.volume.oninput = whileInUse(() => controller.setVolume(Number(controls.volume.value) / 100));
+  controls.play.onclick = ifPageIsVisible(controller.toggle);
+  controls.mute.onclick = ifPageIsVisible(() => controller.setMuted(!controller.state().muted));
+  controls.previous.onclick = ifPageIsVisible(controller.previous);
+  controls.next.onclick = ifPageIsVisible(controller.next);
+  controls.volume.oninput = ifPageIsVisible(() => controller.setVolume(Number(controls.volume.value) / 100));
 
   onSight((seen) => (seen ? void controller.resume() : controller.suspend()), signal);
-  const duckUnderCalls = whileInUse(() => controller.tick(CALL_SOUND_IDS.some(isSounding)));
-  const poll = setInterval(duckUnderCalls, DUCKING_POLL_MS);
+  const updateDucking = ifPageIsVisible(() => controller.tick(ANNOUNCEMENT_AUDIO_IDS.some(isAudible)));
+  const poll = setInterval(updateDucking, DUCKING_POLL_MS);
 
   function dispose(): void {
-    listening.abort();
+    listeners.abort();
     clearInterval(poll);
     controller.dispose();
   }
-  window.addEventListener('pagehide', dispose, { signal }); // a page that is restored loads anew
+  window.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
   return { controller, dispose };
 }
 
@@ -100,7 +100,7 @@ const addPanel = (): HTMLElement =>
     Object.assign(document.createElement('section'), { id: PANEL_ID, className: 'airport-music-panel glass' }),
   );
 
-function isSounding(id: string): boolean {
+function isAudible(id: string): boolean {
   const sound = document.getElementById(id) as HTMLAudioElement | null;
   return sound !== null && !sound.paused && !sound.ended && !sound.muted && sound.volume > 0;
 }

@@ -2,27 +2,30 @@ import { type PluginEvents, registerPlugin } from '../../runtime/native/native-b
 import type { MusicTrack } from './catalog';
 
 export type AirportMusicPlayback = {
+  /** Id of the controller that started the music. */
   owner: string;
   state: 'playing' | 'loading' | 'paused' | 'error' | 'stopped';
-  /** Of the current track in the playlist. */
+  /** The current track, as an index into the playlist. */
   index?: number;
-  /** Seconds. */
+  /** Seconds, like `duration`. */
   position?: number;
   duration?: number;
   volume?: number;
-  /** "interruption": the system paused, and will go on by itself. */
+  /** "interruption" if the system has paused the music, not the user. */
   reason?: string;
 };
 
-type Owned = { owner: string };
+type OwnerOption = { owner: string };
 
-/** Plays a playlist outside the page, so that it goes on in the background. */
+/** Native player for one playlist. It continues while the app is in the background. */
 export type AirportMusicPlugin = PluginEvents<{ playback: AirportMusicPlayback }> &
-  Record<'pause' | 'stop' | 'next' | 'previous', (options: Owned) => Promise<unknown>> & {
-    /** Without tracks it resumes the playlist that it holds. */
-    play(options: Owned & { airport?: string; tracks?: readonly MusicTrack[]; volume?: number }): Promise<unknown>;
-    configure(options: Owned & ({ volume: number } | { duck: boolean })): Promise<unknown>;
-    status(options: Owned): Promise<AirportMusicPlayback>;
+  Record<'pause' | 'stop' | 'next' | 'previous', (options: OwnerOption) => Promise<unknown>> & {
+    /** Without `tracks`, resumes the current playlist. */
+    play(
+      options: OwnerOption & { airport?: string; tracks?: readonly MusicTrack[]; volume?: number },
+    ): Promise<unknown>;
+    configure(options: OwnerOption & ({ volume: number } | { duck: boolean })): Promise<unknown>;
+    status(options: OwnerOption): Promise<AirportMusicPlayback>;
   };
 
 export const AirportMusic = registerPlugin<AirportMusicPlugin>('AirportMusic');

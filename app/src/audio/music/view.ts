@@ -1,4 +1,5 @@
 import { icon, iconButton } from '../../runtime/page/markup';
+import { setText } from '../../runtime/page/page-utilities';
 import type { AirportMusicState } from './controller';
 
 export const MUSIC_NAME = '音樂模式';
@@ -21,19 +22,20 @@ const MARKUP = `<header class="panel-heading"><h2>${MUSIC_NAME}</h2><button type
     <input type="range" id="airport-music-volume" min="0" max="100" value="0" aria-label="機場音樂音量" />
   </div>`;
 
-/** Fills the panel, and draws the music's state into it and onto the tool bar's button. */
-export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
+/** Fills the panel. `toolButton`, in the tool bar, opens it. */
+export function createMusicView(panel: HTMLElement, toolButton: HTMLElement) {
   panel.innerHTML = MARKUP;
-  const part = <Found extends HTMLElement>(name: string) => panel.querySelector<Found>(`#airport-music-${name}`)!;
+  const findElement = <Found extends HTMLElement>(name: string) =>
+    panel.querySelector<Found>(`#airport-music-${name}`)!;
   const controls = {
     close: panel.querySelector<HTMLElement>('#close-airport-music')!,
-    play: part('play'),
-    mute: part('mute'),
-    previous: part<HTMLButtonElement>('previous'),
-    next: part<HTMLButtonElement>('next'),
-    volume: part<HTMLInputElement>('volume'),
+    play: findElement('play'),
+    mute: findElement('mute'),
+    previous: findElement<HTMLButtonElement>('previous'),
+    next: findElement<HTMLButtonElement>('next'),
+    volume: findElement<HTMLInputElement>('volume'),
   };
-  const cover = part<HTMLImageElement>('cover');
+  const cover = findElement<HTMLImageElement>('cover');
   const failedCovers = new Set<string | null>();
 
   function showCover(url: string | null): void {
@@ -41,30 +43,25 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
     if (!isShown) cover.removeAttribute('src');
     else if (cover.getAttribute('src') !== url) cover.src = url!;
     cover.hidden = !isShown;
-    part('placeholder').hidden = isShown;
+    findElement('placeholder').hidden = isShown;
   }
   cover.addEventListener('error', () => {
     failedCovers.add(cover.getAttribute('src'));
     showCover(null);
   });
 
-  /** A screen reader would repeat a text that is written anew. */
-  function write(name: string, text: string): void {
-    if (part(name).textContent !== text) part(name).textContent = text;
-  }
-
   function render(state: AirportMusicState): void {
     const { track, muted, message } = state;
     const isActive = state.wantsPlayback && !muted;
-    trigger.setAttribute('aria-pressed', String(state.playing));
-    showForm(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
-    showForm(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
+    toolButton.setAttribute('aria-pressed', String(state.playing));
+    updateIconButton(controls.play, isActive ? '暫停' : '播放', isActive ? 'data-pause' : 'data-play');
+    updateIconButton(controls.mute, muted ? '取消靜音並播放' : '靜音', muted ? 'data-muted' : 'data-volume');
     controls.mute.setAttribute('aria-pressed', String(muted));
-    write('time', `${formatTime(state.position)} / ${formatTime(state.duration)}`);
-    write('status', message);
-    part('status').hidden = !message;
-    write('title', track?.title ?? '');
-    write('artist', track?.artist || state.playlistName);
+    setText(findElement('time'), `${formatTime(state.position)} / ${formatTime(state.duration)}`);
+    setText(findElement('status'), message);
+    findElement('status').hidden = !message;
+    setText(findElement('title'), track?.title ?? '');
+    setText(findElement('artist'), track?.artist || state.playlistName);
     showCover(track?.cover_url ?? null);
     controls.previous.disabled = controls.next.disabled = muted || !track;
     controls.volume.value = String(Math.round(state.volume * 100));
@@ -73,16 +70,18 @@ export function createMusicView(panel: HTMLElement, trigger: HTMLElement) {
   return { controls, render };
 }
 
-/** Names a button that has two icons, and shows the one with this attribute. */
-function showForm(button: HTMLElement, name: string, attribute: string): void {
+/** For a button with two icons, of which only the one with `iconAttribute` is shown. */
+function updateIconButton(button: HTMLElement, name: string, iconAttribute: string): void {
   button.title = name;
   button.setAttribute('aria-label', name);
-  for (const form of button.children) form.toggleAttribute('hidden', !form.hasAttribute(attribute));
+  for (const child of button.children) child.toggleAttribute('hidden', !child.hasAttribute(iconAttribute));
 }
 
 function formatTime(seconds: number): string {
-  const whole = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
-  const hours = Math.floor(whole / 3600);
-  const rest = [Math.floor(whole / 60) % 60, whole % 60].map((count) => String(count).padStart(2, '0')).join(':');
-  return hours ? `${hours}:${rest}` : rest;
+  const totalSeconds = Number.isFinite(seconds) ? Math.max(0, Math.floor(seconds)) : 0;
+  const hours = Math.floor(totalSeconds / 3600);
+  const minutesAndSeconds = [Math.floor(totalSeconds / 60) % 60, totalSeconds % 60]
+    .map((count) => String(count).padStart(2, '0'))
+    .join(':');
+  return hours ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds;
 }

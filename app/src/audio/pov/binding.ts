@@ -3,8 +3,8 @@ import { type ListenerHandle, type PluginEvents, registerPlugin } from '../../ru
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { appFetch, isOnline } from '../../runtime/requests/app-fetch';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
-import { askForOffer } from './offer';
-import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';
+import { checkAvailability } from './availability';
+import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 
 const TEXTS = {
   loading: '正在確認 POV 聲音',
@@ -23,11 +23,11 @@ export type PovPlayback = {
   owner: string;
   url: string;
   state: 'starting' | 'playing' | 'paused' | 'error' | 'stopped';
-  /** "preview" for a pause that a preview asked for. */
+  /** "preview" if the pause was requested with `preview: true`. */
   reason?: string;
 };
 
-/** Plays the live stream outside the page, so that it goes on behind a locked screen. */
+/** Native player of the live stream. It continues while the screen is locked. */
 export type PovAudioPlugin = PluginEvents<{ playback: PovPlayback }> & {
   play(options: { owner: string; url: string; title: string }): Promise<unknown>;
   pause(options: { owner: string; preview: boolean }): Promise<unknown>;
@@ -40,14 +40,14 @@ export type NativePovOptions = {
   document: Document;
   events: EventTarget;
   getScope(): string;
-  /** The native stream has no ambience, so this is never asked. */
+  /** Not used: the native stream has no ambience whose level could change. */
   getLevel?(): number;
-  /** Whether the stream sounds, and the page's own sounds are to hold back. */
+  /** Reports whether the stream plays: the page's other sounds must then be silent. */
   onClaim(isPlaying: boolean): void;
 };
 
 export type NativePovBinding = {
-  /** After the server has said whether it offers the stream. Never rejects. */
+  /** Resolves after the first request for the stream's status, even if that fails. */
   ready: Promise<void>;
   changed(): void;
   preview(): () => void;
@@ -58,9 +58,9 @@ export type NativePovBinding = {
 };
 export type PovBindingFactory = (options: NativePovOptions) => NativePovBinding;
 
-const passOver = (cause: unknown) => console.warn('The live player did not follow', cause);
+const logFailure = (cause: unknown) => console.warn('A call of the native stream player failed', cause);
 
-/** The app's way to listen live to the scene's point of view. */
+/** Returns the function that starts the live stream's native player on an airport page. */
 export function createNativePovBinding(
   { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,
   plugin = registerPlugin<PovAudioPlugin>('POVAudio'),
@@ -71,125 +71,126 @@ export function createNativePovBinding(
 function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePovOptions): NativePovBinding {
   const { airport, settings, document: page, events, getScope, onClaim } = options;
   const owner = crypto.randomUUID();
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   let state: State = 'loading';
-  let enabled = false;
-  /** A start was made, and neither stopped nor refused. */
-  let active = false;
-  let paused = false;
+  let isAvailable = false;
+  /** True from a start until a stop or a failure, also during a pause. */
+  let isActive = false;
+  let isPaused = false;
   let attempt = 0;
   let currentUrl = '';
-  let wasBackground = settings.state.background;
-  let changeTimer: ReturnType<typeof setTimeout> | undefined;
+  let wasBackgroundOn = settings.state.background;
+  let restartTimer: ReturnType<typeof setTimeout> | undefined;
   let listener: ListenerHandle | undefined;
 
-  const isOffered = () => enabled && settings.state.background;
+  const isEnabled = () => isAvailable && settings.state.background;
   const streamUrl = () =>
     origin + streamPath({ ...settings.state, airport, scope: getScope(), level: 0, ambience: false });
 
-  function show(next: State): void {
+  function setState(next: State): void {
     state = next;
-    const canRetry = isOffered() && state !== 'starting' && state !== 'playing';
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: paused });
+    const canRetry = isEnabled() && state !== 'starting' && state !== 'playing';
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused });
   }
-  function enter(next: State): void {
+  function setStateAndClaim(next: State): void {
     onClaim(next === 'playing');
-    show(next);
+    setState(next);
   }
 
   function start(): void {
-    if (signal.aborted || !isOffered() || !isSeen(page) || !isOnline()) return;
-    const own = ++attempt;
-    clearTimeout(changeTimer);
+    if (signal.aborted || !isEnabled() || !isSeen(page) || !isOnline()) return;
+    const ownAttempt = ++attempt;
+    clearTimeout(restartTimer);
     currentUrl = streamUrl();
-    active = true;
-    paused = false;
-    enter('starting');
+    isActive = true;
+    isPaused = false;
+    setStateAndClaim('starting');
     plugin.play({ owner, url: currentUrl, title: streamTitle(getScope(), TITLE_NAMES) }).catch((cause) => {
-      if (own !== attempt || signal.aborted) return;
-      passOver(cause);
-      active = false;
-      enter('error');
+      if (ownAttempt !== attempt || signal.aborted) return;
+      logFailure(cause);
+      isActive = false;
+      setStateAndClaim('error');
     });
   }
 
   function stop(next: State = 'off'): void {
     attempt++;
-    clearTimeout(changeTimer);
-    active = paused = false;
+    clearTimeout(restartTimer);
+    isActive = isPaused = false;
     currentUrl = '';
-    enter(next);
-    plugin.stop({ owner }).catch(passOver);
+    setStateAndClaim(next);
+    plugin.stop({ owner }).catch(logFailure);
   }
 
   function pause(preview = false): void {
     attempt++;
-    paused = true;
-    enter('paused');
-    plugin.pause({ owner, preview }).catch(passOver);
+    isPaused = true;
+    setStateAndClaim('paused');
+    plugin.pause({ owner, preview }).catch(logFailure);
   }
 
-  const isOutdated = () => active && !paused && settings.state.background && streamUrl() !== currentUrl;
+  const isOutdated = () => isActive && !isPaused && settings.state.background && streamUrl() !== currentUrl;
 
   function changed(): void {
     if (signal.aborted || !isSeen(page) || !isOutdated()) return;
-    clearTimeout(changeTimer);
-    changeTimer = setTimeout(() => isOutdated() && start(), CHANGE_DELAY_MS); // a pause meanwhile holds
+    clearTimeout(restartTimer);
+    restartTimer = setTimeout(() => isOutdated() && start(), RESTART_DELAY_MS); // the user may have paused by then
   }
 
   function preview(): () => void {
-    if (!active || paused) return () => {};
+    if (!isActive || isPaused) return () => {};
     pause(true);
-    let noted = attempt;
+    const attemptAtPause = attempt;
+    let isResumed = false;
     return () => {
-      if (noted === attempt) start();
-      noted = Number.NaN;
+      if (!isResumed && attemptAtPause === attempt) start();
+      isResumed = true;
     };
   }
 
   function onPlayback(event: PovPlayback): void {
     if (signal.aborted || event.owner !== owner || event.url !== currentUrl) return;
-    if (event.state === 'playing') active = true;
+    if (event.state === 'playing') isActive = true;
     if (event.state === 'paused' && event.reason !== 'preview') attempt++;
     const next = event.state === 'stopped' ? 'paused' : event.state;
     if (!Object.hasOwn(TEXTS, next)) return;
-    if (next !== 'starting') paused = next !== 'playing';
-    enter(next);
+    if (next !== 'starting') isPaused = next !== 'playing';
+    setStateAndClaim(next);
   }
 
   function onSettings({ background }: SoundState): void {
-    const isSwitchedOn = background && !wasBackground;
-    wasBackground = background;
+    const hasTurnedOn = background && !wasBackgroundOn;
+    wasBackgroundOn = background;
     if (!background) stop();
-    else if (isSwitchedOn && enabled) {
-      paused = false;
-      show('ready');
+    else if (hasTurnedOn && isAvailable) {
+      isPaused = false;
+      setState('ready');
       start();
     } else changed();
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted !== false && !paused && state === 'ready') start();
+    if (isTrusted !== false && !isPaused && state === 'ready') start();
   }
 
   const onConnectivity = () => (isOnline() ? changed() : stop('error'));
 
   function retry(): void {
-    paused = false;
+    isPaused = false;
     start();
   }
 
-  async function startUp(): Promise<void> {
+  async function initialize(): Promise<void> {
     try {
       listener = await plugin.addListener('playback', onPlayback);
       if (signal.aborted) return await listener.remove();
     } catch (cause) {
-      console.warn('No live sound', cause);
-      if (!signal.aborted) show('unavailable');
+      console.warn('The native stream player is not available', cause);
+      if (!signal.aborted) setState('unavailable');
       return;
     }
-    await askForOffer({ read: readStatus, page, events, signal, onAnswer });
+    await checkAvailability({ readStatus, page, events, signal, onAvailability });
   }
 
   async function readStatus(): Promise<unknown> {
@@ -198,30 +199,30 @@ function bindNativePov(origin: string, plugin: PovAudioPlugin, options: NativePo
     return response.json();
   }
 
-  function onAnswer(isEnabled = false): void {
-    enabled = isEnabled;
-    show(enabled ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+  function onAvailability(available = false): void {
+    isAvailable = available;
+    setState(isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
     start();
   }
 
   function dispose(): void {
     if (signal.aborted) return;
-    listening.abort();
+    listeners.abort();
     stop();
     unsubscribe();
-    listener?.remove().catch(passOver);
+    listener?.remove().catch(logFailure);
   }
 
-  const ready = startUp();
+  const ready = initialize();
   const unsubscribe = settings.subscribe(onSettings);
-  retryButton(page)?.addEventListener('click', retry, { signal });
+  findRetryButton(page)?.addEventListener('click', retry, { signal });
   for (const type of ['pointerup', 'keydown']) events.addEventListener(type, onGesture, { passive: true, signal });
   onSight(onConnectivity, signal, page);
   events.addEventListener('offline', onConnectivity, { signal });
   const onStorage = (event: Event) => (event as StorageEvent).key === 'airport-app-online' && onConnectivity();
   events.addEventListener('storage', onStorage, { signal });
-  events.addEventListener('pagehide', dispose, { signal }); // a page that is restored loads anew
-  show(state);
+  events.addEventListener('pagehide', dispose, { signal }); // also if the page is cached: it reloads on return
+  setState(state);
 
   return {
     ready,

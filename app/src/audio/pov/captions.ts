@@ -1,17 +1,18 @@
 import { fields, isFiniteNumber } from '../../core/shape';
 
-const POLL_MS = 5000;
-const READ_MS = 8000;
-const GOOD_FOR_MS = 15_000;
-const NEWEST_ENTRIES = 24;
-const LONGEST = { id: 64, seconds: 240 };
+const POLL_INTERVAL_MS = 5000;
+const READ_TIMEOUT_MS = 8000;
+const MAX_AGE_MS = 15_000;
+const MAX_ENTRIES = 24;
+const MAX_ID_LENGTH = 64;
+const MAX_DURATION_S = 240;
 
-/** A call and when it sounds, in Unix seconds on the stream's clock. Its other fields travel on as they are. */
+/** An announcement and when it is heard, in Unix seconds of the stream. Further fields are passed on. */
 export type PovCaption = { id: string; start: number; end: number; spec: object };
 export type PovCaptionFeed = { generation?: unknown; captions?: unknown };
 
 export type CaptionPollerOptions = {
-  /** The stream's playing time, if it has one. */
+  /** Unix seconds of what the stream is playing, if known. */
   getDate(): number | undefined;
   getUrl(): string;
   onCaption(caption: PovCaption | null): void;
@@ -29,11 +30,11 @@ async function readFeed(url: string, signal: AbortSignal): Promise<PovCaptionFee
 
 function isCaption(entry: unknown): entry is PovCaption {
   const { id, start, end, spec } = fields(entry);
-  if (typeof id !== 'string' || id.length > LONGEST.id || typeof spec !== 'object' || spec === null) return false;
-  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= LONGEST.seconds;
+  if (typeof id !== 'string' || id.length > MAX_ID_LENGTH || typeof spec !== 'object' || spec === null) return false;
+  return isFiniteNumber(start) && isFiniteNumber(end) && end > start && end - start <= MAX_DURATION_S;
 }
 
-/** Reads the captions beside the live stream, and tells which one is being heard. */
+/** Polls the captions of the live stream. `onCaption` receives the one that is heard now, or null. */
 export function createPovCaptionPoller({
   getDate,
   getUrl,
@@ -43,52 +44,60 @@ export function createPovCaptionPoller({
   schedule = setTimeout,
   cancel = clearTimeout,
 }: CaptionPollerOptions) {
-  /** What is known since the poller became active; none while it rests. */
-  type Round = { held: PovCaption[]; readAt: number; generation?: unknown; timer?: unknown; request?: AbortController };
-  let round: Round | undefined;
-  let announcedId: string | undefined;
+  /** State of the poller while it is active, otherwise undefined. */
+  type ActiveState = {
+    captions: PovCaption[];
+    readAt: number;
+    generation?: unknown;
+    timer?: unknown;
+    request?: AbortController;
+  };
+  let active: ActiveState | undefined;
+  let reportedId: string | undefined;
   let disposed = false;
 
-  function announce(caption?: PovCaption): void {
-    if (caption?.id === announcedId) return;
-    announcedId = caption?.id;
+  function reportCaption(caption?: PovCaption): void {
+    if (caption?.id === reportedId) return;
+    reportedId = caption?.id;
     onCaption(caption ?? null);
   }
 
   function update(): void {
-    const time = round && now() - round.readAt < GOOD_FOR_MS ? getDate() : undefined;
-    announce(isFiniteNumber(time) ? round?.held.find(({ start, end }) => start <= time && time < end) : undefined);
+    const time = active && now() - active.readAt < MAX_AGE_MS ? getDate() : undefined;
+    reportCaption(
+      isFiniteNumber(time) ? active?.captions.find(({ start, end }) => start <= time && time < end) : undefined,
+    );
   }
 
-  async function poll(own: Round): Promise<void> {
+  async function poll(current: ActiveState): Promise<void> {
     const request = new AbortController();
-    const limit = schedule(() => request.abort(), READ_MS);
-    own.request = request;
+    const timeout = schedule(() => request.abort(), READ_TIMEOUT_MS);
+    current.request = request;
     try {
       const { generation, captions } = await read(getUrl(), request.signal);
-      if (round !== own) return;
-      if (generation !== own.generation) announce();
-      own.generation = generation;
-      own.held = Array.isArray(captions) ? captions.slice(-NEWEST_ENTRIES).filter(isCaption) : [];
-      own.readAt = now();
+      if (active !== current) return;
+      if (generation !== current.generation) reportCaption();
+      current.generation = generation;
+      current.captions = Array.isArray(captions) ? captions.slice(-MAX_ENTRIES).filter(isCaption) : [];
+      current.readAt = now();
     } catch (cause) {
-      if (round !== own) return;
-      console.warn('No captions of the live sound', cause);
+      if (active !== current) return;
+      console.warn('The captions of the live stream could not be read', cause);
     } finally {
-      cancel(limit as never);
+      cancel(timeout as never);
     }
     update();
-    if (round === own) own.timer = schedule(() => void poll(own), POLL_MS);
+    if (active === current) current.timer = schedule(() => void poll(current), POLL_INTERVAL_MS);
   }
 
   function setActive(isActive: boolean): void {
-    if (disposed || isActive === (round !== undefined)) return;
-    const last = round;
-    round = isActive ? { held: [], readAt: 0 } : undefined;
-    if (last?.timer !== undefined) cancel(last.timer as never);
-    last?.request?.abort();
-    announce();
-    if (round) void poll(round);
+    if (disposed || isActive === (active !== undefined)) return;
+    const previous = active;
+    active = isActive ? { captions: [], readAt: 0 } : undefined;
+    if (previous?.timer !== undefined) cancel(previous.timer as never);
+    previous?.request?.abort();
+    reportCaption();
+    if (active) void poll(active);
   }
 
   return {

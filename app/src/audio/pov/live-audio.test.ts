@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { freshSettings, pass, scriptedAudio, scriptedPlugin, setHidden, textOf } from '../playback.fixture';
+import { createFakeAudio, createFakePlugin, freshSettings, passTime, setHidden, textOf } from '../playback.fixture';
 import { createNativePovBinding } from './binding';
 import { createPovCaptionPoller } from './captions';
 import { createPovLiveAudio } from './live-audio';
@@ -24,7 +24,7 @@ afterEach(() => {
 
 describe('in the app', () => {
   async function open() {
-    const { plugin, report } = scriptedPlugin();
+    const { plugin, emitPlayback } = createFakePlugin();
     globalThis.airportAppRuntime = {
       fetch: async () => Response.json({ enabled: true }),
       bindNativePOV: createNativePovBinding({ apiBaseUrl: 'https://api.test/' }, plugin as never),
@@ -32,13 +32,13 @@ describe('in the app', () => {
     const live = createPovLiveAudio({ airport: 'RCTP', settings: freshSettings() });
     await live.ready;
     expect(isPovLivePlaying()).toBe(false);
-    report({ state: 'playing' });
+    emitPlayback({ state: 'playing' });
     expect(isPovLivePlaying()).toBe(true);
-    return { live, plugin, report };
+    return { live, plugin, emitPlayback };
   }
 
-  test('who looked away while the page loaded is offered the live sound after all', async () => {
-    const { plugin } = scriptedPlugin();
+  test('a failed status request is repeated when the page becomes visible again', async () => {
+    const { plugin } = createFakePlugin();
     const answers = [new Response('', { status: 503 }), Response.json({ enabled: true })];
     const bindNativePOV = createNativePovBinding({ apiBaseUrl: 'https://api.test/' }, plugin as never);
     globalThis.airportAppRuntime = { fetch: async () => answers.shift(), bindNativePOV } as never;
@@ -47,46 +47,46 @@ describe('in the app', () => {
     expect(live.state).toBe('unavailable');
     setHidden(true);
     setHidden(false);
-    await pass();
+    await passTime();
     expect(plugin.play).toHaveBeenCalledOnce();
   });
 
-  test('quick changes of place start one new stream, and reports of the old one count no more', async () => {
-    const { live, plugin, report } = await open();
+  test('quick changes of the scope restart the stream once, and events of the old one are ignored', async () => {
+    const { live, plugin, emitPlayback } = await open();
     const [{ url }] = plugin.play.mock.lastCall!;
     setPovScope('metro:A12', selection);
-    await pass(300);
+    await passTime(300);
     setPovScope('metro:A13', selection);
-    await pass(1000);
+    await passTime(1000);
     expect(plugin.play).toHaveBeenCalledTimes(2);
     expect(plugin.play.mock.lastCall![0]).toMatchObject({
       title: '車站 A13 · 聲音直播',
       url: 'https://api.test/api/pov/live.m3u8?airport=RCTP&scope=metro%3AA13&level=0&boarding=1&metro=1&ambience=0',
     });
-    report({ state: 'playing', url });
+    emitPlayback({ state: 'playing', url });
     expect(live.state).toBe('starting');
   });
 
   test.each([
     ['preview', 2],
     [undefined, 1],
-  ])('after a pause with the reason %s, a preview ends with %i starts', async (reason, starts) => {
-    const { plugin, report } = await open();
+  ])('if a pause with reason %s occurs during a preview, the stream starts %i times', async (reason, starts) => {
+    const { plugin, emitPlayback } = await open();
     const resume = previewPausePov();
-    report({ state: 'paused', reason });
+    emitPlayback({ state: 'paused', reason });
     expect(isPovLivePlaying()).toBe(false);
     resume();
     resume();
     expect(plugin.play).toHaveBeenCalledTimes(starts);
   });
 
-  test('going offline gives the page its sounds back, and only the button starts again', async () => {
+  test('going offline ends the stream, and only the retry button starts it again', async () => {
     const { live } = await open();
     for (const value of ['false', 'true']) {
       localStorage.setItem('airport-app-online', value);
       window.dispatchEvent(new StorageEvent('storage', { key: 'airport-app-online' }));
     }
-    await pass(1000);
+    await passTime(1000);
     expect([textOf('pov-live-status'), isPovLivePlaying()]).toEqual(['POV 連線中斷，已恢復場景音效', false]);
     retry();
     expect(live.state).toBe('starting');
@@ -94,10 +94,10 @@ describe('in the app', () => {
 });
 
 describe('outside the app', () => {
-  async function open({ refusal, isStuck }: { refusal?: string; isStuck?: boolean } = {}) {
-    const { audio, script, advance } = scriptedAudio();
+  async function open({ playError, isStuck }: { playError?: string; isStuck?: boolean } = {}) {
+    const { audio, behaviour, advance } = createFakeAudio();
     const [attached, settings] = [[] as string[], freshSettings()];
-    script.refusal = refusal;
+    behaviour.playError = playError;
     const live = createPovLiveAudio({
       airport: 'RCTP',
       settings,
@@ -113,48 +113,48 @@ describe('outside the app', () => {
         };
       },
     });
-    await pass();
-    return { live, audio, script, advance, attached, settings };
+    await passTime();
+    return { live, audio, behaviour, advance, attached, settings };
   }
 
-  test('other sounds are held once the clock has advanced, also during a pause; captions follow the switch', async () => {
+  test('other sounds are silent once the stream advances, even if paused; captions follow their switch', async () => {
     const heard: unknown[] = [];
     document.addEventListener('airport:pov-caption', (event) => heard.push((event as CustomEvent).detail?.id));
     const { live, advance, settings } = await open();
     expect([live.state, isPovLivePlaying()]).toEqual(['verifying', false]);
     advance(0.3);
-    await pass();
+    await passTime();
     settings.set('boarding', false);
     expect(heard).toEqual(['call', undefined]);
     live.pause();
-    await pass(20_000);
+    await passTime(20_000);
     expect([live.state, isPovLivePlaying(), textOf('pov-live-retry')]).toEqual(['paused', true, '繼續收聽 POV']);
     settings.set('background', false);
     expect([live.state, isPovLivePlaying()]).toEqual(['off', false]);
   });
 
-  test('a refused start waits for a gesture; one that never advances ends after 15 s', async () => {
-    const { live, script } = await open({ refusal: 'NotAllowedError' });
-    script.refusal = undefined;
+  test('a blocked start waits for a gesture; a stream that does not advance fails after 15 s', async () => {
+    const { live, behaviour } = await open({ playError: 'NotAllowedError' });
+    behaviour.playError = undefined;
     window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }));
     expect(live.state).toBe('blocked');
     window.dispatchEvent(new Event('pointerup'));
-    await pass(14_900);
+    await passTime(14_900);
     expect(live.state).toBe('verifying');
-    await pass(200);
+    await passTime(200);
     expect(textOf('pov-live-status')).toBe('直播已中斷，已恢復一般音效');
   });
 
-  test('a player that never finishes loading ends in an error, from which one can start again', async () => {
+  test('a stream player that does not load in time shows an error, and the retry button starts again', async () => {
     const { live } = await open({ isStuck: true });
     expect([live.state, document.getElementById('pov-live-retry')!.hidden]).toEqual(['starting', true]);
-    await pass(30_000);
+    await passTime(30_000);
     expect([live.state, document.getElementById('pov-live-retry')!.hidden]).toEqual(['error', false]);
     retry();
     expect(live.state).toBe('starting');
   });
 
-  test('a preview attaches afresh once; a pause by the system plays on only while hidden', async () => {
+  test('a preview ends with one new start; a pause by the system is undone only while the page is hidden', async () => {
     const { live, audio, advance, attached } = await open();
     advance(1);
     const resume = previewPausePov();
@@ -162,18 +162,18 @@ describe('outside the app', () => {
     resume();
     resume();
     for (const hidden of [true, false]) {
-      await pass(5);
+      await passTime(5);
       advance(1);
       expect(live.state).toBe('playing');
       setHidden(hidden);
       audio.pause();
     }
-    await pass(5);
+    await passTime(5);
     expect([live.state, attached.length]).toEqual(['error', 2]);
   });
 });
 
-test('captions: the first valid one of the last 24, anew with a new generation, and for 15 s without news', async () => {
+test('reports the first valid caption of the last 24, once a generation, and clears it after 15 s', async () => {
   const heard: unknown[] = [];
   const broken = [
     caption('x'.repeat(65)),
@@ -191,9 +191,9 @@ test('captions: the first valid one of the last 24, anew with a new generation, 
   });
   poller.setActive(true);
   poller.setActive(true);
-  await pass(24_000);
+  await passTime(24_000);
   expect(heard).toEqual(['first', undefined, 'first']);
-  await pass(2000);
+  await passTime(2000);
   expect(heard).toHaveLength(4);
   poller.dispose();
 });

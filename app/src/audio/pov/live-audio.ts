@@ -4,17 +4,17 @@ import type { NativePovBinding } from './binding';
 import { createPageStream, type PageStreamOptions, type PovLiveAudio } from './page-stream';
 import { povLevel, povScope, setPovController, setPovLivePlaying } from './state';
 
-/** The live sound of the place that the scene looks at: through the native player in the app, else in the page. */
+/** Plays the live stream of the scene's sounds: in the app with the native player, otherwise in the page. */
 export function createPovLiveAudio({
   airport = '',
   settings = getSoundSettings(),
   document: page = document,
   events = window,
-  ...more
+  ...otherOptions
 }: Partial<PageStreamOptions> = {}): NativePovBinding | PovLiveAudio {
   const shared = { airport, settings, document: page, events };
   const bindNativePOV = currentRuntime()?.bindNativePOV;
-  if (!bindNativePOV) return createPageStream({ ...shared, ...more });
+  if (!bindNativePOV) return createPageStream({ ...shared, ...otherOptions });
   const binding = bindNativePOV({ ...shared, getScope: povScope, getLevel: povLevel, onClaim: setPovLivePlaying });
   setPovController(binding);
   return binding;

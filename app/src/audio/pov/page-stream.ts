@@ -1,10 +1,10 @@
 import { isSeen, onSight } from '../../runtime/page/sight';
 import type { SoundSettings, SoundState } from '../../runtime/settings/sound-settings-store';
 import { createMediaSessionClient, setMediaPlayInterceptor } from '../media-session';
+import { checkAvailability } from './availability';
 import { type CaptionPollerOptions, createPovCaptionPoller } from './captions';
-import { askForOffer } from './offer';
 import { isPovLivePlaying, onPovLivePlaying, povLevel, povScope, setPovController, setPovLivePlaying } from './state';
-import { CHANGE_DELAY_MS, retryButton, showStreamStatus, streamPath, streamTitle } from './stream';
+import { findRetryButton, RESTART_DELAY_MS, showStreamStatus, streamPath, streamTitle } from './stream';
 import { createStreamElement, loadStreamPlayer, type StreamElementOptions } from './stream-element';
 
 const TEXTS = {
@@ -22,15 +22,15 @@ const TEXTS = {
 type State = keyof typeof TEXTS;
 
 const TITLE_NAMES = { airport: '目前 POV', station: '' };
-const UNDER_WAY: readonly State[] = ['starting', 'verifying', 'playing'];
+const ACTIVE_STATES: readonly State[] = ['starting', 'verifying', 'playing'];
 const PRIORITY = 4;
-/** A stream counts as playing once its clock has advanced so far, and as broken when it has not in time. */
-const PROOF = { advanceS: 0.05, withinMs: 15_000 };
-const PLAYER_WITHIN_MS = 30_000; // its own load, which only the first start waits for
+/** A start succeeds when the stream has advanced by `advanceS`, and fails if that takes longer than `withinMs`. */
+const START_CHECK = { advanceS: 0.05, withinMs: 15_000 };
+const PLAYER_LOAD_TIMEOUT_MS = 30_000; // maximum time to load the stream player, at the first start
 const HAVE_FUTURE_DATA = 3;
 const GESTURES = ['pointerup', 'touchend', 'click', 'keydown'];
-/** Browsers let no sound start for these. */
-const IDLE_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'Escape'];
+/** Browsers do not accept these keys as a gesture that allows sound. */
+const IGNORED_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'Escape'];
 
 export type PageStreamOptions = {
   airport: string;
@@ -39,7 +39,7 @@ export type PageStreamOptions = {
   events: EventTarget;
   navigator?: Navigator;
   makeAudio?: () => HTMLAudioElement;
-  /** The server's word on whether it offers the stream. */
+  /** Requests the status of the stream from the server. */
   read?: () => Promise<unknown>;
   readCaptions?: CaptionPollerOptions['read'];
   loadPlayer?: StreamElementOptions['loadPlayer'];
@@ -48,7 +48,7 @@ export type PageStreamOptions = {
 
 export type PovLiveAudio = ReturnType<typeof createPageStream>;
 
-/** Outside the app the page plays the live stream itself, and shows the calls that it carries. */
+/** Plays the live stream without the native player, and dispatches its captions as events. */
 export function createPageStream({
   airport,
   settings,
@@ -61,21 +61,21 @@ export function createPageStream({
   loadPlayer = loadStreamPlayer,
   autoStart = true,
 }: PageStreamOptions) {
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   let state: State = 'loading';
-  let enabled = false;
-  /** A start was made and not undone by switching off. */
-  let wanted = false;
-  let listenerPaused = false;
-  /** The element's pauses are our own doing. */
-  let inTransition = false;
-  let confirmed = false;
-  let provenFromS = 0;
+  let isAvailable = false;
+  /** Stays true after errors, until the stream is switched off. */
+  let isStarted = false;
+  let isPausedByUser = false;
+  /** True while this module itself pauses or reloads the element. */
+  let ignoresPauseEvents = false;
+  let hasAdvanced = false;
+  let startPositionS = 0;
   let attempt = 0;
-  let wasBackground = settings.state.background;
-  let proofTimer: ReturnType<typeof setTimeout> | undefined;
-  let changeTimer: ReturnType<typeof setTimeout> | undefined;
+  let wasBackgroundOn = settings.state.background;
+  let startTimeout: ReturnType<typeof setTimeout> | undefined;
+  let restartTimer: ReturnType<typeof setTimeout> | undefined;
 
   const audio = Object.assign(makeAudio(), { hidden: true, preload: 'none' });
   audio.setAttribute('playsinline', '');
@@ -93,223 +93,223 @@ export function createPageStream({
   });
   const captions = createPovCaptionPoller({
     read: readCaptions,
-    getDate: stream.time,
+    getDate: stream.playingTime,
     getUrl: () => streamUrl().replace('/live.m3u8', '/captions'),
     onCaption: (detail) => page.dispatchEvent(new CustomEvent('airport:pov-caption', { detail })),
   });
 
-  const isOffered = () => !signal.aborted && enabled && settings.state.background;
-  const isListening = () => !signal.aborted && !listenerPaused && settings.state.background;
-  const restingState = (): State => (enabled ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
+  const isEnabled = () => !signal.aborted && isAvailable && settings.state.background;
+  const shouldPlay = () => !signal.aborted && !isPausedByUser && settings.state.background;
+  const idleState = (): State => (isAvailable ? (settings.state.background ? 'ready' : 'off') : 'unavailable');
 
   function streamUrl(): string {
     const scope = povScope();
     return streamPath({ ...settings.state, airport, scope, level: scope === 'airport' ? povLevel() : 0 });
   }
 
-  function show(next: State): void {
+  function setState(next: State): void {
     state = next;
-    const canRetry = isOffered() && !UNDER_WAY.includes(state);
-    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: listenerPaused });
+    const canRetry = isEnabled() && !ACTIVE_STATES.includes(state);
+    showStreamStatus(page, { text: TEXTS[state], canRetry, isPaused: isPausedByUser });
   }
 
-  function syncCaptions(): void {
-    const sounds = confirmed && isPovLivePlaying() && !audio.paused && !audio.seeking;
-    const isFed = !(audio.readyState < HAVE_FUTURE_DATA);
+  function updateCaptions(): void {
+    const isPlaying = hasAdvanced && isPovLivePlaying() && !audio.paused && !audio.seeking;
+    const hasData = !(audio.readyState < HAVE_FUTURE_DATA);
     captions.setActive(
-      sounds && isFed && !signal.aborted && !listenerPaused && isSeen(page) && settings.state.boarding,
+      isPlaying && hasData && !signal.aborted && !isPausedByUser && isSeen(page) && settings.state.boarding,
     );
     captions.update();
   }
 
-  /** Whatever an earlier attempt still has to say is dropped from here on. */
-  function newAttempt(): number {
-    clearTimeout(proofTimer);
+  /** Starts a new attempt to play. Late results of earlier ones are ignored. */
+  function beginAttempt(): number {
+    clearTimeout(startTimeout);
     return ++attempt;
   }
 
   // ── Starting ──
 
-  function limitTo(ms: number): void {
-    clearTimeout(proofTimer);
-    proofTimer = setTimeout(() => confirmed || stopWith('error'), ms);
+  function failAfter(ms: number): void {
+    clearTimeout(startTimeout);
+    startTimeout = setTimeout(() => hasAdvanced || stopWith('error'), ms);
   }
 
-  function start(force = false, inPlace = false): void {
-    if (!isOffered() || listenerPaused || !(force || wanted)) return;
+  function start(force = false, mayResume = false): void {
+    if (!isEnabled() || isPausedByUser || !(force || isStarted)) return;
     const url = streamUrl();
-    const isLoaded = url === stream.url;
-    if (wanted && isLoaded && state === 'playing' && !audio.paused) {
+    const isAttached = url === stream.url;
+    if (isStarted && isAttached && state === 'playing' && !audio.paused) {
       media.resync();
       return;
     }
 
-    const resumes = inPlace && isLoaded && !audio.error && Boolean(audio.currentSrc || audio.src);
-    const attaches = !resumes && (!isLoaded || state === 'error');
-    const own = newAttempt();
-    inTransition = true;
-    if (!resumes) audio.pause();
+    const canResume = mayResume && isAttached && !audio.error && Boolean(audio.currentSrc || audio.src);
+    const needsAttach = !canResume && (!isAttached || state === 'error');
+    const ownAttempt = beginAttempt();
+    ignoresPauseEvents = true;
+    if (!canResume) audio.pause();
     setPovLivePlaying(false);
-    confirmed = false;
-    provenFromS = audio.currentTime || 0;
-    wanted = true;
-    show('starting');
+    hasAdvanced = false;
+    startPositionS = audio.currentTime || 0;
+    isStarted = true;
+    setState('starting');
     media.setMetadata(streamTitle(povScope(), TITLE_NAMES));
     media.update(false);
 
     function play(): void {
-      if (own !== attempt) return;
-      limitTo(PROOF.withinMs);
+      if (ownAttempt !== attempt) return;
+      failAfter(START_CHECK.withinMs);
       try {
-        if (resumes) stream.catchUp();
-        if (attaches) {
+        if (canResume) stream.catchUp();
+        if (needsAttach) {
           audio.dataset['povScope'] = povScope();
           stream.attach(url);
         }
         audio.play().catch((cause: Error) => {
-          if (own === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
+          if (ownAttempt === attempt) stopWith(cause.name === 'NotAllowedError' ? 'blocked' : 'error');
         });
       } catch (cause) {
-        console.warn('The live sound did not start', cause);
+        console.warn('The live stream did not start', cause);
         onError();
       }
     }
-    if (!attaches || stream.isPrepared) {
+    if (!needsAttach || stream.isPrepared) {
       play();
       return;
     }
-    limitTo(PLAYER_WITHIN_MS);
+    failAfter(PLAYER_LOAD_TIMEOUT_MS);
     void stream.prepare().then(play);
   }
 
   function tryAutoStart(byGesture = false): void {
-    if (autoStart && (byGesture || isSeen(page)) && !UNDER_WAY.includes(state)) start(true, true);
+    if (autoStart && (byGesture || isSeen(page)) && !ACTIVE_STATES.includes(state)) start(true, true);
   }
 
   function resumeFromControl(): boolean {
-    if (!isOffered()) return false;
-    listenerPaused = false;
+    if (!isEnabled()) return false;
+    isPausedByUser = false;
     start(true, true);
     return true;
   }
 
   function changed(): void {
-    if (!wanted || listenerPaused || state === 'blocked' || state === 'error' || streamUrl() === stream.url) return;
-    clearTimeout(changeTimer);
-    changeTimer = setTimeout(() => start(), CHANGE_DELAY_MS);
+    if (!isStarted || isPausedByUser || state === 'blocked' || state === 'error' || streamUrl() === stream.url) return;
+    clearTimeout(restartTimer);
+    restartTimer = setTimeout(() => start(), RESTART_DELAY_MS);
   }
 
   // ── Stopping ──
 
-  function unload(): void {
-    newAttempt();
-    inTransition = true;
+  function detachStream(): void {
+    beginAttempt();
+    ignoresPauseEvents = true;
     stream.detach();
   }
 
   function stopWith(next: State): void {
-    if (signal.aborted || listenerPaused) return;
-    unload();
+    if (signal.aborted || isPausedByUser) return;
+    detachStream();
     if (!isSeen(page))
-      media.update(false); // the locked screen keeps its play button
+      media.update(false); // keeps the play button on the lock screen
     else media.release();
     setPovLivePlaying(false);
-    inTransition = false;
-    show(next);
+    ignoresPauseEvents = false;
+    setState(next);
   }
 
   function onError(): void {
-    if (isListening()) stopWith('error');
+    if (shouldPlay()) stopWith('error');
   }
 
-  function hold(): void {
-    newAttempt();
-    listenerPaused = true;
-    stream.hold();
-    show('paused');
+  function pauseStream(): void {
+    beginAttempt();
+    isPausedByUser = true;
+    stream.pause();
+    setState('paused');
   }
 
-  /** The page's other sounds stay held back: the listener asked for silence. */
+  /** Keeps the other sounds of the page muted, because the user wants silence. */
   function pause(): void {
-    hold();
+    pauseStream();
     media.update(false);
-    syncCaptions();
+    updateCaptions();
   }
 
   function preview(): () => void {
     if (!isPovLivePlaying()) return () => {};
-    const wasPaused = listenerPaused;
-    hold();
+    const wasPaused = isPausedByUser;
+    pauseStream();
     media.release();
     setPovLivePlaying(false);
     let isResumed = false;
     return () => {
       if (isResumed) return;
       isResumed = true;
-      if (!isOffered() || !wanted) return;
-      listenerPaused = wasPaused;
+      if (!isEnabled() || !isStarted) return;
+      isPausedByUser = wasPaused;
       if (wasPaused) {
         setPovLivePlaying(true);
         media.update(false);
-        show(state);
+        setState(state);
       } else {
-        stream.forget();
+        stream.invalidate();
         start();
       }
     };
   }
 
   function switchOff(): void {
-    clearTimeout(changeTimer);
-    unload();
+    clearTimeout(restartTimer);
+    detachStream();
     media.release();
     setPovLivePlaying(false);
-    wanted = listenerPaused = false;
-    show('off');
+    isStarted = isPausedByUser = false;
+    setState('off');
   }
 
   function dispose(): void {
     if (signal.aborted) return;
-    listening.abort();
+    listeners.abort();
     captions.dispose();
-    for (const remove of removers) remove();
+    for (const remove of cleanups) remove();
     switchOff();
     audio.remove();
   }
 
-  // ── What the element, the settings and the page report ──
+  // ── Events of the element, the settings and the page ──
 
   const elementHandlers = {
     playing() {
-      inTransition = false;
-      if (isListening() && !confirmed) {
-        provenFromS = audio.currentTime;
-        show('verifying');
+      ignoresPauseEvents = false;
+      if (shouldPlay() && !hasAdvanced) {
+        startPositionS = audio.currentTime;
+        setState('verifying');
       }
-      syncCaptions();
+      updateCaptions();
     },
     timeupdate() {
-      if (!isListening() || audio.paused || audio.seeking) return;
-      if (!confirmed && audio.currentTime - provenFromS > PROOF.advanceS) {
-        confirmed = true;
-        clearTimeout(proofTimer);
-        show('playing');
+      if (!shouldPlay() || audio.paused || audio.seeking) return;
+      if (!hasAdvanced && audio.currentTime - startPositionS > START_CHECK.advanceS) {
+        hasAdvanced = true;
+        clearTimeout(startTimeout);
+        setState('playing');
         setPovLivePlaying(true);
         media.update(true);
         media.resync();
       }
-      syncCaptions();
+      updateCaptions();
     },
     seeked() {
-      if (!confirmed) provenFromS = audio.currentTime;
-      syncCaptions();
+      if (!hasAdvanced) startPositionS = audio.currentTime;
+      updateCaptions();
     },
-    waiting: syncCaptions,
-    stalled: syncCaptions,
-    seeking: syncCaptions,
+    waiting: updateCaptions,
+    stalled: updateCaptions,
+    seeking: updateCaptions,
     pause() {
-      // The event of our own pause comes after the stop that caused it, and must not turn "blocked" into "error".
-      if (inTransition || !wanted || audio.ended || !isListening() || !stream.url) return;
+      // stopWith() causes this event, too, but later: the URL is gone by then, and the state must not change.
+      if (ignoresPauseEvents || !isStarted || audio.ended || !shouldPlay() || !stream.url) return;
       if (!isSeen(page)) resumeFromControl();
       else stopWith('error');
     },
@@ -318,30 +318,30 @@ export function createPageStream({
   };
 
   function onSettings({ background }: SoundState): void {
-    const isSwitchedOn = background && !wasBackground;
-    wasBackground = background;
+    const hasTurnedOn = background && !wasBackgroundOn;
+    wasBackgroundOn = background;
     if (!background) {
-      if (wanted) switchOff();
-      else show('off');
+      if (isStarted) switchOff();
+      else setState('off');
       return;
     }
-    if (!enabled) return;
-    if (wanted && !isSwitchedOn) changed();
-    else show('ready');
-    if (isSwitchedOn) tryAutoStart();
-    syncCaptions();
+    if (!isAvailable) return;
+    if (isStarted && !hasTurnedOn) changed();
+    else setState('ready');
+    if (hasTurnedOn) tryAutoStart();
+    updateCaptions();
   }
 
-  function followSight(): void {
-    syncCaptions();
-    if (confirmed && !listenerPaused && !audio.paused && !audio.ended) media.resync();
+  function onVisibilityChange(): void {
+    updateCaptions();
+    if (hasAdvanced && !isPausedByUser && !audio.paused && !audio.ended) media.resync();
     if (!isSeen(page)) return;
     if (state === 'ready') tryAutoStart();
     else if (state === 'error') start();
   }
 
   function onGesture(event: Event): void {
-    if (event.isTrusted !== false && !IDLE_KEYS.includes((event as KeyboardEvent).key)) tryAutoStart(true);
+    if (event.isTrusted !== false && !IGNORED_KEYS.includes((event as KeyboardEvent).key)) tryAutoStart(true);
   }
 
   function onPageHide(event: Event): void {
@@ -350,33 +350,33 @@ export function createPageStream({
       return;
     }
     switchOff();
-    show(restingState());
+    setState(idleState());
   }
 
-  function onAnswer(isEnabled = false): void {
-    enabled = isEnabled;
-    show(restingState());
+  function onAvailability(available = false): void {
+    isAvailable = available;
+    setState(idleState());
     tryAutoStart();
   }
 
   const controller = { changed, preview, audio };
-  const removers = [
+  const cleanups = [
     setMediaPlayInterceptor(resumeFromControl),
-    onPovLivePlaying(syncCaptions),
+    onPovLivePlaying(updateCaptions),
     settings.subscribe(onSettings),
     setPovController(controller),
   ];
   for (const [type, handler] of Object.entries(elementHandlers)) audio.addEventListener(type, handler, { signal });
   for (const type of GESTURES) events.addEventListener(type, onGesture, { capture: true, passive: true, signal });
-  onSight(followSight, signal, page);
-  retryButton(page)?.addEventListener('click', resumeFromControl, { signal });
+  onSight(onVisibilityChange, signal, page);
+  findRetryButton(page)?.addEventListener('click', resumeFromControl, { signal });
   events.addEventListener('pagehide', onPageHide, { signal });
-  show(state);
+  setState(state);
 
   return {
     audio,
-    /** After the server has said whether it offers the stream. Never rejects. */
-    ready: askForOffer({ read, page, events, signal, onAnswer }),
+    /** Resolves after the first request for the stream's status, even if that fails. */
+    ready: checkAvailability({ readStatus: read, page, events, signal, onAvailability }),
     dispose,
     start,
     pause,

@@ -1,30 +1,31 @@
 /**
- * Where the live sound of the scene's point of view is heard from, how loud the surroundings are there, and whether it
- * plays. One state a page: the other sounds steer it and give way to it.
+ * Shared state of the live stream. The server mixes the stream for one point of view (POV) in the scene: its `scope` is
+ * the whole airport, a station or a train, its `level` the loudness of the terminal's music. While it plays, the page's
+ * other sounds are muted.
  */
 
 export type PovController = {
-  /** Scope or level changed: read them again. */
+  /** Called after each change of the scope or the level. */
   changed(): void;
-  /** Pauses for a preview; the answer resumes. */
+  /** Pauses the stream while another sound is tried out. Returns a function that resumes it. */
   preview(): () => void;
 };
 
 const AIRPORT_SCOPE = 'airport';
-const TOP_LEVEL = 4;
-const FULL_AMBIENCE = 0.22;
+const MAX_LEVEL = 4;
+const MAX_AMBIENCE = 0.22;
 
 let scope = AIRPORT_SCOPE;
 let scopeOwner: object | undefined;
 let level = 0;
-let livePlaying = false;
+let isLivePlaying = false;
 let controller: PovController | undefined;
 const subscribers = new Set<(playing: boolean) => void>();
 
 export const povScope = (): string => scope;
 export const povLevel = (): number => level;
 
-/** `owner` is an empty record of the caller's own; only with it can he give the scope back. */
+/** `owner` identifies the caller: only the same object can release the scope. */
 export function setPovScope(next: string, owner: object): void {
   if (next === scope && owner === scopeOwner) return;
   scope = next;
@@ -39,9 +40,9 @@ export function releasePovScope(owner: object): void {
   controller?.changed();
 }
 
-/** `ambience` is the volume of the terminal's ambience, 0 to 0.22. */
+/** `ambience` is the volume of the terminal's music, 0 to 0.22. */
 export function setPovLevel(ambience: number): void {
-  const next = Math.min(TOP_LEVEL, Math.max(0, Math.round((ambience * TOP_LEVEL) / FULL_AMBIENCE)));
+  const next = Math.min(MAX_LEVEL, Math.max(0, Math.round((ambience * MAX_LEVEL) / MAX_AMBIENCE)));
   if (next === level) return;
   level = next;
   controller?.changed();
@@ -49,7 +50,7 @@ export function setPovLevel(ambience: number): void {
 
 export const previewPausePov = (): (() => void) => controller?.preview() ?? (() => undefined);
 
-/** The live audio that was created last; the answer takes it out again. */
+/** Replaces the current controller. Returns a function that removes it again. */
 export function setPovController(next: PovController): () => void {
   controller = next;
   return () => {
@@ -57,15 +58,15 @@ export function setPovController(next: PovController): () => void {
   };
 }
 
-export const isPovLivePlaying = (): boolean => livePlaying;
+export const isPovLivePlaying = (): boolean => isLivePlaying;
 
 export function setPovLivePlaying(playing: boolean): void {
-  if (playing === livePlaying) return;
-  livePlaying = playing;
+  if (playing === isLivePlaying) return;
+  isLivePlaying = playing;
   for (const subscriber of subscribers) subscriber(playing);
 }
 
-/** Calls back on each change, not at once. */
+/** Calls back after each change, but not with the current value. */
 export function onPovLivePlaying(callback: (playing: boolean) => void): () => void {
   subscribers.add(callback);
   return () => subscribers.delete(callback);

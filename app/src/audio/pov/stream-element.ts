@@ -9,13 +9,13 @@ const PLAYER_SETTINGS = {
   liveSyncDurationCount: 3,
   liveMaxLatencyDurationCount: 6,
 };
-const CATCH_UP = { behindEdgeS: 6, fromS: 3 };
+const LIVE_EDGE = { marginS: 6, minSkipS: 3 };
 
 export type StreamPlayer = Pick<Hls, 'destroy' | 'startLoad' | 'stopLoad' | 'playingDate'>;
-/** Feeds a live stream into an element. */
+/** Loads a live stream into an audio element. */
 export type OpenStream = (url: string, audio: HTMLAudioElement, onFatal: () => void) => StreamPlayer;
 
-/** The player is large, and comes with the first stream. None where the browser cannot run it. */
+/** Loads hls.js only for the first stream, because it is large. Undefined if the browser cannot run it. */
 export async function loadStreamPlayer(): Promise<OpenStream | undefined> {
   const [{ default: Player }, { default: workerPath }] = await Promise.all([
     import('hls.js'),
@@ -38,70 +38,70 @@ export type StreamElementOptions = {
   onFatal(): void;
 };
 
-/** A live stream in an audio element: by the platform's own means, or through a stream player. */
+/** Plays live streams in an audio element: on Apple devices directly, elsewhere with hls.js. */
 export function createStreamElement({ audio, vendor, loadPlayer, onFatal }: StreamElementOptions) {
-  const playsItself = () => audio.canPlayType(HLS_TYPE) !== '';
-  const needsPlayer = !(vendor.includes('Apple') && playsItself());
-  let isPrepared = !needsPlayer;
-  let open: OpenStream | undefined;
+  const supportsHls = () => audio.canPlayType(HLS_TYPE) !== '';
+  const needsHlsPlayer = !(vendor.includes('Apple') && supportsHls());
+  let isPrepared = !needsHlsPlayer;
+  let openStream: OpenStream | undefined;
   let player: StreamPlayer | undefined;
-  let loadedUrl = '';
+  let attachedUrl = '';
 
-  function dropPlayer(): void {
+  function destroyPlayer(): void {
     player?.destroy();
     player = undefined;
   }
 
   return {
-    /** The address last attached, or empty. */
+    /** URL of the attached stream. Empty after `detach` and `invalidate`. */
     get url() {
-      return loadedUrl;
+      return attachedUrl;
     },
-    /** From then on a stream can be attached within a gesture. */
+    /** If false, wait for `prepare` before `attach`. */
     get isPrepared() {
       return isPrepared;
     },
     async prepare(): Promise<void> {
       try {
-        open = await loadPlayer();
+        openStream = await loadPlayer();
         isPrepared = true;
       } catch (cause) {
-        console.warn('No stream player', cause); // the platform may do without; the next start asks again
+        console.warn('hls.js could not be loaded', cause); // the next start tries again
       }
     },
     attach(url: string): void {
-      dropPlayer();
-      loadedUrl = url;
-      if (open) player = open(url, audio, onFatal);
-      else if (playsItself()) audio.src = url;
+      destroyPlayer();
+      attachedUrl = url;
+      if (openStream) player = openStream(url, audio, onFatal);
+      else if (supportsHls()) audio.src = url;
       else throw new Error('Live audio unsupported');
     },
-    /** The next start attaches its stream afresh. */
-    forget(): void {
-      loadedUrl = '';
+    /** Makes the next start attach its stream again, even with the same URL. */
+    invalidate(): void {
+      attachedUrl = '';
     },
     detach(): void {
       audio.pause();
-      dropPlayer();
+      destroyPlayer();
       audio.removeAttribute('src');
       audio.load();
-      loadedUrl = '';
+      attachedUrl = '';
     },
-    hold(): void {
+    pause(): void {
       audio.pause();
       player?.stopLoad();
     },
-    /** After a hold: back to the present. */
+    /** Resumes loading after `pause`, and skips ahead if the stream has fallen behind. */
     catchUp(): void {
       player?.startLoad(-1);
       const { seekable } = audio;
       if (!seekable.length) return;
       const last = seekable.length - 1;
-      const target = Math.max(seekable.start(last), seekable.end(last) - CATCH_UP.behindEdgeS);
-      if (target - audio.currentTime > CATCH_UP.fromS) audio.currentTime = target;
+      const target = Math.max(seekable.start(last), seekable.end(last) - LIVE_EDGE.marginS);
+      if (target - audio.currentTime > LIVE_EDGE.minSkipS) audio.currentTime = target;
     },
-    /** Of what sounds now, in Unix seconds. */
-    time(): number | undefined {
+    /** Unix seconds of what is playing, by the clock of the stream, if known. */
+    playingTime(): number | undefined {
       if (player?.playingDate) return player.playingDate.getTime() / 1000;
       const start = (audio as { getStartDate?(): Date }).getStartDate?.().getTime() ?? Number.NaN;
       return Number.isFinite(start) ? start / 1000 + audio.currentTime : undefined;

@@ -1,8 +1,8 @@
 import type { SoundState } from '../../runtime/settings/sound-settings-store';
 
 const STREAM_PATH = '/api/pov/live.m3u8';
-/** Quick changes of place or of the switches make one new start. */
-export const CHANGE_DELAY_MS = 500;
+/** Delay of a restart, so that several quick changes cause only one. */
+export const RESTART_DELAY_MS = 500;
 
 export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> & {
   airport: string;
@@ -10,32 +10,32 @@ export type StreamChoice = Pick<SoundState, 'boarding' | 'metro' | 'ambience'> &
   level: number;
 };
 
-/** Where to listen from and what to hear there. */
+/** The server mixes a stream for each point of view (`scope`) and choice of sounds. */
 export function streamPath({ airport, scope, level, boarding, metro, ambience }: StreamChoice): string {
   const flag = (isOn: boolean) => (isOn ? '1' : '0');
   const parts = { boarding: flag(boarding), metro: flag(metro), ambience: flag(ambience) };
   return `${STREAM_PATH}?${new URLSearchParams({ airport, scope, level: String(level), ...parts })}`;
 }
 
-/** For the system's media controls: the whole airport's name, and the word before a station's. */
+/** Title for the system's media controls. `names.station` precedes the id of a station. */
 export function streamTitle(scope: string, names: { airport: string; station: string }): string {
-  const place = scope
+  const placeName = scope
     .replace(/^metro:/, names.station)
     .replace(/^apm:/, '航廈電車 ')
     .replace(':train', '');
-  return `${scope === 'airport' ? names.airport : place} · 聲音直播`;
+  return `${scope === 'airport' ? names.airport : placeName} · 聲音直播`;
 }
 
 export type StreamStatus = { text: string; canRetry: boolean; isPaused: boolean };
 
-/** The status line and the button in the sound settings; a page may lack both. */
+/** Updates the status line and the retry button, if the page has them. */
 export function showStreamStatus(page: Document, { text, canRetry, isPaused }: StreamStatus): void {
-  const line = page.getElementById('pov-live-status');
-  const retry = retryButton(page);
-  if (line) line.textContent = text;
+  const statusLine = page.getElementById('pov-live-status');
+  const retry = findRetryButton(page);
+  if (statusLine) statusLine.textContent = text;
   if (!retry) return;
   retry.hidden = !canRetry;
   retry.textContent = isPaused ? '繼續收聽 POV' : '開始收聽 POV';
 }
 
-export const retryButton = (page: Document): HTMLElement | null => page.getElementById('pov-live-retry');
+export const findRetryButton = (page: Document): HTMLElement | null => page.getElementById('pov-live-retry');

@@ -1,14 +1,14 @@
 import { fields, isListOf } from '../../core/shape';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT, speechWavHeader } from './wav';
+import { createWavHeader, FRAME_BYTES, readSpeechPcm, SPEECH_FORMAT } from './wav';
 
 export const PLAN_CONTRACT = 'airport-announcement-plan-v1';
 
-/** `resource` is the path below /static/audio/ that the file stands for. */
+/** `resource` is the path under /static/audio/ that this installed file replaces. */
 export type AudioFile = { id: string; resource?: string; bytes: number; sha256: string; mime: string };
 export type PackageAudioCatalog = { airport: string; version: string; files: readonly AudioFile[] };
 
-/** Which clips of a package make one call, in their order. */
+/** The server's list of the clips that make up one announcement. */
 export type AnnouncementPlan = typeof SPEECH_FORMAT & {
   contract: typeof PLAN_CONTRACT;
   airport: string;
@@ -16,51 +16,51 @@ export type AnnouncementPlan = typeof SPEECH_FORMAT & {
   parts: { id: string; sha256: string; trimStartFrames?: number; silenceAfterFrames?: number }[];
 };
 
-const MOST_PARTS = 256;
-const LONGEST_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
-const LONGEST_CALL_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
-const WAV_TYPES = ['audio/wav', 'audio/x-wav'];
+const MAX_PARTS = 256;
+const MAX_SILENCE_FRAMES = 10 * SPEECH_FORMAT.sampleRate;
+const MAX_ANNOUNCEMENT_FRAMES = 300 * SPEECH_FORMAT.sampleRate;
+const WAV_MIME_TYPES = ['audio/wav', 'audio/x-wav'];
 
-/** Joins the clips that the server's plan names into one WAV file. */
+/** Joins the clips of the plan into one WAV file. Rejects if they are not in the package. */
 export async function assembleAnnouncementWav(
   plan: unknown,
   catalog: PackageAudioCatalog,
   readFile: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const clips: { samples: Uint8Array; at: number }[] = [];
-  let bytes = 0;
-  for (const part of partsOf(plan, catalog)) {
-    const { file, trim, silence } = readPart(part, catalog);
+  const clips: { samples: Uint8Array; offset: number }[] = [];
+  let totalBytes = 0;
+  for (const part of readPlanParts(plan, catalog)) {
+    const { file, trimFrames, silenceFrames } = findClip(part, catalog);
     const clip = readSpeechPcm(await readFile(file));
-    if (trim * FRAME_BYTES > clip.length) throw new Error('Invalid speech trim');
-    const samples = clip.subarray(trim * FRAME_BYTES);
-    clips.push({ samples, at: bytes });
-    bytes += samples.length + silence * FRAME_BYTES;
-    if (bytes > LONGEST_CALL_FRAMES * FRAME_BYTES) throw new Error('Speech too long');
+    if (trimFrames * FRAME_BYTES > clip.length) throw new Error('Invalid speech trim');
+    const samples = clip.subarray(trimFrames * FRAME_BYTES);
+    clips.push({ samples, offset: totalBytes });
+    totalBytes += samples.length + silenceFrames * FRAME_BYTES;
+    if (totalBytes > MAX_ANNOUNCEMENT_FRAMES * FRAME_BYTES) throw new Error('Speech too long');
   }
-  await yieldToMain(); // a call is about 1 MB long, and each copy takes a moment
-  const header = speechWavHeader(bytes);
-  const wav = new Uint8Array(header.length + bytes);
+  await yieldToMain(); // joining 1 to 2 MB in a single task can block the page for 17 ms
+  const header = createWavHeader(totalBytes);
+  const wav = new Uint8Array(header.length + totalBytes);
   wav.set(header);
-  for (const { samples, at } of clips) wav.set(samples, header.length + at);
+  for (const { samples, offset } of clips) wav.set(samples, header.length + offset);
   return wav;
 }
 
-function partsOf(answer: unknown, { airport, version }: PackageAudioCatalog): unknown[] {
-  const plan = fields(answer);
+function readPlanParts(response: unknown, { airport, version }: PackageAudioCatalog): unknown[] {
+  const plan = fields(response);
   const expected = { contract: PLAN_CONTRACT, airport, version, ...SPEECH_FORMAT };
-  const fits = Object.entries(expected).every(([name, value]) => plan[name] === value);
-  if (!fits || !isListOf(plan['parts'], 1, MOST_PARTS)) throw new Error('Incompatible speech plan');
+  const isCompatible = Object.entries(expected).every(([name, value]) => plan[name] === value);
+  if (!isCompatible || !isListOf(plan['parts'], 1, MAX_PARTS)) throw new Error('Incompatible speech plan');
   return plan['parts'];
 }
 
 const isFrameCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-function readPart(part: unknown, { files }: PackageAudioCatalog) {
-  const { id, sha256, trimStartFrames: trim = 0, silenceAfterFrames: silence = 0 } = fields(part);
+function findClip(part: unknown, { files }: PackageAudioCatalog) {
+  const { id, sha256, trimStartFrames: trimFrames = 0, silenceAfterFrames: silenceFrames = 0 } = fields(part);
   const file = files.find((one) => one.id === id);
-  const isClip = file && file.sha256 === sha256 && WAV_TYPES.includes(file.mime);
-  if (!isClip || !isFrameCount(trim) || !isFrameCount(silence) || silence > LONGEST_SILENCE_FRAMES)
+  const isClip = file && file.sha256 === sha256 && WAV_MIME_TYPES.includes(file.mime);
+  if (!isClip || !isFrameCount(trimFrames) || !isFrameCount(silenceFrames) || silenceFrames > MAX_SILENCE_FRAMES)
     throw new Error('Missing or invalid speech part');
-  return { file, trim, silence };
+  return { file, trimFrames, silenceFrames };
 }

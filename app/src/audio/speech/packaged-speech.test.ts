@@ -18,7 +18,7 @@ const join = (parts: object[]) => assembleAnnouncementWav(planOf(parts), catalog
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
-test('chunks are read in any order, with their fill bytes', () => {
+test('a WAV file is read whatever the order of its chunks, and padding bytes are skipped', () => {
   const [format, data] = [clip.subarray(12, 36), clip.subarray(36)];
   const odd = Buffer.from('LIST\x01\0\0\0x\0');
   const read = (...chunks: Uint8Array[]) => [...readSpeechPcm(Buffer.concat([clip.subarray(0, 12), ...chunks]))];
@@ -29,7 +29,7 @@ test('chunks are read in any order, with their fill bytes', () => {
   expect(() => read(format, odd, odd)).toThrow('Missing speech PCM');
 });
 
-test('clips are trimmed and followed by their silence, up to five minutes', async () => {
+test('clips are trimmed and followed by silence, for at most five minutes in total', async () => {
   const joined = await join([part({ trimStartFrames: 1, silenceAfterFrames: 1 }), part({ silenceAfterFrames: 1 })]);
   expect([...readSpeechPcm(joined)]).toEqual([3, 4, 0, 0, 1, 2, 3, 4, 0, 0]);
   const longest = Array(30).fill(part({ trimStartFrames: 2, silenceAfterFrames: 240_000 }));
@@ -43,7 +43,7 @@ test.each([
   ['Missing or invalid speech part', [part({ sha256: 'other' })]],
   ['Missing or invalid speech part', [part({ silenceAfterFrames: 240_001 })]],
   ['Invalid speech trim', [part({ trimStartFrames: 3 })]],
-])('%s', (reason, parts) => expect(join(parts)).rejects.toThrow(reason));
+])('rejects a wrong plan: %s', (reason, parts) => expect(join(parts)).rejects.toThrow(reason));
 
 async function open({ files = catalog.files as object[], bytes = clip } = {}) {
   const fetcher = vi.fn(async (_url: unknown) => new Response(bytes));
@@ -61,7 +61,7 @@ async function open({ files = catalog.files as object[], bytes = clip } = {}) {
   return { audio, fetcher, post };
 }
 
-test('a call is joined on the device; any failure leaves it to the server, and only an abort rejects', async () => {
+test('an announcement is joined on the device; a failure gives null, and only an abort rejects', async () => {
   const { audio, fetcher, post } = await open();
   expect(await audio.url('/static/audio/a.mp3?v=2')).toBe('/local/a');
   expect(await audio.url('/static/audio/b.mp3')).toBe('/static/audio/b.mp3');
@@ -77,8 +77,8 @@ test('a call is joined on the device; any failure leaves it to the server, and o
   await expect(asked).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' });
 });
 
-test('the clip that was not used for the longest time is read again', async () => {
-  const bytes = writeSpeechWav(new Uint8Array(6 * 1024 * 1024)); // two fit
+test('the cache drops the least recently used clip', async () => {
+  const bytes = writeSpeechWav(new Uint8Array(6 * 1024 * 1024)); // two of them fit into the cache
   const { audio, fetcher, post } = await open({ bytes, files: [...'abc'].map((id) => fileOf(id, bytes.length)) });
   for (const id of 'abacab') {
     post.mockResolvedValue({ status: 200, data: planOf([part({ id })]), headers: {} });

@@ -8,8 +8,8 @@ import type { PackageAudio } from '../../runtime/requests/scene-router';
 import { type AudioFile, assembleAnnouncementWav, type PackageAudioCatalog } from './assembly';
 
 const PLAN_PATH = '/api/app-audio/announcement-plan';
-const PLAN_READ_MS = 15_000;
-const KEPT_BYTES = 16 * 1024 * 1024;
+const PLAN_TIMEOUT_MS = 15_000;
+const MAX_CACHE_BYTES = 16 * 1024 * 1024;
 
 export type PackageAudioOptions = {
   maps: Pick<MapPackagesPlugin, 'audioAssets' | 'audioResourceUrl'>;
@@ -19,7 +19,7 @@ export type PackageAudioOptions = {
   http?: Pick<NativeHttp, 'post'>;
 };
 
-/** The sounds and speech clips that came with an airport's map package. */
+/** Serves sounds and announcements from the audio files of an installed airport package. */
 export async function createPackageAudio({
   maps,
   airport,
@@ -30,7 +30,7 @@ export async function createPackageAudio({
   const catalog = await readCatalog(maps, airport);
   if (!catalog) return { url: async (address) => address, announcement: async () => null };
 
-  const byResource = new Map(catalog.files.flatMap((file) => (file.resource ? [[file.resource, file]] : [])));
+  const filesByPath = new Map(catalog.files.flatMap((file) => (file.resource ? [[file.resource, file]] : [])));
   const localUrls = new Map<string, string>();
 
   async function localUrl({ id }: AudioFile): Promise<string> {
@@ -38,7 +38,7 @@ export async function createPackageAudio({
     return localUrls.get(id)!;
   }
 
-  const readClip = keepRecentClips(async (file) => {
+  const readClip = cacheClips(async (file) => {
     const response = await fetcher(await localUrl(file));
     if (!response.ok) throw new Error('Cached speech unavailable');
     const bytes = new Uint8Array(await response.arrayBuffer());
@@ -46,7 +46,7 @@ export async function createPackageAudio({
     return bytes;
   });
 
-  const join = async (body: string, stopIfAborted: () => void): Promise<Response | null> => {
+  const buildAnnouncement = async (body: string, throwIfAborted: () => void): Promise<Response | null> => {
     const spec = fields(JSON.parse(body));
     if (spec['airport'] && spec['airport'] !== airport) return null;
     const plan = await http.post({
@@ -54,15 +54,15 @@ export async function createPackageAudio({
       url: config.apiBaseUrl + PLAN_PATH,
       headers: { 'Content-Type': 'application/json' },
       data: { ...spec, airport, include_chime: false, version: catalog.version },
-      readTimeout: PLAN_READ_MS,
+      readTimeout: PLAN_TIMEOUT_MS,
     });
-    stopIfAborted();
+    throwIfAborted();
     if (plan.status !== 200) return null;
     const wav = await assembleAnnouncementWav(plan.data, catalog, (file) => {
-      stopIfAborted();
+      throwIfAborted();
       return readClip(file);
     });
-    stopIfAborted();
+    throwIfAborted();
     return new Response(wav, {
       headers: {
         'Content-Type': 'audio/wav',
@@ -75,23 +75,23 @@ export async function createPackageAudio({
   return {
     async url(address) {
       try {
-        const file = byResource.get(requestPath(address));
+        const file = filesByPath.get(requestPath(address));
         return file ? await localUrl(file) : address;
       } catch (cause) {
-        console.warn('A packaged sound is not available', cause);
+        console.warn('A sound of the airport package is not available', cause);
         return address;
       }
     },
     async announcement(body, signal) {
-      const stopIfAborted = () => {
+      const throwIfAborted = () => {
         if (signal?.aborted) throw new DOMException('Aborted', 'AbortError');
       };
-      stopIfAborted();
+      throwIfAborted();
       try {
-        return await join(body || '{}', stopIfAborted);
+        return await buildAnnouncement(body || '{}', throwIfAborted);
       } catch (cause) {
-        stopIfAborted();
-        console.warn('The call was not joined on the device', cause);
+        throwIfAborted();
+        console.warn('The announcement could not be put together on the device', cause);
         return null;
       }
     },
@@ -104,27 +104,27 @@ async function readCatalog(maps: PackageAudioOptions['maps'], airport: string) {
     if (ready !== true || !isRecord(catalog) || !Array.isArray(catalog['files'])) return undefined;
     return { ...catalog, files: catalog['files'].filter(isRecord) } as unknown as PackageAudioCatalog;
   } catch (cause) {
-    console.warn('The package has no sounds', cause);
+    console.warn('The list of sounds in the airport package could not be read', cause);
     return undefined;
   }
 }
 
-/** Reads through a store that drops the clips which were not used for the longest time. */
-function keepRecentClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
-  const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // the most recently used one last
-  let total = 0;
+/** Adds a cache to `read`, which drops the least recently used clips. */
+function cacheClips(read: (file: AudioFile) => Promise<Uint8Array<ArrayBuffer>>) {
+  const clips = new Map<string, Uint8Array<ArrayBuffer>>(); // from the least to the most recently used
+  let cachedBytes = 0;
 
-  function forget(id: string): void {
-    total -= clips.get(id)?.length ?? 0;
+  function evict(id: string): void {
+    cachedBytes -= clips.get(id)?.length ?? 0;
     clips.delete(id);
   }
 
   return async (file: AudioFile): Promise<Uint8Array<ArrayBuffer>> => {
     const bytes = clips.get(file.id) ?? (await read(file));
-    forget(file.id);
+    evict(file.id);
     clips.set(file.id, bytes);
-    total += bytes.length;
-    for (const id of clips.keys()) if (total > KEPT_BYTES && clips.size > 1) forget(id);
+    cachedBytes += bytes.length;
+    for (const id of clips.keys()) if (cachedBytes > MAX_CACHE_BYTES && clips.size > 1) evict(id);
     return bytes;
   };
 }

@@ -1,4 +1,4 @@
-/** The one form of packaged speech: plain samples, little-endian. A frame is one sample. */
+/** All speech clips are uncompressed, little-endian PCM. With one channel, a frame is one sample. */
 export const SPEECH_FORMAT = { sampleRate: 24_000, channels: 1, bits: 16 } as const;
 export const FRAME_BYTES = 2;
 
@@ -7,48 +7,47 @@ const CHUNK_HEADER_BYTES = 8;
 const FORMAT_BYTES = 16;
 const PCM = 1;
 
-/** The bytes of a WAV file's samples. Its chunks may come in any order. */
+/** Returns the samples of a WAV file. Throws if they are not in SPEECH_FORMAT. */
 export function readSpeechPcm(bytes: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const tagAt = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
-  const isWave = bytes.length >= HEADER_BYTES && tagAt(0) === 'RIFF' && tagAt(8) === 'WAVE';
+  const readTag = (offset: number) => String.fromCharCode(...bytes.subarray(offset, offset + 4));
+  const isWave = bytes.length >= HEADER_BYTES && readTag(0) === 'RIFF' && readTag(8) === 'WAVE';
   if (!isWave || view.getUint32(4, true) + CHUNK_HEADER_BYTES > bytes.length) throw new Error('Invalid speech WAV');
 
   let hasFormat = false;
   let samples: Uint8Array<ArrayBuffer> | undefined;
   for (let offset = 12; offset + CHUNK_HEADER_BYTES <= bytes.length; ) {
     const size = view.getUint32(offset + 4, true);
-    const body = offset + CHUNK_HEADER_BYTES;
-    if (body + size > bytes.length) throw new Error('Truncated speech WAV');
-    if (tagAt(offset) === 'fmt ') {
-      if (size < FORMAT_BYTES || !isSpeechFormat(view, body)) throw new Error('Unsupported speech PCM');
+    const bodyOffset = offset + CHUNK_HEADER_BYTES;
+    if (bodyOffset + size > bytes.length) throw new Error('Truncated speech WAV');
+    if (readTag(offset) === 'fmt ') {
+      if (size < FORMAT_BYTES || !isSpeechFormat(view, bodyOffset)) throw new Error('Unsupported speech PCM');
       hasFormat = true;
-    } else if (tagAt(offset) === 'data') {
+    } else if (readTag(offset) === 'data') {
       if (samples || size % FRAME_BYTES) throw new Error('Invalid speech PCM');
-      samples = bytes.subarray(body, body + size);
+      samples = bytes.subarray(bodyOffset, bodyOffset + size);
     }
-    offset = body + size + (size % 2); // a chunk of odd size is followed by a fill byte
+    offset = bodyOffset + size + (size % 2); // chunks of odd size are followed by a padding byte
   }
   if (!hasFormat || !samples) throw new Error('Missing speech PCM');
   return samples;
 }
 
-const isSpeechFormat = (view: DataView, at: number): boolean =>
-  view.getUint16(at, true) === PCM &&
-  view.getUint16(at + 2, true) === SPEECH_FORMAT.channels &&
-  view.getUint32(at + 4, true) === SPEECH_FORMAT.sampleRate &&
-  view.getUint16(at + 12, true) === FRAME_BYTES &&
-  view.getUint16(at + 14, true) === SPEECH_FORMAT.bits;
+const isSpeechFormat = (view: DataView, offset: number): boolean =>
+  view.getUint16(offset, true) === PCM &&
+  view.getUint16(offset + 2, true) === SPEECH_FORMAT.channels &&
+  view.getUint32(offset + 4, true) === SPEECH_FORMAT.sampleRate &&
+  view.getUint16(offset + 12, true) === FRAME_BYTES &&
+  view.getUint16(offset + 14, true) === SPEECH_FORMAT.bits;
 
 export function writeSpeechWav(pcm: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(HEADER_BYTES + pcm.length);
-  bytes.set(speechWavHeader(pcm.length));
+  bytes.set(createWavHeader(pcm.length));
   bytes.set(pcm, HEADER_BYTES);
   return bytes;
 }
 
-/** What a WAV file has before its samples. */
-export function speechWavHeader(pcmBytes: number): Uint8Array<ArrayBuffer> {
+export function createWavHeader(pcmBytes: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(HEADER_BYTES);
   const view = new DataView(bytes.buffer);
   const writeTags = (offset: number, tags: string) => bytes.set(new TextEncoder().encode(tags), offset);

@@ -1,47 +1,48 @@
 import type { AirportCode } from '../../core/capabilities';
+import { setText } from '../../runtime/page/page-utilities';
 import { ATC_STREAMS } from './streams';
 
 export const SECTION_ID = 'atc-live';
 export const DOCK_ID = 'atc-follow-player';
 
-const SILENT = 'ATC 未播放';
+const NOT_PLAYING = 'ATC 未播放';
 const STATUS_TEXTS = {
   loading: 'ATC 載入中',
-  ready: SILENT,
+  ready: NOT_PLAYING,
   starting: 'ATC 啟動中',
   playing: 'ATC 播放中',
   muted: 'ATC 已靜音',
   buffering: 'ATC 緩衝中',
   paused: 'ATC 已暫停',
-  hidden: SILENT,
+  hidden: NOT_PLAYING,
   blocked: 'ATC 播放受阻',
   error: 'ATC 無法播放',
   ended: 'ATC 已結束',
 };
 export type TowerStatus = keyof typeof STATUS_TEXTS;
 
-/** Whoever shows it points it at the stream's own page. */
+/** Set the link's href to watchUrl(stream) once it is on the page. */
 const atcCreditMarkup = (detail = false): string =>
   `<a class="atc-credit"${detail ? ' data-atc-source' : ''} target="_blank" rel="noopener noreferrer" aria-label="授權：Ferrowind（另開視窗）"><span>授權：</span><img class="atc-credit-logo" src="/static/brand/ferrowind-logo.svg?v=1" width="1280" height="302" alt="Ferrowind" loading="lazy" /></a>`;
 
-const footer = (detail: boolean) =>
-  `<footer>${atcCreditMarkup(detail)}<span data-atc-status role="status" aria-live="polite">${SILENT}</span></footer>`;
+const footerMarkup = (detail: boolean) =>
+  `<footer>${atcCreditMarkup(detail)}<span data-atc-status role="status" aria-live="polite">${NOT_PLAYING}</span></footer>`;
 
-/** For the card of a tower that can be heard; it stays hidden until a player takes it. */
+/** Section of the tower's detail card, hidden until a player is created. Empty for features without a stream. */
 export function atcSectionMarkup(airport: AirportCode, feature: { id: string }): string {
   if (ATC_STREAMS[airport]?.featureId !== feature.id) return '';
-  return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footer(true)}</section>`;
+  return `<section id="${SECTION_ID}" class="atc-live" aria-label="塔台即時 ATC" hidden><div data-atc-body></div>${footerMarkup(true)}</section>`;
 }
 
 export const dockMarkup = (): string =>
-  `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footer(false)}`;
+  `<header><span>塔台 ATC</span><button type="button" class="text-button" data-atc-restore>開啟資訊</button><button type="button" class="text-button" data-atc-stop>停止跟隨</button></header><div data-atc-dock-body></div>${footerMarkup(false)}`;
 
-/** In the card's section and in the dock. */
+/** Updates the status lines of the detail card's section and of the dock. */
 export function showTowerStatus(section: HTMLElement, status: TowerStatus): void {
-  for (const place of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
-    for (const line of place?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {
-      if (line.textContent !== STATUS_TEXTS[status]) line.textContent = STATUS_TEXTS[status];
-      line.dataset['playing'] = String(status === 'playing');
+  for (const container of [section, section.ownerDocument.getElementById(DOCK_ID)]) {
+    for (const statusLine of container?.querySelectorAll<HTMLElement>('[data-atc-status]') ?? []) {
+      setText(statusLine, STATUS_TEXTS[status]);
+      statusLine.dataset['playing'] = String(status === 'playing');
     }
   }
 }

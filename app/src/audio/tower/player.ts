@@ -3,29 +3,29 @@ import { isSeen, onSight } from '../../runtime/page/sight';
 import { SECTION_ID, showTowerStatus, type TowerStatus } from './markup';
 import type { PreparedATCPlayer } from './prepared-player';
 import {
-  createPlayerFrame,
+  callPlayer,
+  createPlayerIframe,
   isPlayerMuted,
   type LoadApi,
   loadYouTubeAPI,
+  PLAYER_STATE,
   type PlayerEvents,
-  REPORT,
-  tellPlayer,
 } from './service';
 import { ATC_STREAMS, type ATCStream, watchUrl } from './streams';
 import { createATCPlayerSurface, isMostlyInView } from './surface';
 
-const START_MS = 10_000;
-const READY_MS = 15_000;
-const BEHIND_EDGE_S = 1;
+const START_TIMEOUT_MS = 10_000;
+const READY_TIMEOUT_MS = 15_000;
+const LIVE_EDGE_MARGIN_S = 1;
 
 type State = Exclude<TowerStatus, 'muted' | 'buffering'>;
-/** Out of these only a forced start leads. */
-const SETTLED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
+/** States in which `start` does nothing unless it is forced. */
+const NOT_AUTOSTARTED: readonly State[] = ['starting', 'playing', 'blocked', 'error', 'ended'];
 
 export type ATCLivePlayer = {
-  /** The user has chosen the tower again. */
+  /** Call when the user selects the tower again: this restarts a paused, ended or failed stream, too. */
   activate(): void;
-  /** The camera's following or the card has changed. */
+  /** Call when the camera starts or stops following the tower, and when the detail card closes. */
   refresh(): void;
   dispose(): void;
   readonly state: State;
@@ -37,32 +37,32 @@ export type LivePlayerOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** Reports whether the player's area is in view, until the answer is called. */
+  /** Replaces the observers of the browser in tests. Returns a function that ends the observation. */
   observeVisibility?: (report: (isVisible: boolean) => void) => () => void;
   measureVisibility?: () => boolean;
   prepared?: PreparedATCPlayer | null | undefined;
   isFollowing?: () => boolean;
   audioOnly?: boolean;
-  /** With the card closed the player is only heard, and gets no dock. */
+  /** When the card closes, keeps only the sound, instead of showing the player in a small window. */
   zeroWhenFolded?: boolean;
   onRestore?: () => void;
   onStopFollow?: () => void;
 };
 
-let pagePlayer: ATCLivePlayer | undefined;
+let currentPlayer: ATCLivePlayer | undefined;
 
-/** The tower's radio in its detail card: it sounds while the card is in view and the camera follows the tower. */
+/** Plays the tower's radio while its detail card is in view and the camera follows the tower. */
 export function createATCLivePlayer(options: LivePlayerOptions): ATCLivePlayer | null {
   const stream = ATC_STREAMS[options.airport];
   const section = (options.document ?? document).getElementById(SECTION_ID);
   if (stream?.featureId !== options.feature.id || !section) return null;
-  pagePlayer?.dispose();
-  pagePlayer = bindPlayer(stream, section, options);
-  pagePlayer.activate();
-  return pagePlayer;
+  currentPlayer?.dispose();
+  currentPlayer = createPlayer(stream, section, options);
+  currentPlayer.activate();
+  return currentPlayer;
 }
 
-function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
+function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayerOptions): ATCLivePlayer {
   const { events = window, loadAPI = loadYouTubeAPI, isFollowing, audioOnly = false, zeroWhenFolded = true } = options;
   const { onRestore = () => {}, onStopFollow = () => {} } = options;
   const page = section.ownerDocument;
@@ -70,28 +70,28 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   const body = section.querySelector<HTMLElement>('[data-atc-body]')!;
   const prepared =
     options.prepared?.airport === options.airport && options.prepared.isReady ? options.prepared : undefined;
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
 
   let surface = prepared?.surface;
   let player = prepared?.player;
-  let frame = prepared?.frame;
+  let iframe = prepared?.frame;
   let isReady = prepared !== undefined;
-  /** Marks the embedded player whose reports count. */
+  /** Number of the embedded player. Late events of earlier ones are ignored. */
   let generation = 0;
   let state: State = 'loading';
   let status: TowerStatus = state;
-  let visible = false;
-  let zeroed = false;
+  let isInView = false;
+  let isShrunk = false;
   let dockBody: HTMLElement | undefined;
-  let userPaused = false;
+  let isPausedByUser = false;
   /** The stream has ended or failed. */
-  let finished = false;
-  let expectsOwnPause = false;
-  let startWatchdog: ReturnType<typeof setTimeout> | undefined;
-  let readyWatchdog: ReturnType<typeof setTimeout> | undefined;
+  let hasEnded = false;
+  let ignoresNextPause = false;
+  let startTimeout: ReturnType<typeof setTimeout> | undefined;
+  let readyTimeout: ReturnType<typeof setTimeout> | undefined;
 
-  function show(next: TowerStatus): void {
+  function showStatus(next: TowerStatus): void {
     status = next;
     showTowerStatus(section, status);
   }
@@ -99,182 +99,186 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   function setState(next: State): void {
     state = next;
     section.dataset['atcState'] = state;
-    show(state === 'playing' && isPlayerMuted(player) ? 'muted' : state);
+    showStatus(state === 'playing' && isPlayerMuted(player) ? 'muted' : state);
   }
 
-  // ── Where it is, and whether it may sound ──
+  // ── Layout and visibility ──
 
-  function maySound(): boolean {
-    const isThere = zeroed ? state === 'playing' : visible && Boolean(dockBody || !section.closest('[hidden]'));
-    return isThere && (isFollowing?.() ?? true) && isSeen(page) && !page.querySelector('dialog[open]');
+  function canPlay(): boolean {
+    const isShownOrPlaying = isShrunk
+      ? state === 'playing'
+      : isInView && Boolean(dockBody || !section.closest('[hidden]'));
+    return isShownOrPlaying && (isFollowing?.() ?? true) && isSeen(page) && !page.querySelector('dialog[open]');
   }
 
-  function layOut(): void {
-    const isFolded = Boolean(isFollowing?.() && card?.hidden && frame);
-    zeroed = isFolded && (zeroWhenFolded || audioOnly);
-    dockBody = isFolded && !zeroed ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
-    if (zeroed) surface?.zero();
+  function updateLayout(): void {
+    const isCardClosed = Boolean(isFollowing?.() && card?.hidden && iframe);
+    isShrunk = isCardClosed && (zeroWhenFolded || audioOnly);
+    dockBody = isCardClosed && !isShrunk ? surface?.dock(stream, onRestore, onStopFollow) : undefined;
+    if (isShrunk) surface?.zero();
     else if (!dockBody) surface?.hideDock();
-    show(status);
+    showStatus(status);
   }
 
-  function position(): void {
-    if (audioOnly || zeroed) surface?.zero();
+  function placePlayer(): void {
+    if (audioOnly || isShrunk) surface?.zero();
     else surface?.place(dockBody ?? body);
   }
 
-  function measure(): boolean {
+  function isPlayerInView(): boolean {
     if (options.measureVisibility) return options.measureVisibility();
-    if (zeroed || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
+    if (isShrunk || (!dockBody && events.getComputedStyle(section).visibility === 'hidden')) return false;
     return isMostlyInView(audioOnly ? section : (dockBody ?? body), events);
   }
 
-  function reevaluate(): void {
+  function updatePlayback(): void {
     if (signal.aborted) return;
     if (!section.isConnected) {
       dispose();
       return;
     }
-    layOut();
-    if (zeroed || dockBody) visible = measure();
-    if (!maySound()) {
-      halt();
+    updateLayout();
+    if (isShrunk || dockBody) isInView = isPlayerInView();
+    if (!canPlay()) {
+      pauseAndHide();
       return;
     }
-    position();
-    if (state === 'hidden') setState(userPaused ? 'paused' : finished ? 'error' : 'ready');
-    void loadFrame();
+    placePlayer();
+    if (state === 'hidden') setState(isPausedByUser ? 'paused' : hasEnded ? 'error' : 'ready');
+    void loadPlayer();
     start();
   }
 
   function refresh(): void {
     if (signal.aborted) return;
-    layOut();
-    visible = measure();
-    reevaluate();
+    updateLayout();
+    isInView = isPlayerInView();
+    updatePlayback();
   }
 
   function activate(): void {
     if (signal.aborted) return;
-    layOut();
-    visible = measure();
-    if (!maySound()) return;
+    updateLayout();
+    isInView = isPlayerInView();
+    if (!canPlay()) return;
     if (state === 'error' && !isReady) {
-      dropFrame(); // the network may be back
-      finished = false;
+      removePlayer(); // loadPlayer() then tries again: the network may be back
+      hasEnded = false;
     }
-    void loadFrame();
-    if (state === 'playing') position();
+    void loadPlayer();
+    if (state === 'playing') placePlayer();
     else start(true);
   }
 
   // ── The embedded player ──
 
-  async function loadFrame(): Promise<void> {
-    if (frame) return;
+  async function loadPlayer(): Promise<void> {
+    if (iframe) return;
     setState('loading');
-    const own = ++generation;
-    frame = createPlayerFrame(page, stream);
+    const ownGeneration = ++generation;
+    iframe = createPlayerIframe(page, stream);
     surface ??= createATCPlayerSurface({ document: page, events });
     if (audioOnly) surface.root.dataset['atcAudioOnly'] = 'true';
-    surface.root.replaceChildren(frame);
-    position();
+    surface.root.replaceChildren(iframe);
+    placePlayer();
     try {
       const { Player } = await loadAPI({ window: events, document: page });
-      if (own !== generation) return;
-      player = new Player(frame, { events: handlersOf(own) });
-      if (!isReady) readyWatchdog = setTimeout(() => setState('error'), READY_MS);
+      if (ownGeneration !== generation) return;
+      player = new Player(iframe, { events: createPlayerEvents(ownGeneration) });
+      if (!isReady) readyTimeout = setTimeout(() => setState('error'), READY_TIMEOUT_MS);
     } catch (cause) {
-      console.warn('No live sound from the tower', cause);
-      if (own !== generation) return;
-      finished = true;
+      console.warn("The tower's player could not be loaded", cause);
+      if (ownGeneration !== generation) return;
+      hasEnded = true;
       setState('error');
     }
   }
 
-  function dropFrame(): void {
+  function removePlayer(): void {
     generation++;
-    clearTimeout(readyWatchdog);
-    tellPlayer(player, 'destroy');
-    frame?.remove();
-    player = frame = undefined;
+    clearTimeout(readyTimeout);
+    callPlayer(player, 'destroy');
+    iframe?.remove();
+    player = iframe = undefined;
   }
 
   function start(force = false): void {
-    if (signal.aborted || !isReady || !player || !maySound()) return;
-    if (!force && (userPaused || finished || SETTLED.includes(state))) return;
-    userPaused = finished = expectsOwnPause = false;
+    if (signal.aborted || !isReady || !player || !canPlay()) return;
+    if (!force && (isPausedByUser || hasEnded || NOT_AUTOSTARTED.includes(state))) return;
+    isPausedByUser = hasEnded = ignoresNextPause = false;
     setState('starting');
     try {
-      position();
+      placePlayer();
       const duration = player.getDuration();
-      if (Number.isFinite(duration) && duration > BEHIND_EDGE_S) player.seekTo(duration - BEHIND_EDGE_S, true);
+      if (Number.isFinite(duration) && duration > LIVE_EDGE_MARGIN_S)
+        player.seekTo(duration - LIVE_EDGE_MARGIN_S, true);
       player.unMute();
       player.playVideo();
-      clearTimeout(startWatchdog);
-      startWatchdog = setTimeout(() => state === 'starting' && setState('blocked'), START_MS);
+      clearTimeout(startTimeout);
+      startTimeout = setTimeout(() => state === 'starting' && setState('blocked'), START_TIMEOUT_MS);
     } catch (cause) {
-      console.warn("The tower's player did not start", cause);
+      console.warn("The tower's stream did not start", cause);
       setState('error');
     }
   }
 
-  function halt(): void {
-    clearTimeout(startWatchdog);
-    expectsOwnPause = true;
+  function pauseAndHide(): void {
+    clearTimeout(startTimeout);
+    ignoresNextPause = true;
     if (!isReady)
-      dropFrame(); // the next load starts afresh
-    else if (!prepared?.disposed) tellPlayer(player, 'pauseVideo');
+      removePlayer(); // it is still loading, so the next loadPlayer() starts again
+    else if (!prepared?.disposed) callPlayer(player, 'pauseVideo');
     surface?.hide();
     setState('hidden');
   }
 
-  function onReport(code: number): void {
-    if (code === REPORT.ended || code === REPORT.playing || code === REPORT.paused) clearTimeout(startWatchdog);
-    if (code === REPORT.playing) {
-      if (!maySound()) {
-        halt();
+  function onPlayerState(code: number): void {
+    if (code === PLAYER_STATE.ended || code === PLAYER_STATE.playing || code === PLAYER_STATE.paused)
+      clearTimeout(startTimeout);
+    if (code === PLAYER_STATE.playing) {
+      if (!canPlay()) {
+        pauseAndHide();
         return;
       }
-      userPaused = finished = expectsOwnPause = false;
+      isPausedByUser = hasEnded = ignoresNextPause = false;
       setState('playing');
-    } else if (code === REPORT.paused) {
-      if (expectsOwnPause) expectsOwnPause = false;
+    } else if (code === PLAYER_STATE.paused) {
+      if (ignoresNextPause) ignoresNextPause = false;
       else if (state === 'playing' || state === 'starting') {
-        userPaused = state === 'playing';
-        setState(userPaused ? 'paused' : 'blocked');
+        isPausedByUser = state === 'playing';
+        setState(isPausedByUser ? 'paused' : 'blocked');
       }
-    } else if (code === REPORT.buffering) {
-      if (maySound()) show('buffering');
-    } else if (code === REPORT.ended) {
-      finished = true;
+    } else if (code === PLAYER_STATE.buffering) {
+      if (canPlay()) showStatus('buffering');
+    } else if (code === PLAYER_STATE.ended) {
+      hasEnded = true;
       setState('ended');
     }
   }
 
-  function handlersOf(own: number): PlayerEvents {
+  function createPlayerEvents(ownGeneration: number): PlayerEvents {
     return {
       onReady({ target }) {
-        if (own !== generation) return tellPlayer(target, 'destroy');
-        clearTimeout(readyWatchdog);
+        if (ownGeneration !== generation) return callPlayer(target, 'destroy');
+        clearTimeout(readyTimeout);
         player = target;
         isReady = true;
         setState('ready');
-        if (maySound()) start();
-        else halt();
+        if (canPlay()) start();
+        else pauseAndHide();
       },
-      onStateChange: ({ data }) => own === generation && onReport(data),
+      onStateChange: ({ data }) => ownGeneration === generation && onPlayerState(data),
       onAutoplayBlocked() {
-        if (own !== generation || !maySound()) return;
-        clearTimeout(startWatchdog);
-        userPaused = false;
+        if (ownGeneration !== generation || !canPlay()) return;
+        clearTimeout(startTimeout);
+        isPausedByUser = false;
         setState('blocked');
       },
       onError() {
-        if (own !== generation) return;
-        finished = true;
-        clearTimeout(startWatchdog);
-        clearTimeout(readyWatchdog);
+        if (ownGeneration !== generation) return;
+        hasEnded = true;
+        clearTimeout(startTimeout);
+        clearTimeout(readyTimeout);
         setState('error');
       },
     };
@@ -282,44 +286,45 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
 
   function dispose(): void {
     if (signal.aborted) return;
-    listening.abort();
-    clearTimeout(startWatchdog);
+    listeners.abort();
+    clearTimeout(startTimeout);
     stopObserving();
     if (prepared) {
       generation++;
-      if (!prepared.disposed) tellPlayer(player, 'pauseVideo');
+      if (!prepared.disposed) callPlayer(player, 'pauseVideo');
       prepared.hide();
       surface?.hideDock();
       disconnect?.();
     } else {
-      dropFrame();
+      removePlayer();
       surface?.remove();
     }
-    pagePlayer = undefined;
+    currentPlayer = undefined;
   }
 
   function onGesture({ isTrusted }: Event): void {
-    if (isTrusted && state === 'blocked' && !userPaused && !finished) start(true);
+    if (isTrusted && state === 'blocked' && !isPausedByUser && !hasEnded) start(true);
   }
 
   function onVisibility(isVisible: boolean): void {
-    visible = isVisible;
-    reevaluate();
+    isInView = isVisible;
+    updatePlayback();
   }
 
   section.querySelector('[data-atc-source]')?.setAttribute('href', watchUrl(stream));
   if (audioOnly) for (const element of [section, surface?.root]) element?.setAttribute('data-atc-audio-only', 'true');
   section.hidden = false;
-  onSight(reevaluate, signal, page);
+  onSight(updatePlayback, signal, page);
   for (const type of ['pointerup', 'touchend', 'keydown'])
     page.addEventListener(type, onGesture, { capture: true, passive: true, signal });
   page.addEventListener('scroll', refresh, { capture: true, passive: true, signal });
   events.addEventListener('resize', refresh, { signal });
-  events.addEventListener('pageshow', reevaluate, { signal });
-  events.addEventListener('pagehide', ({ persisted }) => (persisted ? halt() : dispose()), { signal });
+  events.addEventListener('pageshow', updatePlayback, { signal });
+  events.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseAndHide() : dispose()), { signal });
   const stopObserving =
-    options.observeVisibility?.(onVisibility) ?? observe(audioOnly ? section : body, card, onVisibility, reevaluate);
-  const disconnect = prepared?.connect(handlersOf(generation));
+    options.observeVisibility?.(onVisibility) ??
+    watchVisibility(audioOnly ? section : body, card, onVisibility, updatePlayback);
+  const disconnect = prepared?.connect(createPlayerEvents(generation));
   setState('loading');
 
   return {
@@ -332,22 +337,22 @@ function bindPlayer(stream: ATCStream, section: HTMLElement, options: LivePlayer
   };
 }
 
-/** Watches how much of an area is in view, the card around it, and every dialog of the page. */
-function observe(
+/** `onChange` is called when the card changes, and when any dialog opens or closes. */
+function watchVisibility(
   area: Element,
   card: Element | null,
   onVisibility: (isVisible: boolean) => void,
   onChange: () => void,
 ) {
-  const view = new IntersectionObserver((entries) => onVisibility(entries.at(-1)!.intersectionRatio > 0.5), {
+  const viewObserver = new IntersectionObserver((entries) => onVisibility(entries.at(-1)!.intersectionRatio > 0.5), {
     threshold: [0, 0.5, 0.51, 1],
   });
-  const changes = new MutationObserver(onChange);
-  view.observe(area);
-  if (card) changes.observe(card, { childList: true, attributeFilter: ['hidden'] });
-  changes.observe(area.ownerDocument.body, { subtree: true, attributeFilter: ['open'] });
+  const changeObserver = new MutationObserver(onChange);
+  viewObserver.observe(area);
+  if (card) changeObserver.observe(card, { childList: true, attributeFilter: ['hidden'] });
+  changeObserver.observe(area.ownerDocument.body, { subtree: true, attributeFilter: ['open'] });
   return () => {
-    view.disconnect();
-    changes.disconnect();
+    viewObserver.disconnect();
+    changeObserver.disconnect();
   };
 }

@@ -8,12 +8,12 @@ const PHASE_TEXTS = {
   failed: '準備失敗，請先關閉再開啟。',
   off: '已關閉 ATC。開啟後會重新準備播放器。',
 };
-const UNSAVED = ' 本次設定無法儲存。';
+const NOT_SAVED = ' 本次設定無法儲存。';
 
 export type ATCPreparationState = { enabled: boolean; phase: keyof typeof PHASE_TEXTS; persistent: boolean };
 export type ATCPreparationSettings = ReturnType<typeof createATCPreparationSettings>;
 
-/** The device's switch for the tower's sound, and how far its player has been prepared. */
+/** The switch for the tower's radio, and the phase of preparing its player. */
 export function createATCPreparationSettings({
   storage = deviceStorage(),
   events = window,
@@ -28,16 +28,16 @@ export function createATCPreparationSettings({
   };
   const listeners = new Set<(state: ATCPreparationState) => void>();
 
-  function change(changes: Partial<ATCPreparationState>): void {
+  function updateState(changes: Partial<ATCPreparationState>): void {
     Object.assign(current, changes);
     for (const listener of listeners) listener({ ...current });
   }
-  const switched = (enabled: boolean) => ({ enabled, phase: enabled ? 'idle' : 'off' }) as const;
+  const stateAfterSwitch = (enabled: boolean) => ({ enabled, phase: enabled ? 'idle' : 'off' }) as const;
 
   function onStorage(event: Event): void {
     const { storageArea, key, newValue } = event as StorageEvent;
     if ((!storageArea || storageArea === storage) && (!key || key === STORAGE_KEY))
-      change(switched(newValue !== 'false'));
+      updateState(stateAfterSwitch(newValue !== 'false'));
   }
   events.addEventListener('storage', onStorage);
 
@@ -48,10 +48,10 @@ export function createATCPreparationSettings({
     setEnabled(enabled: boolean): void {
       if (typeof enabled !== 'boolean' || enabled === current.enabled) return;
       const persistent = storage !== undefined && writeStored(STORAGE_KEY, String(enabled), storage);
-      change({ ...switched(enabled), persistent });
+      updateState({ ...stateAfterSwitch(enabled), persistent });
     },
     report(phase: ATCPreparationState['phase']): void {
-      if (Object.hasOwn(PHASE_TEXTS, phase) && phase !== current.phase) change({ phase });
+      if (Object.hasOwn(PHASE_TEXTS, phase) && phase !== current.phase) updateState({ phase });
     },
     subscribe(listener: (state: ATCPreparationState) => void): () => void {
       listeners.add(listener);
@@ -65,15 +65,15 @@ export function createATCPreparationSettings({
   };
 }
 
-let shared: ATCPreparationSettings | undefined;
+let pageSettings: ATCPreparationSettings | undefined;
 
-/** The page's one record. */
+/** The settings that the whole page shares. */
 export function getATCPreparationSettings(): ATCPreparationSettings {
-  shared ??= createATCPreparationSettings();
-  return shared;
+  pageSettings ??= createATCPreparationSettings();
+  return pageSettings;
 }
 
-/** Nothing where the page has no such switch. */
+/** Returns undefined on a page without the switch. */
 export function bindATCPreparationSwitch({
   document: page = document,
   settings,
@@ -81,20 +81,20 @@ export function bindATCPreparationSwitch({
   document?: Document;
   settings?: ATCPreparationSettings;
 } = {}): { dispose(): void } | undefined {
-  const control = page.getElementById('atc-preparation');
-  if (!control) return undefined;
+  const button = page.getElementById('atc-preparation');
+  if (!button) return undefined;
   const store = settings ?? getATCPreparationSettings();
-  const line = page.getElementById('atc-preparation-status');
+  const statusLine = page.getElementById('atc-preparation-status');
   const toggle = () => store.setEnabled(!store.state.enabled);
-  control.addEventListener('click', toggle);
+  button.addEventListener('click', toggle);
   const unsubscribe = store.subscribe(({ enabled, phase, persistent }) => {
-    for (const name of ['aria-checked', 'aria-pressed']) control.setAttribute(name, String(enabled));
-    if (line) line.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : UNSAVED);
+    for (const name of ['aria-checked', 'aria-pressed']) button.setAttribute(name, String(enabled));
+    if (statusLine) statusLine.textContent = PHASE_TEXTS[enabled ? phase : 'off'] + (persistent ? '' : NOT_SAVED);
   });
   return {
     dispose() {
       unsubscribe();
-      control.removeEventListener('click', toggle);
+      button.removeEventListener('click', toggle);
     },
   };
 }

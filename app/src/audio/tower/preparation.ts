@@ -4,7 +4,7 @@ import { type PreparedATCPlayer, prepareATCEntry } from './prepared-player';
 import { ATC_STREAMS } from './streams';
 
 export type ATCPreparationSession = {
-  /** Handed on to the player of the tower's detail card. */
+  /** Pass this one to createATCLivePlayer. */
   readonly prepared: PreparedATCPlayer | null;
   readonly enabled: boolean;
   dispose(): void;
@@ -14,11 +14,11 @@ export type SessionOptions = {
   airport: AirportCode;
   settings?: ATCPreparationSettings;
   prepare?: typeof prepareATCEntry;
-  /** The prepared player is about to be replaced or dropped. */
+  /** Called before the prepared player is replaced or removed. */
   onReset?: () => void;
 };
 
-/** Keeps one prepared player for as long as the device's switch is on. */
+/** Keeps a player ready for the tower's radio while the switch in the settings is on. */
 export function createATCPreparationSession({
   airport,
   settings = getATCPreparationSettings(),
@@ -29,7 +29,7 @@ export function createATCPreparationSession({
   let prepared: PreparedATCPlayer | null = null;
   let enabled: boolean | undefined;
   let generation = 0;
-  let disposed = false;
+  let isDisposed = false;
 
   function reset(): void {
     generation++;
@@ -38,24 +38,24 @@ export function createATCPreparationSession({
     prepared = null;
   }
 
-  async function begin(): Promise<void> {
-    const own = generation;
+  async function preparePlayer(): Promise<void> {
+    const ownGeneration = generation;
     let isReady = false;
     settings.report('loading');
     try {
       prepared = prepare({ airport });
       if (prepared) isReady = await prepared.ready;
     } catch (cause) {
-      console.warn("The tower's player was not prepared", cause);
+      console.warn("The tower's player could not be prepared", cause);
     }
-    if (own === generation) settings.report(isReady ? 'ready' : 'failed');
+    if (ownGeneration === generation) settings.report(isReady ? 'ready' : 'failed');
   }
 
   const unsubscribe = settings.subscribe((state) => {
     if (state.enabled === enabled) return;
     enabled = state.enabled;
     reset();
-    if (enabled) void begin();
+    if (enabled) void preparePlayer();
     else settings.report('off');
   });
 
@@ -64,33 +64,34 @@ export function createATCPreparationSession({
       return prepared;
     },
     get enabled() {
-      return enabled === true && !disposed;
+      return enabled === true && !isDisposed;
     },
     dispose() {
-      if (disposed) return;
-      disposed = true;
+      if (isDisposed) return;
+      isDisposed = true;
       unsubscribe();
       reset();
     },
   };
 }
 
-/** Keeps the page's other controls still until the tower's player is ready. */
+/** Makes all but the loading screen inert until the tower's player is ready or has failed. */
 export async function waitForATCPreparation(
   prepared: Pick<PreparedATCPlayer, 'root' | 'ready'>,
   page: Document = document,
 ): Promise<boolean> {
-  const screen = page.getElementById('loading');
-  const formerPointerEvents = screen?.style.pointerEvents ?? '';
-  const stilled = ([...page.body.children] as HTMLElement[]).filter(
-    (child) => child !== screen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
+  const loadingScreen = page.getElementById('loading');
+  const previousPointerEvents = loadingScreen?.style.pointerEvents ?? '';
+  const inertElements = ([...page.body.children] as HTMLElement[]).filter(
+    (child) =>
+      child !== loadingScreen && child !== prepared.root && !child.inert && !child.matches('script, style, link'),
   );
-  for (const child of stilled) child.inert = true;
-  if (screen) screen.style.pointerEvents = 'auto';
+  for (const child of inertElements) child.inert = true;
+  if (loadingScreen) loadingScreen.style.pointerEvents = 'auto';
   try {
     return await prepared.ready;
   } finally {
-    for (const child of stilled) child.inert = false;
-    if (screen) screen.style.pointerEvents = formerPointerEvents;
+    for (const child of inertElements) child.inert = false;
+    if (loadingScreen) loadingScreen.style.pointerEvents = previousPointerEvents;
   }
 }

@@ -1,15 +1,15 @@
 import type { AirportCode } from '../../core/capabilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import {
-  createPlayerFrame,
+  callPlayer,
+  createPlayerIframe,
   type EmbeddedPlayer,
   isPlayerMuted,
   type LoadApi,
   loadYouTubeAPI,
+  PLAYER_STATE,
   type PlayerEvents,
   type PlayerHandlers,
-  REPORT,
-  tellPlayer,
 } from './service';
 import { ATC_STREAMS } from './streams';
 import { createATCPlayerSurface } from './surface';
@@ -21,11 +21,11 @@ export type PrepareOptions = {
   document?: Document;
   events?: Window;
   loadAPI?: LoadApi;
-  /** From now until the player is ready, with the load of the service's code. */
+  /** Maximum time to get ready, including the download of the service's script. */
   timeoutMs?: number;
 };
 
-/** A hidden, muted and paused player of the tower's stream, which can sound at once when the tower is chosen. */
+/** Prepares a hidden, muted player, so that the tower is heard as soon as the user selects it. */
 export function prepareATCEntry({
   airport,
   document: page = document,
@@ -38,52 +38,52 @@ export function prepareATCEntry({
 
   const surface = createATCPlayerSurface({ document: page, events, id: 'atc-prepared-player' });
   const { root } = surface;
-  const frame = createPlayerFrame(page, stream, { prepared: true });
+  const iframe = createPlayerIframe(page, stream, { prepared: true });
   Object.assign(root.dataset, { atcPrepared: 'loading', atcZero: 'true' });
-  root.append(frame);
+  root.append(iframe);
 
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   let player: EmbeddedPlayer | undefined;
   let handlers: PlayerHandlers | undefined;
   let isReady = false;
-  let settle: (isReady: boolean) => void;
+  let resolveReady: (isReady: boolean) => void;
   const ready = new Promise<boolean>((resolve) => {
-    settle = resolve;
+    resolveReady = resolve;
   });
-  const timer = setTimeout(() => fail('not ready in time'), timeoutMs);
+  const readyTimeout = setTimeout(() => fail('not ready in time'), timeoutMs);
 
   function dispose(): void {
     if (signal.aborted) return;
-    listening.abort();
-    clearTimeout(timer);
+    listeners.abort();
+    clearTimeout(readyTimeout);
     handlers = undefined;
-    if (isReady) tellPlayer(player, 'pauseVideo');
-    tellPlayer(player, 'destroy');
+    if (isReady) callPlayer(player, 'pauseVideo');
+    callPlayer(player, 'destroy');
     surface.remove();
-    settle(false);
+    resolveReady(false);
   }
 
   function fail(cause: unknown): void {
     if (signal.aborted) return;
-    console.warn("The tower's player was not prepared", cause);
+    console.warn("The tower's player could not be prepared", cause);
     root.dataset['atcPrepared'] = 'failed';
     dispose();
   }
 
-  function noteMuted(): void {
+  function updateMutedAttribute(): void {
     root.dataset['youtubeMuted'] = String(isPlayerMuted(player) ?? 'unknown');
   }
 
-  function rest(): void {
+  function pauseIfUnused(): void {
     if (handlers) return;
     surface.hide();
-    if (isReady) tellPlayer(player, 'pauseVideo');
+    if (isReady) callPlayer(player, 'pauseVideo');
   }
 
   const playerEvents: PlayerEvents = {
     onReady({ target }) {
-      if (signal.aborted) return tellPlayer(target, 'destroy');
+      if (signal.aborted) return callPlayer(target, 'destroy');
       player = target;
       try {
         target.mute();
@@ -91,37 +91,37 @@ export function prepareATCEntry({
       } catch (cause) {
         return fail(cause);
       }
-      noteMuted();
-      clearTimeout(timer);
+      updateMutedAttribute();
+      clearTimeout(readyTimeout);
       isReady = true;
       root.dataset['atcPrepared'] = 'ready';
-      settle(true);
+      resolveReady(true);
     },
     onStateChange(event) {
       root.dataset['youtubeState'] = String(event.data);
-      noteMuted();
-      if (event.data === REPORT.playing && (root.hidden || !isSeen(page) || !handlers))
-        tellPlayer(player, 'pauseVideo');
+      updateMutedAttribute();
+      if (event.data === PLAYER_STATE.playing && (root.hidden || !isSeen(page) || !handlers))
+        callPlayer(player, 'pauseVideo');
       else handlers?.onStateChange(event);
     },
     onAutoplayBlocked: () => handlers?.onAutoplayBlocked(),
     onError: () => (isReady ? handlers?.onError() : fail('it reported an error')),
   };
 
-  async function load(): Promise<void> {
+  async function loadPlayer(): Promise<void> {
     const { Player } = await loadAPI({ window: events, document: page });
-    if (!signal.aborted) player = new Player(frame, { events: playerEvents });
+    if (!signal.aborted) player = new Player(iframe, { events: playerEvents });
   }
 
-  onSight((seen) => seen || rest(), signal, page);
-  events.addEventListener('pagehide', ({ persisted }) => (persisted ? rest() : dispose()), { signal });
-  load().catch(fail);
+  onSight((seen) => seen || pauseIfUnused(), signal, page);
+  events.addEventListener('pagehide', ({ persisted }) => (persisted ? pauseIfUnused() : dispose()), { signal });
+  loadPlayer().catch(fail);
 
   return {
     airport,
-    /** False when it failed, or was disposed first. */
+    /** Resolves with false if the player has failed or was disposed before it was ready. */
     ready,
-    frame,
+    frame: iframe,
     root,
     surface,
     place: surface.place,
@@ -136,11 +136,11 @@ export function prepareATCEntry({
     get disposed() {
       return signal.aborted;
     },
-    /** Passes the player's reports on, until the answer is called. */
-    connect(next: PlayerHandlers): () => void {
-      handlers = next;
+    /** Forwards the player's events until the returned function is called. */
+    connect(newHandlers: PlayerHandlers): () => void {
+      handlers = newHandlers;
       return () => {
-        if (handlers === next) handlers = undefined;
+        if (handlers === newHandlers) handlers = undefined;
       };
     },
   };

@@ -1,10 +1,10 @@
 import { type ATCStream, embedUrl, PLAYER_API_URL } from './streams';
 
-const LOAD_MS = 15_000;
+const LOAD_TIMEOUT_MS = 15_000;
 const REFERRER_POLICY = 'strict-origin-when-cross-origin';
 
-/** What the embedded player reports of itself. */
-export const REPORT = { ended: 0, playing: 1, paused: 2, buffering: 3 } as const;
+/** State numbers in the player's onStateChange event. */
+export const PLAYER_STATE = { ended: 0, playing: 1, paused: 2, buffering: 3 } as const;
 
 export type EmbeddedPlayer = {
   getDuration(): number;
@@ -23,21 +23,21 @@ export type PlayerApi = { Player: new (frame: HTMLIFrameElement, options: { even
 type ServiceGlobals = { YT?: Partial<PlayerApi>; onYouTubeIframeAPIReady?: (() => void) | undefined };
 export type LoadApi = (options?: { window?: object; document?: Document }) => Promise<PlayerApi>;
 
-let loading: Promise<PlayerApi> | undefined;
+let pendingLoad: Promise<PlayerApi> | undefined;
 
-/** One load serves the whole page; after a failure the next call loads again. */
+/** Loads the script of the video service once. After a failure, the next call tries again. */
 export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page = document } = {}) => {
   const globals = view as ServiceGlobals;
   if (globals.YT?.Player) return Promise.resolve(globals.YT as PlayerApi);
-  loading ??= new Promise<PlayerApi>((resolve, reject) => {
-    const former = globals.onYouTubeIframeAPIReady;
+  pendingLoad ??= new Promise<PlayerApi>((resolve, reject) => {
+    const previousCallback = globals.onYouTubeIframeAPIReady;
     const script = page.createElement('script');
-    const timer = setTimeout(() => settle('YouTube timed out'), LOAD_MS);
+    const timer = setTimeout(() => finishLoading('YouTube timed out'), LOAD_TIMEOUT_MS);
 
-    function settle(failure?: string): void {
+    function finishLoading(failure?: string): void {
       clearTimeout(timer);
       script.onerror = null;
-      if (globals.onYouTubeIframeAPIReady === onReady) globals.onYouTubeIframeAPIReady = former;
+      if (globals.onYouTubeIframeAPIReady === onReady) globals.onYouTubeIframeAPIReady = previousCallback;
       if (!failure) {
         resolve(globals.YT as PlayerApi);
         return;
@@ -46,21 +46,21 @@ export const loadYouTubeAPI: LoadApi = ({ window: view = window, document: page 
       reject(new Error(failure));
     }
     function onReady(): void {
-      former?.();
-      settle(globals.YT?.Player ? undefined : 'YouTube unavailable');
+      previousCallback?.();
+      finishLoading(globals.YT?.Player ? undefined : 'YouTube unavailable');
     }
 
     globals.onYouTubeIframeAPIReady = onReady;
-    script.onerror = () => settle('YouTube unavailable');
+    script.onerror = () => finishLoading('YouTube unavailable');
     page.head.append(Object.assign(script, { src: PLAYER_API_URL, async: true, referrerPolicy: REFERRER_POLICY }));
   }).finally(() => {
-    loading = undefined;
+    pendingLoad = undefined;
   });
-  return loading;
+  return pendingLoad;
 };
 
-/** The frame of an embedded player. One that is `prepared` waits, muted, until it is told to play. */
-export function createPlayerFrame(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
+/** If `prepared`, the player starts muted and paused, otherwise it plays at once. */
+export function createPlayerIframe(page: Document, stream: ATCStream, { prepared = false } = {}): HTMLIFrameElement {
   const query = new URLSearchParams({
     enablejsapi: '1',
     ...(prepared ? { autoplay: '0', mute: '1' } : { autoplay: '1' }),
@@ -68,22 +68,22 @@ export function createPlayerFrame(page: Document, stream: ATCStream, { prepared 
     controls: '1',
     origin: page.location.origin,
   });
-  const frame = page.createElement('iframe');
-  frame.id = 'atc-youtube-player';
-  frame.title = `${stream.name}即時 ATC · Ferrowind`;
-  frame.setAttribute('allow', 'autoplay; encrypted-media; picture-in-picture; fullscreen');
-  frame.setAttribute('allowfullscreen', '');
-  frame.setAttribute('referrerpolicy', REFERRER_POLICY);
-  frame.src = `${embedUrl(stream)}?${query}`;
-  return frame;
+  const iframe = page.createElement('iframe');
+  iframe.id = 'atc-youtube-player';
+  iframe.title = `${stream.name}即時 ATC · Ferrowind`;
+  iframe.setAttribute('allow', 'autoplay; encrypted-media; picture-in-picture; fullscreen');
+  iframe.setAttribute('allowfullscreen', '');
+  iframe.setAttribute('referrerpolicy', REFERRER_POLICY);
+  iframe.src = `${embedUrl(stream)}?${query}`;
+  return iframe;
 }
 
-/** The embedded player is foreign code, and throws when its frame has gone. */
-export function tellPlayer(player: EmbeddedPlayer | undefined, call: 'pauseVideo' | 'destroy'): void {
+/** Logs errors, because the embedded player throws once its iframe has been removed. */
+export function callPlayer(player: EmbeddedPlayer | undefined, method: 'pauseVideo' | 'destroy'): void {
   try {
-    player?.[call]();
+    player?.[method]();
   } catch (cause) {
-    console.warn(`The tower's player refused ${call}`, cause);
+    console.warn(`The tower's player failed at ${method}`, cause);
   }
 }
 
@@ -91,6 +91,6 @@ export function isPlayerMuted(player: EmbeddedPlayer | undefined): boolean | und
   try {
     return player?.isMuted();
   } catch {
-    return undefined; // it has no such call before it is ready
+    return undefined; // isMuted() does not exist until the player is ready
   }
 }

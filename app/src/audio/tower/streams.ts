@@ -1,6 +1,6 @@
 import type { AirportCode } from '../../core/capabilities';
 
-// The settings of the build. An address holds {id} in the place of a video's id.
+// Set at build time. In the URLs, {id} stands for the id of the video.
 const {
   VITE_ATC_VIDEO_RCTP = '',
   VITE_ATC_VIDEO_RCSS = '',
@@ -18,7 +18,7 @@ const TOWERS = {
   RCKH: { name: '高雄', featureId: 'FACILITY-526614961', videoId: VITE_ATC_VIDEO_RCKH },
 } satisfies Partial<Record<AirportCode, ATCStream>>;
 
-/** The towers whose radio can be heard: those for which the build names a video. */
+/** The towers with a live stream of their radio: those for which the build has a valid video id. */
 export const ATC_STREAMS: Readonly<Partial<Record<AirportCode, ATCStream>>> = Object.freeze(
   Object.fromEntries(Object.entries(TOWERS).filter(([, { videoId }]) => /^[\w-]{11}$/.test(videoId))),
 );

@@ -3,28 +3,28 @@ import { type ATCStream, watchUrl } from './streams';
 import './tower.css';
 
 export type ATCPlayerSurface = ReturnType<typeof createATCPlayerSurface>;
-type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
+type Bounds = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
 type View = Pick<Window, 'innerWidth' | 'innerHeight'>;
 
-const windowBox = ({ innerWidth, innerHeight }: View): Box => ({
+const windowBounds = ({ innerWidth, innerHeight }: View): Bounds => ({
   left: 0,
   top: 0,
   right: innerWidth,
   bottom: innerHeight,
 });
-const cardBox = (element: Element, view: View): Box =>
-  element.closest('#detail')?.getBoundingClientRect() ?? windowBox(view);
+const cardBounds = (element: Element, view: View): Bounds =>
+  element.closest('#detail')?.getBoundingClientRect() ?? windowBounds(view);
 
-/** Whether more than half of an element lies inside the window, and inside the detail card if that holds it. */
+/** Whether more than half of an element is visible, in the window and in the detail card that may contain it. */
 export function isMostlyInView(element: Element, view: View): boolean {
-  const own = element.getBoundingClientRect();
-  const boxes = [own, cardBox(element, view), windowBox(view)];
-  const overlap = (from: keyof Box, to: keyof Box) =>
-    Math.max(0, Math.min(...boxes.map((box) => box[to])) - Math.max(...boxes.map((box) => box[from])));
-  return overlap('left', 'right') * overlap('top', 'bottom') > (own.width * own.height) / 2;
+  const elementBounds = element.getBoundingClientRect();
+  const allBounds = [elementBounds, cardBounds(element, view), windowBounds(view)];
+  const overlap = (from: keyof Bounds, to: keyof Bounds) =>
+    Math.max(0, Math.min(...allBounds.map((box) => box[to])) - Math.max(...allBounds.map((box) => box[from])));
+  return overlap('left', 'right') * overlap('top', 'bottom') > (elementBounds.width * elementBounds.height) / 2;
 }
 
-/** A frame that changes its parent loads anew. So it stays in one root, which is laid over the place that shows it. */
+/** Lays the player over its target instead of moving it there, because a moved iframe reloads. */
 export function createATCPlayerSurface({
   document: page = document,
   events = window,
@@ -42,14 +42,14 @@ export function createATCPlayerSurface({
     if (dock) dock.hidden = true;
   }
 
-  function addDock(): HTMLElement {
-    const made = Object.assign(page.createElement('aside'), {
+  function createDock(): HTMLElement {
+    const element = Object.assign(page.createElement('aside'), {
       id: DOCK_ID,
       className: DOCK_ID,
       innerHTML: dockMarkup(),
     });
-    made.setAttribute('aria-label', '跟隨中的塔台 ATC');
-    return page.body.appendChild(made);
+    element.setAttribute('aria-label', '跟隨中的塔台 ATC');
+    return page.body.appendChild(element);
   }
 
   return {
@@ -58,7 +58,7 @@ export function createATCPlayerSurface({
       root.hidden = true;
     },
     hideDock,
-    /** There, but without a size: it is only heard. */
+    /** Hides the player, but not its sound, by shrinking it to nothing. */
     zero(): void {
       hideDock();
       root.dataset['atcZero'] = 'true';
@@ -68,23 +68,23 @@ export function createATCPlayerSurface({
       root.remove();
       dock?.remove();
     },
-    /** A small window for while the card is closed; the answer is the player's place in it. */
+    /** Opens a small window for the player and returns the element over which to place it. */
     dock(stream: ATCStream, onRestore: () => void, onStop: () => void): HTMLElement {
-      dock ??= addDock();
-      const part = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
-      part('[data-atc-restore]').onclick = () => onRestore();
-      part('[data-atc-stop]').onclick = () => onStop();
-      part('.atc-credit').setAttribute('href', watchUrl(stream));
+      dock ??= createDock();
+      const findPart = (selector: string) => dock!.querySelector<HTMLElement>(selector)!;
+      findPart('[data-atc-restore]').onclick = () => onRestore();
+      findPart('[data-atc-stop]').onclick = () => onStop();
+      findPart('.atc-credit').setAttribute('href', watchUrl(stream));
       dock.hidden = false;
-      return part('[data-atc-dock-body]');
+      return findPart('[data-atc-dock-body]');
     },
     place(target: Element): void {
       delete root.dataset['atcZero'];
       const box = target.getBoundingClientRect();
-      const card = cardBox(target, events);
-      const outside = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
+      const card = cardBounds(target, events);
+      const insets = [card.top - box.top, box.right - card.right, box.bottom - card.bottom, card.left - box.left];
       for (const side of ['left', 'top', 'width', 'height'] as const) root.style[side] = `${box[side]}px`;
-      root.style.clipPath = `inset(${outside.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
+      root.style.clipPath = `inset(${insets.map((pixels) => `${Math.max(0, pixels)}px`).join(' ')})`;
       root.hidden = false;
     },
   };

@@ -1,0 +1,50 @@
+import { fields } from '../../core/shape';
+import { isSeen, onSight } from '../../runtime/page/sight';
+import { isOnline } from '../../runtime/requests/app-fetch';
+
+type AvailabilityOptions = {
+  /** Requests the status of the stream from the server. */
+  readStatus(): Promise<unknown>;
+  page: Document;
+  events: EventTarget;
+  signal: AbortSignal;
+  /** `enabled` is undefined if the request has failed; it will be repeated. */
+  onAvailability(enabled: boolean | undefined): void;
+};
+
+/**
+ * Checks whether the server offers the live stream. After a failure, checks again when the page becomes visible or the
+ * device comes online. The first response is final.
+ */
+export function checkAvailability({
+  readStatus,
+  page,
+  events,
+  signal,
+  onAvailability,
+}: AvailabilityOptions): Promise<void> {
+  let pendingCheck: Promise<void> | undefined;
+  const listeners = new AbortController();
+  signal.addEventListener('abort', () => listeners.abort());
+
+  async function check(): Promise<void> {
+    let enabled: boolean | undefined;
+    try {
+      enabled = fields(await readStatus())['enabled'] === true;
+    } catch (cause) {
+      console.warn('The status of the live stream could not be read', cause);
+    }
+    pendingCheck = undefined;
+    if (signal.aborted) return;
+    if (enabled !== undefined) listeners.abort();
+    onAvailability(enabled);
+  }
+  const checkAgain = () => {
+    if (!pendingCheck && isSeen(page) && isOnline()) pendingCheck = check();
+  };
+
+  onSight(checkAgain, listeners.signal, page);
+  events.addEventListener('online', checkAgain, { signal: listeners.signal });
+  pendingCheck = check();
+  return pendingCheck;
+}
