@@ -2,10 +2,10 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../flights/sch
 import { renderAirportPage } from '../scene/page/airport-page';
 
 export const DATE = '2026-03-20';
-/** Unix seconds of a Taipei clock on that day. */
+/** Converts a Taipei clock time on `DATE`, such as "12:00:00", to Unix seconds. */
 export const at = (clock: string): number => Date.parse(`${DATE}T${clock}+08:00`) / 1000;
 
-/** The style sheets that features add are not asked for. */
+/** Keeps happy-dom from requesting style sheets, and reports them as loaded. */
 export function loadNoStyles(): void {
   Object.assign((window as { happyDOM?: { settings: object } }).happyDOM?.settings ?? {}, {
     disableCSSFileLoading: true,

@@ -50,7 +50,7 @@ function rankOf(entry: ObservationEntry, selected: string | null): number {
   return 4 * Number(entry.row.id === selected) + 2 * Number(isOnGround) + Number(isOnRunway(entry));
 }
 
-/** Those that can be turned the right way, the most wanted first. Who flies already keeps his course when a report lacks it. */
+/** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
 function candidatesOf(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
@@ -65,7 +65,7 @@ function candidatesOf(
     .slice(0, MOST_MODELS);
 }
 
-/** Full models for as many observed aircraft as the budgets allow; the others stay points. */
+/** Builds models for as many observed aircraft as the budgets allow. The others stay points. */
 export function createObservedAirframes(
   group: Object3D,
   {
@@ -98,7 +98,7 @@ export function createObservedAirframes(
     );
   }
 
-  /** `lessWanted` give their models up where that helps, the first of them first. */
+  /** Builds a model if the budgets allow it. If necessary, removes the models of `lessWanted`, in that order. */
   function build(
     id: string,
     type: string,
@@ -123,7 +123,7 @@ export function createObservedAirframes(
     return model;
   }
 
-  /** Builds one model at most; the others follow, each in a task of its own. */
+  /** Removes and builds models as needed. Builds at most one per call; the others follow, each in its own task. */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
     let hasBuilt = false;
@@ -167,7 +167,7 @@ export function createObservedAirframes(
     });
   }
 
-  // Filled anew for each aircraft, so that a frame allocates nothing
+  // Reused for each aircraft, so that a frame allocates nothing
   const flying = { on_ground: false, vertical_rate: 0 as number | undefined, speed_kmh: 0 as number | undefined };
   const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
   const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
@@ -190,7 +190,7 @@ export function createObservedAirframes(
     const { position, motion, row } = entry;
     if (!position) return;
     model.position.copy(position);
-    model.userData['shownTime'] = motion?.time; // each has a clock of its own; for whoever watches from outside
+    model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfCourse(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
     if (motion?.ground) settleAircraftOnGround(model, PAVING_M + position.y);

@@ -3,25 +3,25 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { driftOf, offsetLeft, settlingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
-/** What an aircraft on the ground is still off from its track, since a report that showed it elsewhere than drawn. */
+/** Blend of an aircraft on the ground from where it was drawn to its track, after a report has corrected the track. */
 export type GroundJoin = {
-  /** Time of the newest report. */
+  /** Time of the report that caused the blend. */
   stamp: number;
   at: number;
-  /** None when it is too far from its track. */
+  /** Duration of the blend; 0 if the track is too far away. */
   seconds: number;
   away: PlanPoint;
   yaw: number;
-  /** m/s by which it was slower, and the seconds in which that fades. */
+  /** Velocity of the drawn aircraft relative to its track, m/s, and the seconds in which it fades. */
   drift: PlanPoint;
   settles: number;
 };
 type Drawn = { position: readonly number[]; yaw: number };
 
-/** From farther away it would cross too much. */
+/** Longest distance to the track. From further away, the aircraft would cut across too much of the airfield. */
 const FARTHEST_M = 60;
 const LEAST_S = 4;
-/** The steepest share of the curve, and the fastest sideways way, m/s. */
+/** Greatest slope of the blend curve, and the maximum speed that the blend may add, m/s. */
 const PACE = { slope: 1.875, ms: 4 };
 
 export const createGroundJoin = (): GroundJoin => ({
@@ -35,9 +35,9 @@ export const createGroundJoin = (): GroundJoin => ({
 });
 
 /**
- * After a silence an aircraft rolls on by estimate, and the next report corrects its track. It gets there within
- * seconds, or in none when it is too far. `drawn` is the last frame's, `sinceS` ago; `moved` and `moves` tell its
- * velocity and that of its track in m/s.
+ * Starts a blend after a gap in the reports, when an aircraft has rolled on by estimate and a new report corrects its
+ * track. `drawn` is the pose of the last frame, `sinceS` seconds ago. `moved` is the velocity of the drawn aircraft,
+ * `moves` that of its track, m/s.
  */
 export function beginGroundJoin(
   join: GroundJoin,
@@ -49,7 +49,7 @@ export function beginGroundJoin(
     drawn.position[0] + moved[0] * sinceS - position[0],
     drawn.position[2] + moved[1] * sinceS - position[2],
   ];
-  // Whoever comes too fast would glide past his turn-off and back.
+  // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
   const isSlower = Math.hypot(...moved) < Math.hypot(...moves);
   join.drift = isSlower ? [moved[0] - moves[0], moved[1] - moves[1]] : [0, 0];
   join.yaw = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));

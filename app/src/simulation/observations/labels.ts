@@ -13,7 +13,7 @@ type ObservationLabelsOptions = {
   onPress(id: string): void;
 };
 
-/** With what its text was made of. */
+/** A label with the values from which its text was made. */
 type Label = { label: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
 
 function statusOf(motion: ObservationState | null): string {
@@ -24,7 +24,7 @@ function statusOf(motion: ObservationState | null): string {
   return motion?.predicted ? '位置外推 · 高度示意' : '高度示意';
 }
 
-/** A label over every observed aircraft, which says how much of its position is known. */
+/** Labels every observed aircraft with its name and the status of its position. */
 export function createObservationLabels({ doc, camera, group, viewport, onPress }: ObservationLabelsOptions) {
   const placer = createFlightLabels({ camera, group, liftM: 0, viewport });
   const labels = new Map<string, Label>();

@@ -30,7 +30,7 @@ const APART_M = 3;
 const SHORTEST_BEND_M = 0.01;
 const SAME_STATION_M = 0.001;
 
-/** Takes a landed aircraft whose reports have ended off the runway and to the apron, on the reviewed taxiways. */
+/** Plans routes for landed aircraft without reports: off the runway, and on the reviewed taxiways to the apron. */
 export function createTaichungLandingRouting({
   routes,
   surface,

@@ -43,7 +43,7 @@ const rowMarkup = ({ attributes, badge, name, airline, more, state, note }: Row)
     <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${more}</span>
     <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
 
-/** `owner` keeps the ids of the panel's rows and the dialog's apart. */
+/** `owner` is a prefix that distinguishes element ids in the panel from those in the dialog. */
 export function observationRow({ row, motion }: ObservationEntry, owner: string): string {
   const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
   const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
@@ -75,7 +75,7 @@ function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry)
 export const simulatedRows = (entries: readonly OperationsEntry[]): string =>
   `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedRow).join('')}</section>`;
 
-/** What the simulation waits for while it has nothing to list. */
+/** Names the next simulated flights, or says why there are none. */
 export function simulationNote(snapshot: OperationsSnapshot): string {
   const coming = (['departure', 'arrival'] as const).flatMap((direction) =>
     snapshot[direction]

@@ -13,17 +13,17 @@ import {
 } from 'three';
 import { MOST_ENTRIES, type ObservationEntry } from './entry';
 
-const TAP_PX = 12; // a finger's reach on the screen, however far the point is
-const AIRCRAFT_M = 10; // its height
+const TAP_PX = 12; // a tap selects a point within this distance on the screen
+const AIRCRAFT_M = 10; // height of an aircraft
 const LOOK = { color: 0x1acde2, size: 7, sizeAttenuation: false, transparent: true };
-const BEFORE_MODEL = 0.995; // of the distance: from afar a model is smaller than its marker, and cut corners out of it
-/** A marker stands on its place: round it, its lower half would lie below the ground. `scale` is half the view's height. */
+const BEFORE_MODEL = 0.995; // moves points towards the camera, so that small models don't hide parts of them
+/** Draws each point above its position, or the ground would hide its lower half. `scale` is half the view's height. */
 const STAND = /* glsl */ `#include <project_vertex>
 vMarkerOpacity = markerOpacity;
 gl_Position = projectionMatrix * vec4(mvPosition.xyz * ${BEFORE_MODEL}, 1.0);
 gl_Position.y += ${LOOK.size.toFixed(1)} / (2.0 * scale) * gl_Position.w;`;
 
-/** A point for every observed aircraft that has a place, all in one draw. */
+/** Draws a point for every visible observed aircraft, all in one draw call. */
 export function createObservationMarkers(group: Object3D, viewport: () => { height: number }) {
   const places = new BufferAttribute(new Float32Array(MOST_ENTRIES * 3), 3).setUsage(DynamicDrawUsage);
   const opacities = new BufferAttribute(new Float32Array(MOST_ENTRIES).fill(1), 1).setUsage(DynamicDrawUsage);
@@ -48,7 +48,7 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
   group.add(points);
   const order: string[] = [];
 
-  /** Of the points within reach, the tap means the one that it came nearest to on the screen. */
+  /** Finds the point that is nearest to a tap on the screen, within `TAP_PX`. */
   function raycast({ ray, camera }: Raycaster, hits: Intersection[]): void {
     const pixel = (2 * Math.tan(MathUtils.degToRad((camera as PerspectiveCamera).fov) / 2)) / viewport().height;
     let least = TAP_PX * pixel;
@@ -59,7 +59,8 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
       const apart = ray.distanceToPoint(point) / distance;
       if (distance <= 0 || apart > least) continue;
       least = apart;
-      // A tap that falls short of it would first meet the runway that it stands on.
+      // The hit is where the ray reaches the height of the aircraft's top. Otherwise a tap just below the point would
+      // hit the runway first.
       const low = (point.y + AIRCRAFT_M - ray.origin.y) / ray.direction.y;
       nearest = { distance: low > 0 ? Math.min(low, distance) : distance, point, index, object: points };
     }
@@ -69,7 +70,7 @@ export function createObservationMarkers(group: Object3D, viewport: () => { heig
 
   return {
     points,
-    /** Whom a tap on the point of this index means. */
+    /** Returns the id of the aircraft whose point has this index. */
     selectIndex: (index: number): string | undefined => (index < geometry.drawRange.count ? order[index] : undefined),
     write(entries: ReadonlyMap<string, ObservationEntry>): void {
       let count = 0;

@@ -10,12 +10,12 @@ import { HIGHEST_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
 const IN_LINE = { cosine: Math.cos(MathUtils.degToRad(20)), besideM: 100, beforeM: 6500, beyondM: 1600 };
-/** Lower than `leastM` aircraft fly only over the runway; a report that says much less is not believed at all. */
+/** Lower than `leastM`, aircraft fly only over the runway. Reports from far below the ground are ignored. */
 const LOW = { leastM: 2, belowGroundM: 15 };
 const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
 const WAY_SAMPLES = 4;
 
-/** Where an aircraft can be at all: on the ground only on pavement, and low only in line with the runway. */
+/** Decides where aircraft can be: on the ground only on pavement, and close above it only in line with the runway. */
 export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrainHeight: GroundHeight) {
   const probe: WritablePoint = [0, 0];
 
@@ -25,7 +25,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     return surface(probe);
   }
 
-  /** Metres from the start of the runway that the aircraft is in line with; NaN when there is none. */
+  /** Distance from the start of the runway with which an aircraft is in line, metres. NaN if there is none. */
   function alongRunway(x: number, z: number, yaw: number): number {
     for (const ref of RUNWAY_REFS) {
       const { a, u, length } = routes[ref];
@@ -38,7 +38,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     return Number.NaN;
   }
 
-  /** The height at which something in the air is drawn; NaN where nothing flies so low. */
+  /** Height at which an aircraft in the air is drawn. NaN if no aircraft flies that low there. */
   function flyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
     if (y > ground + LOW.leastM) return y;
@@ -49,7 +49,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     surfaceAt,
     alongRunway,
     flyingHeight,
-    /** Whether the straight way to a place, and the place, are paved. */
+    /** Whether the straight line between two points is paved. The first point may be off the pavement. */
     isPavedWay(from: ScenePoint, to: ScenePoint): boolean {
       for (let step = 1; step <= WAY_SAMPLES; step++) {
         const share = step / WAY_SAMPLES;
@@ -57,7 +57,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
       }
       return true;
     },
-    /** Where a fix enters the track; null when it adds nothing. `y` counts only in the air. */
+    /** Returns the position of a fix for the track. Null if no aircraft can be there. On the ground, `y` is ignored. */
     placeFix([x, y, z]: ScenePoint, yaw: number, onGround: boolean): ScenePoint | null {
       const ground = terrainHeight(x, z);
       if (!Number.isFinite(ground)) return null;
@@ -69,7 +69,7 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
   };
 }
 
-/** As a row tells it; y is NaN where its altitude is missing or of an unknown reference. */
+/** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
 export function reportedPlace(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
   const { candidate_position: candidate, reported_altitude_reference: reference } = row;
   const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));

@@ -4,7 +4,7 @@ import { createPlanCells } from '../../ground/routing/plan-cells';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type SurfaceKind = 'apron' | 'taxiway' | 'runway';
-/** Null off the pavement. */
+/** Returns the surface under a point, or null off the pavement. */
 export type SurfaceAt = (point: PlanPoint) => SurfaceKind | null;
 
 type Strip = { kind: SurfaceKind; a: PlanPoint; b: PlanPoint; half: number };
@@ -13,7 +13,7 @@ const CELL_M = 100;
 const USUAL_WIDTH_M = 23;
 const SHOULDER_M = 3;
 
-/** Where aircraft may roll. An apron counts before a taxiway, and that before the runway which it crosses. */
+/** Returns a function that finds the surface under a point. Aprons win over taxiways, and taxiways over runways. */
 export function createSurfaceIndex(
   data: Pick<AirportSceneData, 'aprons' | 'features'>,
   context: Pick<TaichungSurroundingsData, 'taxiways'>,

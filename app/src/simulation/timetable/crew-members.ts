@@ -16,7 +16,7 @@ import { apronJoinPolygons } from './apron-join';
 import type { CrewKind } from './crew-ground';
 import type { CrewKey, CrewTarget } from './crew-targets';
 
-/** A way out, and what it was searched for. */
+/** Search for an exit path, with the poses and the aircraft size for which it holds. */
 type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; profile: AircraftExtent };
 
 export type CrewMember = {
@@ -24,25 +24,25 @@ export type CrewMember = {
   kind: CrewKind;
   person: boolean;
   object: Object3D;
-  /** Gives it materials of its own. */
+  /** Sets the opacity. Gives the model its own materials. */
   fade: MaterialFade;
-  /** Those of them that glow at night. */
+  /** Materials that glow at night. */
   paints: MeshStandardMaterial[];
-  /** Placed by the crew: neither hidden nor on its way out. */
+  /** Whether it is at work, neither hidden nor withdrawing. */
   active: boolean;
-  /** The poses that it has taken since it came. */
+  /** Poses since it appeared, by which it can go back. */
   trail: GroundPose[];
   exit: ExitSearch | null;
-  /** Where a person was at `walkedAt`, which is NaN before the first step. */
+  /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */
   walk: CrewMotion;
   walkedAt: number;
 };
 
 export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
-const TUG_HEIGHT = 0.5; // low enough for the nose of a turboprop
+const TUG_HEIGHT = 0.5; // scale: the tug must fit under the nose of a turboprop
 const TRAIL = { apartM: 0.25, apartRad: 0.025, most: 1024 };
 const MOVED_M = 0.001;
-/** The vests shine at night; the rest is only kept from going black. */
+/** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
 const JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
@@ -83,7 +83,7 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   object.position.y = PAVING_M;
 }
 
-/** Lets a person who has been placed face the way and swing legs and arms by what it has covered. */
+/** Turns a person in the walking direction, and moves legs and arms by the distance covered. Call after placeMember. */
 export function walkMember(member: CrewMember, target: CrewTarget, time: number): void {
   const { walk, object } = member;
   const seconds = time - member.walkedAt;
@@ -98,7 +98,7 @@ export function walkMember(member: CrewMember, target: CrewTarget, time: number)
   animateCrewFigure(object, walk, time);
 }
 
-/** The tow bar, and the paving that closes the gap at the apron's end. */
+/** Builds the tow bar, and pavement for a gap that the map leaves at the end of the apron. */
 export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
   const tow = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   tow.name = 'Simulated towbar';

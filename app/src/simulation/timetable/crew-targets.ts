@@ -12,20 +12,21 @@ export const CREW_KEYS = ['tug', 'fuel', 'baggage', 'marshal', 'left', 'right'] 
 export type CrewKey = (typeof CREW_KEYS)[number];
 
 export type CrewTarget = GroundPose & {
-  /** False: the member has no business here, or has to leave. */
+  /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
   wanted: boolean;
-  /** The part that it plays in a dispatch. */
+  /** State of the member in a dispatch, if it takes part in one. */
   actor: DispatchActorState | undefined;
 };
 
 type CrewTargets = Record<CrewKey, CrewTarget> & {
-  /** The aircraft that they will have to leave: as it stands, or for one still to come as it will. */
+  /** Pose of the aircraft from which the crew will leave. For an arrival, the pose at its stand. */
   aircraft: GroundPose;
   nose: GroundPose;
-  /** The tow bar is on. */
+  /** Whether the tow bar is attached. */
   coupled: boolean;
 };
 
+/** Roles of the crew in a dispatch. `left` and `right` are the wing walkers as seen from in front of the aircraft. */
 const DISPATCH_PARTS: Partial<Record<CrewKey, DispatchActorKey>> = {
   tug: 'tug',
   marshal: 'marshal',
@@ -33,15 +34,15 @@ const DISPATCH_PARTS: Partial<Record<CrewKey, DispatchActorKey>> = {
   right: 'wing',
 };
 
-// Shares of the aircraft's length ahead of its middle, and metres.
+// `baggageAt` and `fuelAt` are shares of the aircraft's length, ahead of its centre.
 const SIDE = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, laneM: 16 };
 const TUG_COMES_M = 12;
 const RELEASED_M = 16;
-/** Seconds of a service: a drive from and to, and when the vehicles are sent away. */
+/** Values of `serviceTime`: start and end of each drive, and when the vehicles are sent away. */
 const TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
 const LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
-/** The moments of a departure at which members come into view. */
+/** Moments of a departure at which crew members appear. */
 export type Entrance = Pick<SimulationState, 'service' | 'serviceTime'>;
 export const ENTRANCES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
@@ -79,7 +80,7 @@ function putPeople(targets: CrewTargets, from: GroundPose, profile: AircraftExte
   put(targets.right, from, ahead, -aside);
 }
 
-/** `along`: from −1, where they wait, through their working spots to 1, where they have driven off. */
+/** `along` is −1 where the vehicles wait, 0 where they work and 1 where they have driven off. */
 function putVehicles(
   { baggage, fuel }: CrewTargets,
   stand: GroundPose,
@@ -94,7 +95,7 @@ function putVehicles(
 const stand = newPose();
 const release = newPose();
 
-/** Where a flight needs each member of its crew now. */
+/** Returns the pose at which a flight needs each member of its crew. */
 export function crewTargets(
   { position, yaw, phase, service, serviceTime: t, groundDispatch }: SimulationState,
   profile: AircraftProfile,
@@ -118,7 +119,7 @@ export function crewTargets(
     putPeople(into, aircraft, profile);
     if (t <= LEAVE_S.turnaround) {
       putVehicles(into, stand, profile, driven(t, TIMES.loadedOut));
-      into.right.wanted = false; // the fuel truck stands in that place
+      into.right.wanted = false; // the fuel truck stands there
     }
   } else if (service === 'tugIn' || into.coupled) {
     putPeople(into, aircraft, profile);
@@ -131,7 +132,7 @@ export function crewTargets(
   } else if (COMING.has(phase)) {
     putVehicles(into, stand, profile, -1);
     if (service === 'marshal') putMarshal(into, stand, profile);
-    copyPose(stand, aircraft); // they wait for it there
+    copyPose(stand, aircraft); // where the waiting vehicles will serve it
   } else if (GOING.has(phase)) {
     const { a, b } = departure.segments[0];
     putPeople(into, writePose(release, a[0], a[1], headingTo(a, b)), profile, RELEASED_M);

@@ -29,20 +29,20 @@ import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
 type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
-  /** Limits the time that searches take in a frame. */
+  /** Measures how long path searches take, which is limited in each frame. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
 };
 
 export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
 
-/** Those who leave keep this far from a real aircraft that is no higher. */
+/** Withdrawing crew members stay `apartM` away from observed aircraft below `heightM`. */
 const REAL_AIRCRAFT = { apartM: 45, heightM: 100 };
-/** Of a frame's iterations, what those who leave must let the crew's own searches have. */
+/** Iterations of each frame that are reserved for exit paths searched in advance. Withdrawing members use the rest. */
 const OWN_ITERATIONS = 8;
 const HITCH_M = 2.2;
 
-/** Whether an observed aircraft is within a distance of a place, and less than a height above or below it. */
+/** Whether an observed aircraft is within `apartM` of a point, and less than `heightM` above or below it. */
 export function isObservedNear(
   observed: readonly ObservationPosition[],
   x: number,
@@ -57,7 +57,7 @@ export function isObservedNear(
   return false;
 }
 
-/** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
+/** Ground crew and vehicles of the simulated flight. Each appears only once a path by which it can leave is known. */
 export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
@@ -69,10 +69,10 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const props = buildCrewProps(root, group, groundLook);
   const canStand = yield* createCrewGroundSteps(options);
   const searches = createCrewSearches(canStand, clock);
-  /** As of this frame: a search asks thousands of times. */
+  /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
   let observed: readonly ObservationPosition[] = [];
 
-  /** Whoever is too near already, because an aircraft has parked there, may go away from it. */
+  /** Whether a move leads too close to an observed aircraft. Moving away from one is always allowed. */
   function comesNear({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
     for (const { position } of observed) {
       if (!position || position[1] >= REAL_AIRCRAFT.heightM) continue;
@@ -97,15 +97,15 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const towed: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
-  /** A new record for each flight: those who are still leaving keep the last pose of their own aircraft. */
+  /** Pose and size of the shown aircraft. Each flight has its own record, which its crew uses until all have left. */
   let served: { pose: GroundPose; profile: AircraftProfile } | null = null;
   let isTowing = false;
   let glows = false;
   let disposed = false;
 
-  /** Back along its trail to where it came into view, and on from there as it was proven then. */
+  /** Path by which a member leaves: back along its trail to where it appeared, then along its exit path. */
   function wayOut({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
-    // Who has cleared the taxiway goes on from there: the trail would lead back before the aircraft's wheels.
+    // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const path = exit?.search.path;
@@ -116,7 +116,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     const { object, person, kind } = member;
     member.walkedAt = Number.NaN;
     if (!member.active) return;
-    resetBaggageTrain(object); // it has gone only straight
+    resetBaggageTrain(object); // its carts are in line, because it has only driven straight ahead
     const onComplete = () => {
       object.visible = false;
       root.add(object);
@@ -135,7 +135,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     member.trail = [];
   }
 
-  /** On its bar the tug swings behind the nose like a trailer. */
+  /** Pose of the tug. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
   function tugPose(profile: AircraftProfile, into: TowPose): GroundPose {
     if (!targets.coupled) return targets.tug;
     const { point, yaw } = targets.nose;
@@ -147,7 +147,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const mayStand = ({ kind, person, active }: CrewMember, { point, yaw }: GroundPose) =>
     canStand(point, yaw, kind, person ? 0 : MARGIN_M, !active);
 
-  /** While a departure waits there is time to find the ways out of those to come, so that it need not stop for them. */
+  /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
   function searchAhead(state: SimulationState, profile: AircraftProfile, path: RunwayPath, entrance: Entrance): void {
     Object.assign(later, state, entrance);
     crewTargets(later, profile, path, laterTargets);
@@ -200,7 +200,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);
   }
 
-  /** Whether a departure may go on to this state. */
+  /** Whether the crew can take its positions for the next state of a departure. */
   function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
     crewTargets(state, profile, path, targets);
     if (state.groundDispatch) {
@@ -235,11 +235,11 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     canAdvance,
     departureDispatch: searches.departureDispatch,
     dispatchStatus: searches.dispatchStatus,
-    /** Nobody is still on the way out. */
+    /** Whether the whole crew of the previous flight has left. */
     get ready(): boolean {
       return retirement.records.size === 0;
     },
-    /** The searches and withdrawals of one frame, also while nothing is shown. */
+    /** Advances searches and withdrawals. Runs in every frame, even while the simulation is hidden. */
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
       frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? OWN_ITERATIONS : 0);

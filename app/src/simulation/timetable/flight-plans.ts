@@ -6,7 +6,7 @@ import type { RunwayPath } from './runway-paths';
 import { createSimulationState, isBusy } from './simulation-state';
 import { type ActivityTiming, activityTiming, flightSimulationState, type SimulationOptions } from './timeline';
 
-/** A flight with all that its timeline needs. */
+/** A flight with its aircraft type and the timing of its timeline. */
 export type FlightPlan = ActivityTiming & {
   flight: ActivityFlight;
   equipment: EquipmentChoice;
@@ -16,24 +16,24 @@ export type FlightPlan = ActivityTiming & {
 export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
-/** At the stand, for one that is late: half of it lets the crew find its ways. */
+/** Time that a late departure still spends at its stand. During the first half, its crew's exit paths are searched. */
 const DELAYED_S = 60;
 const MOST_FINISHED = 800;
 
 const startOf = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
-/** Where the timetable has a flight at a time. One that is reported as landed is never in the air again. */
+/** Seconds into a flight's timeline at `now`, by the timetable. After a reported landing, at least to touchdown. */
 export const timetableElapsed = (plan: FlightPlan, now: number): number =>
   Math.max(now - startOf(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
 
 /**
- * Where a departure begins that had to wait for its crew: just before their work, of which none is left out. With all its
- * time at the stand it would still be there when the board says that it has left.
+ * Seconds into its timeline at which a departure starts after waiting for its crew: shortly before the crew's work, so
+ * that all of it is shown. Any earlier, the flight would still be at its stand when the board says that it has left.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
   Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_S);
 
-/** The day's flights on the timeline of one runway, and which of them is due. Times are Unix seconds. */
+/** Plans the day's flights on one runway, and chooses the one to show. Times are Unix seconds. */
 export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, 'departureDispatch'>) {
   const timings = new Map<string, ActivityTiming>();
   const finished = new Set<string>();
@@ -55,7 +55,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return { flight, equipment, options, ...timingOf(flight, options) };
   }
 
-  /** Has the crew of a departure plan its ways, and takes their time into account once they are known. */
+  /** Requests the crew's paths for a departure. Once they are found, adjusts its timing and returns true. */
   function isRouted(plan: FlightPlan): boolean {
     const { flight, options } = plan;
     if (flight.direction === 'arrival' || options.dispatchPlan) return true;
@@ -90,7 +90,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),
     next: (direction: string, now: number) =>
       plans.find((plan) => plan.flight.direction === direction && isAhead(plan, now)),
-    /** A busy one before any other, and one of the other direction before a second of the same. */
+    /** Chooses among the flights that are due: first a busy one, then one in the other direction than the last. */
     choose(now: number, lastDirection: string | null): FlightPlan | undefined {
       let first: FlightPlan | undefined;
       let other: FlightPlan | undefined;

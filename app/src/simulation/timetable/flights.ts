@@ -9,10 +9,10 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '
 
 export type Board = OfficialDisplaySchedule | null | undefined;
 
-/** A row of the board that can be played. */
+/** A row of the flight board that can be simulated. */
 export type TimetableFlight = OfficialDisplayRow & {
   key: string;
-  /** The first of its codes, and all of them. */
+  /** The first flight code of the row, and all of its codes. */
   code: string;
   aliases: string[];
   cancelled: boolean;
@@ -22,7 +22,7 @@ export type TimetableFlight = OfficialDisplayRow & {
   source_fetched_at: string;
 };
 
-/** With the moment of its touchdown or lift-off in the scene. */
+/** A flight with the time at which it touches down or lifts off in the scene. */
 export type ActivityFlight = TimetableFlight & {
   scene_clock: string;
   scene_time_basis: 'reported' | 'estimated' | 'scheduled';
@@ -32,7 +32,7 @@ export type ActivityFlight = TimetableFlight & {
 };
 
 type TimetableOptions = {
-  /** The whole day of a board, also of an old one; otherwise only what is about to happen. */
+  /** Returns the whole day, even of a board that is hours old. Otherwise only flights that are due soon. */
   replay?: boolean;
   includeCancelled?: boolean;
   observed?: readonly ObservedCodes[];
@@ -74,7 +74,7 @@ function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { sche
   return isClockText(row.scheduled_clock);
 }
 
-/** Before and after midnight a board also has flights of the other day. */
+/** Date of a row, or "". Around midnight, a board also has flights of the neighbouring day. */
 const dayOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
 
 function isComing(flight: TimetableFlight, now: number): boolean {
@@ -85,7 +85,7 @@ function isComing(flight: TimetableFlight, now: number): boolean {
 
 const inTextOrder = (a: string, b: string): number => Number(a > b) - Number(a < b);
 
-/** `now` in Unix seconds. */
+/** Returns the flights of a board that can be simulated, ordered by scheduled time. `now` in Unix seconds. */
 export function timetableFlights(
   board: Board,
   now: number,
@@ -120,7 +120,7 @@ export function timetableFlights(
   );
 }
 
-/** The next flight of a direction that a fresh board announces. */
+/** Returns the next flight in a direction. Null if none is due soon, or the board is old. */
 export const simulationCandidate = (
   board: Board,
   direction: ScheduleKind,
@@ -129,14 +129,14 @@ export const simulationCandidate = (
 ): TimetableFlight | null =>
   timetableFlights(board, now, { observed }).find((flight) => flight.direction === direction) ?? null;
 
-/** The Taipei clock of a full time, where the source vouches for its date. */
+/** Converts an ISO time to a Taipei clock time. Undefined unless it is on the flight's date, and that is verified. */
 function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
   const ms = hasVerifiedDate(flight) && time.startsWith(`${date}T`) && ZONED.test(time) ? Date.parse(time) : Number.NaN;
   return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
 }
 
-/** Null for a flight that has left, and for one of which nobody knows when it comes. */
+/** Adds the time at which the scene shows a flight. Null if the flight has departed, or its time is unknown. */
 function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const { status_display: status = '', expected_or_actual_clock: displayed, direction } = flight;
   const completed = isOver(flight);
@@ -154,7 +154,7 @@ function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   };
 }
 
-/** What a recent board leaves for the scene to play, in the order of the day. */
+/** Returns the flights of a recent board that the scene can show, earliest first. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
   if (!(now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played)) return [];
   return timetableFlights(board, now, { replay: true, observed })

@@ -5,7 +5,7 @@ import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
   points: Polyline;
-  /** `start`: metres along the path to `a`. */
+  /** `start` is the distance along the path to `a`, metres. */
   segments: { a: PlanPoint; b: PlanPoint; start: number; length: number }[];
   length: number;
   startYaw?: number;
@@ -13,7 +13,7 @@ export type MeasuredPath = {
 };
 
 const SAME_POINT_M = 0.001;
-/** The yaw is that of the chord from this far behind to this far ahead. */
+/** The yaw on a path is the direction between two of its points, this far behind and this far ahead. */
 const CHORD_M = 2.5;
 const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
 
@@ -65,7 +65,7 @@ export function pathPose(path: MeasuredPath, distance: number, into = newPose())
   return writePose(into, x, z, yaw);
 }
 
-/** The point at `t` of the Bézier curve with these control points. */
+/** Returns the point at `t`, 0 to 1, of the Bézier curve with these control points. */
 export function bezierPoint(controls: Polyline, t: number): PlanPoint {
   if (controls.length === 1) return controls[0];
   const fewer = controls.slice(1).map((to, index): PlanPoint => {

@@ -40,7 +40,7 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
     undefined,
   ]);
 
-  flight.reported_completed = true; // while another flight is played
+  flight.reported_completed = true; // while another flight is shown
   chosen.update(1000);
   expect(part('[data-sim-phase]').textContent).toBe('已抵達');
 
@@ -50,7 +50,7 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
   part('#sim-follow').click();
   expect([part('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
 
-  shown = null; // its plan stays listed for a while
+  shown = null; // its plan is still listed for a while
   chosen.update(3000);
   expect([part('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
 });

@@ -22,24 +22,24 @@ export type SimulationPanelCallbacks = {
 type SimulationPanelsOptions = SimulationPanelCallbacks & {
   doc: Document;
   camera: Camera;
-  /** The layer of all aircraft, and the simulation's own group in it. */
+  /** Group of all aircraft, and the simulation's own group within it. */
   group: Object3D;
   root: Object3D;
   plans: FlightPlans;
   shown(): Performance | null;
-  /** A flight is due, and waits for its crew. */
+  /** Whether a flight is due but waits for its crew. */
   isAwaitingCrew(): boolean;
   now(): number;
 };
 
-/** There is one at a time, whichever flight it plays. */
+/** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
 const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
 const VIEW = { viewM: 350, locateM: 500 };
 const LABEL_LIFT_M = 20;
 const NOT_YET = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
 
-/** One flight is played at a time: another may land meanwhile, and is awaited no more. */
+/** Phase text of a flight. A flight may arrive without being shown, because only one is shown at a time. */
 const phaseOf = ({ flight }: FlightPlan, onDisplay: Performance | null): string =>
   onDisplay?.phase ?? (flight.reported_completed ? '已抵達' : NOT_YET[flight.direction]);
 
@@ -75,7 +75,7 @@ function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): Opera
   };
 }
 
-/** The simulated flight outside the scene: its label, its card, and its place in the bar and the tour. */
+/** Shows the simulated flight on the page: in a label, a card, the operations bar and the list of the camera tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
   const { doc, camera, group, root, plans, shown, now, choose } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
@@ -99,7 +99,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
 
   const displayOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
 
-  /** By its key also a flight that is still awaited: its card tells when it comes, and from then on the camera may follow. */
+  /** Finds the shown flight, or an expected one by its key, which the camera can follow as soon as it is shown. */
   function find(id: string): SceneThing | undefined {
     let plan = plans.find(id) ?? shown()?.plan;
     if (!plan || (id !== SIMULATED.id && id !== plan.flight.key)) return undefined;

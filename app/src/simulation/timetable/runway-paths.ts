@@ -7,22 +7,22 @@ import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './m
 export const RUNWAY_REFS = ['18', '36'] as const;
 type RunwayRef = (typeof RUNWAY_REFS)[number];
 
-/** All ways of a flight on one runway: a visual estimate, and no operational route. */
+/** All paths of a simulated flight that uses one runway. They are visual estimates, not operational routes. */
 export type RunwayPath = {
   ref: RunwayRef;
-  /** The end at which movements begin, the other one, and the unit vector between them. */
+  /** The runway end where landings and take-offs begin, the opposite end, and the unit vector from `a` to `b`. */
   a: PlanPoint;
   b: PlanPoint;
   u: PlanPoint;
   length: number;
-  /** The point of the centre line so many metres from `a`. */
+  /** Returns the point on the centre line at this distance from `a`, metres. */
   at(distance: number): PlanPoint;
-  /** Where the pushback ends, on the taxiway before the terminal. */
+  /** End of the pushback, on the taxiway in front of the terminal. */
   apron: PlanPoint;
   parking: PlanPoint;
   parkingYaw: number;
   pushback: MeasuredPath;
-  /** Metres from `a` at which an arrival leaves the centre line. */
+  /** Distance from `a` at which an arrival leaves the centre line, metres. */
   exitAt: number;
   departure: MeasuredPath;
   arrival: MeasuredPath;
@@ -35,7 +35,7 @@ export type RunwayPath = {
 
 export type RunwayPaths = Record<RunwayRef, RunwayPath>;
 
-/** Metres from the runway's start. */
+/** Distances from the start of the runway. */
 export const TOUCHDOWN_M = 300;
 export const LINE_UP_M = 60;
 
@@ -56,7 +56,7 @@ const USED_WAYS = {
   '36': ['terminal', 'southNear', 'southMiddle', 'southFar', 'exit36', 'north'],
 } satisfies Record<RunwayRef, WayName[]>;
 
-/** The numbers of points: on the terminal's way the apron and where the link comes in, on the northern one the exit. */
+/** Indices of points: `apron` and `link18` on the taxiway "terminal", `exit36` on the taxiway "north". */
 const POINT = { apron: 8, link18: 20, exit36: 8 };
 const TURNS_OFF_EARLY_M = 45;
 const STAND = { turnRadiusM: 25, straightM: 30, pushbackSteps: 60, turnInSteps: 100 };
@@ -88,7 +88,7 @@ export function buildRunwayPaths(
   };
 }
 
-/** Lines of which each begins where the one before it ends. */
+/** Joins lines, each of which begins where the previous one ends. */
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
 const moved = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, metres: number): PlanPoint => [x + dx * metres, z + dz * metres];

@@ -15,7 +15,7 @@ type ScheduleContextOptions = Partial<Timers> & {
   fetcher?: typeof fetch;
   doc?: Document;
   events?: EventTarget;
-  /** Milliseconds. */
+  /** Unix milliseconds. */
   now?(): number;
 };
 
@@ -23,7 +23,7 @@ const LIMIT_MS = 12_000;
 const SOONEST_MS = 100;
 const RETRY_S = 60;
 const LOADING = { againS: 2, times: 4 };
-/** After how many seconds it asks again, by the status of an answer. */
+/** Seconds until the next request, by the status of the last response. */
 const AGAIN_S = new Map<unknown, number>(
   Object.entries({
     live: 300,
@@ -36,7 +36,7 @@ const AGAIN_S = new Map<unknown, number>(
   }),
 );
 
-/** Keeps the official board at hand for the simulation, also while nobody has its tab open. */
+/** Polls the official flight board for the simulation, even while the page's own board is closed. */
 export function createSimulationScheduleContext({
   fetcher = appFetch,
   doc = document,
@@ -59,7 +59,7 @@ export function createSimulationScheduleContext({
     board &&= { ...board, status: 'stale' };
   }
 
-  /** Returns the seconds until the next poll. */
+  /** Stores the board of a response. Returns the seconds until the next request. */
   function take(body: unknown): number {
     const answer = readOfficialDisplay(body);
     const { status, rows } = answer;

@@ -7,25 +7,25 @@ import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
 
-/** The flight on display. */
+/** The flight that is shown. */
 export type Performance = {
   plan: FlightPlan;
   model: AircraftModel;
-  /** Seconds of its timeline; it falls behind the timetable while it has to wait. */
+  /** Seconds into its timeline. Falls behind the timetable while the flight has to wait. */
   elapsed: number;
   state: SimulationState;
-  /** As the cards say it. */
+  /** Phase text for cards and lists. */
   phase: string;
-  /** Hidden and stopped for a real aircraft. */
+  /** Hidden and stopped, because an observed aircraft is near. */
   inConflict: boolean;
-  /** Stopped for its crew. */
+  /** Stopped, because its crew cannot take the next positions. */
   isHeld: boolean;
 };
 
-/** Seconds, and the environment's switches. */
+/** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
 type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
 
-const FIN_COLOR = 0x64879c; // no airline's: nobody has seen this aircraft
+const FIN_COLOR = 0x64879c; // no airline's colour, because the real aircraft is unknown
 
 export function buildSimulatedAircraft({
   flight: { key, code, service_date: date },
@@ -38,7 +38,7 @@ export function buildSimulatedAircraft({
   return model;
 }
 
-// Filled anew in each frame
+// Reused in each frame, so that drawing allocates nothing
 const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: false };
 const lights = {
   enabled: true,

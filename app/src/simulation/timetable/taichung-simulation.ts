@@ -25,7 +25,7 @@ import { flightSimulationState } from './timeline';
 type TaichungSimulationOptions = SimulationPanelCallbacks & {
   data: AirportSceneData;
   context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
-  /** The layer of all aircraft. */
+  /** Group of all aircraft, hidden when the user turns them off. */
   group: Object3D;
   camera: Camera;
   getObserved?(): readonly ObservationPosition[];
@@ -33,7 +33,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   isLightingEnabled?(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Limits the time that the crew's searches take in a frame. */
+  /** Measures how long the crew's path searches take, which is limited in each frame. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
   doc?: Document;
@@ -43,12 +43,12 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
 
 const REBUILD_S = 1;
-/** Page or layer were hidden for longer: nobody saw what the flight did meanwhile. */
+/** A flight that was hidden for longer jumps to where the timetable has it. */
 const UNSEEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
 const CONFLICT = { apartM: 200, heightM: 100 };
 const HELD_PHASE = '地勤動線待確認（模型推估）';
-/** One of each size that flies here. */
+/** One aircraft type of each size that flies to Taichung. */
 const USUAL_TYPES = ['A320', 'A20N', 'B738', 'B38M', 'AT76', 'E190'];
 const NOBODY: readonly ObservationPosition[] = [];
 
@@ -57,10 +57,10 @@ const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
   matchedRows: flightCodesOf(row.board_match?.flight_display).map((code) => ({ code })),
 });
 
-/** On its way in view. Whoever stands hidden because of a real aircraft, perhaps for hours, must not keep others away. */
+/** Whether a flight is busy and visible. One that a real aircraft hides, perhaps for hours, may be replaced. */
 const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict && isBusy(state);
 
-/** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
+/** Simulates the flights of Taichung's board that no receiver reports: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
   const { data, context, group, getBoard, getObserved = () => NOBODY, clock, groundLook } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = playedNow } = options;
@@ -85,7 +85,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   let seenAt = now();
   let pauseS = 0;
   let lastDirection: string | null = null;
-  /** Of the flight that is due but could not start, because its crew was not ready. */
+  /** Key of the flight that is due but waits for its ground crew. */
   let heldKey: string | null = null;
   let disposed = false;
   const panels = bindSimulationPanels({
@@ -126,13 +126,13 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     perform(shown, 0);
   }
 
-  /** Once off its stand, a flight goes on to its end: the board may give it another time, or say that it has left. */
+  /** Whether the board still has the flight, at whatever time, and neither cancelled nor reported by receivers. */
   function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
     const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** A flight that receivers begin to hear leaves the list here, and with it the scene. */
+  /** Reads the board again. Removes the shown flight if receivers now report it: it is then drawn as observed. */
   function rebuildFlights(): void {
     rebuiltAt = now();
     const board = getBoard();
@@ -142,12 +142,13 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     const { flight, equipment } = shown.plan;
     if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
+    // Once off its stand, a flight is shown to its end, even if the board gives another time or says that it has left.
     if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
       const goesOn = !shown.inConflict && hasLeftStand(shown.state) && isStillListed(flight, board, observed);
       if (!goesOn) removeAircraft();
       return;
     }
-    // It flies on as the type that it was built as.
+    // If the board now has another aircraft type, the flight keeps its model.
     shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
   }
 
@@ -181,12 +182,12 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     pauseS = BETWEEN_FLIGHTS_S;
   }
 
-  /** To where the timetable has the flight, whose card stays open. */
+  /** Moves the shown flight to where the timetable has it now. Its card stays open. */
   function catchUp(current: Performance): void {
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    sample(current, current.elapsed); // whether it is under way is asked before it is drawn again
+    sample(current, current.elapsed); // rebuildFlights() reads the new state before it is drawn
   }
 
   function update(dt: number): void {
@@ -197,7 +198,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     seenAt += unseenS;
     if (unseenS > UNSEEN_S) {
       if (shown) catchUp(shown);
-      crew.retirement.finishAll(); // else the next flight would wait for them
+      crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
     }
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
@@ -214,18 +215,18 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   }
 
   /**
-   * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
-   * crew's ways, and so start with their work instead of where the timetable has it.
+   * Plans the crew's paths and builds aircraft shapes while the page loads. Otherwise the first departure would wait
+   * for these paths, and then start with its crew's work instead of where the timetable has it.
    */
   function* prepareSteps(): BuildSteps<void> {
     yield void taxiSpeedProfile(path.arrival, true);
     yield void taxiSpeedProfile(path.departure);
     for (const type of USUAL_TYPES) {
       crew.departureDispatch(path, aircraftProfileFor(type));
-      disposeAircraftModel(yield* aircraftModelSteps(type)); // its shape stays: the first of each would halt a frame
+      disposeAircraftModel(yield* aircraftModelSteps(type)); // its shape stays in the cache
     }
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
-    heldKey = null; // it could not start while the ways were unknown, and has missed nothing
+    heldKey = null; // a flight that waited only for these paths starts where the timetable has it
   }
 
   function dispose(): void {

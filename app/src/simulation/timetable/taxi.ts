@@ -5,13 +5,13 @@ import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
 type TaxiSpeedProfile = {
-  /** Metres along the path, m/s, seconds. */
+  /** `s` metres along the path, `v` m/s, `time` seconds since the start. */
   nodes: { s: number; v: number; time: number }[];
   duration: number;
 };
 
 type TaxiOptions = {
-  /** It comes from the runway, and need not start from rest. */
+  /** Whether the taxi begins at speed, at the runway exit. Otherwise it begins from rest. */
   arrival?: boolean;
   /** m/s */
   cruise?: number;
@@ -24,7 +24,7 @@ const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
 
-/** Radians a metre. */
+/** Radians per metre. */
 function curvatureAt(path: MeasuredPath, s: number): number {
   const from = Math.max(0, s - NODE.reachM);
   const to = Math.min(path.length, s + NODE.reachM);
@@ -34,7 +34,7 @@ function curvatureAt(path: MeasuredPath, s: number): number {
 function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiSpeedProfile {
   const count = Math.max(2, Math.ceil(path.length / NODE.apartM));
   const step = path.length / count;
-  // A node heeds the sharpest bend as far as either neighbour, so each stretch is sampled once for both of its ends.
+  // Sharpest bend between each node and the next. It limits the speed at both nodes.
   const bends = Array.from({ length: count }, (_, index) => {
     let sharpest = 0;
     for (let sample = 0; sample <= NODE.samples; sample++) {
@@ -61,7 +61,7 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   return { nodes, duration: nodes[count].time };
 }
 
-/** By cruise speed, negative for an arrival. */
+/** Cached profiles of each path, by cruise speed; the speed is negated for arrivals. */
 const profiles = new WeakMap<MeasuredPath, Map<number, TaxiSpeedProfile>>();
 
 export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MPS): TaxiSpeedProfile {
@@ -75,7 +75,7 @@ export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = T
 
 const pose = newPose();
 
-/** An aircraft `t` seconds after it set out on a path; before the start and after the end it stands there. */
+/** Returns the state of an aircraft `t` seconds after it began to taxi. Before and after the taxi, it stands still. */
 export function taxiState(
   path: MeasuredPath,
   t: number,

@@ -28,10 +28,10 @@ export type SimulationOptions = {
   dispatchPlan?: GroundDispatchPlan | null;
 };
 
-/** When the wheels touch or leave the ground, and when the flight is over: seconds of its timeline. */
+/** Seconds from the start of a flight's timeline to its touchdown or lift-off (`anchor`), and to its end. */
 export type ActivityTiming = { anchor: number; duration: number };
 
-/** Where the pushback's crew stands, in metres: see `DispatchOptions`. */
+/** Positions of the tug and the people in a pushback, as `DispatchOptions` explains them. */
 export const PUSHBACK_CREW = {
   crewSides: [-1],
   tugFacingOffset: Math.PI,
@@ -56,7 +56,7 @@ const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 
 const SEARCH = { longestS: 7200, halvings: 24 };
 const USUAL: SimulationOptions = {};
 
-/** Metres from the nose gear to the middle of the tug, which faces the aircraft: its cab must stay clear of the nose. */
+/** Distance from the nose gear to the centre of the tug, metres. The tug faces the aircraft but must not touch it. */
 export const tugDistanceOf = (profile: AircraftProfile): number =>
   Math.max(
     TUG.leastM,
@@ -87,7 +87,7 @@ function unroutedPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatc
   return plans[plans.length - 1];
 }
 
-/** A state that is written again keeps the record of its dispatch, too. */
+/** The dispatch record of each state, reused so that a frame allocates nothing. */
 const dispatches = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
 
 function dispatchAt(plan: GroundDispatchPlan, time: number, owner: SimulationState): GroundDispatchState {
@@ -137,13 +137,13 @@ function takingOff(into: SimulationState, path: RunwayPath, t: number): Simulati
   return into;
 }
 
-/** `t` counts from the start of the pushback. */
+/** `t` is the time since the pushback began, seconds. */
 function departing(into: SimulationState, path: RunwayPath, t: number, plan: GroundDispatchPlan): SimulationState {
   const sincePush = t - taxiSpeedProfile(path.pushback, false, PUSHED.cruise).duration;
   const taxied = sincePush - plan.duration;
   if (taxied < 0) {
     taxiState(path.pushback, t, PUSHED, into);
-    into.yaw += Math.PI; // tail first
+    into.yaw += Math.PI; // the aircraft is pushed tail first
     into.finished = false;
     into.groundDispatch = sincePush < 0 ? null : dispatchAt(plan, sincePush, into);
     into.phase = into.groundDispatch?.label ?? PHASE.pushback;
@@ -165,7 +165,7 @@ function arriving(into: SimulationState, path: RunwayPath, t: number, parkedDura
   if (down < 0)
     return onRunway(into, path, PHASE.approach, TOUCHDOWN_M + speedMps * down, speedMps, -down * speedMps * slope);
 
-  // It brakes evenly, to leave the runway at just the speed at which the taxi begins.
+  // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
   const { nodes, duration } = taxiSpeedProfile(path.arrival, true);
   const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + nodes[0].v);
   if (down < rollS) {
@@ -185,7 +185,7 @@ function arriving(into: SimulationState, path: RunwayPath, t: number, parkedDura
   return into;
 }
 
-/** A flight `t` seconds into its timeline. Frames pass `into`, a record of their own. */
+/** Returns the state of a flight `t` seconds into its timeline. A frame passes a record to reuse as `into`. */
 export function flightSimulationState(
   path: RunwayPath,
   direction: MovementKind,
@@ -221,7 +221,7 @@ export function activityTiming(path: RunwayPath, direction: MovementKind, option
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** Radians, nose up: the flare, the lowering of the nose, the rotation and the climb. */
+/** Pitch of the aircraft in radians, positive with the nose up. */
 export function simulationPitch(
   { phase, height, speed }: SimulationState,
   direction: MovementKind,
