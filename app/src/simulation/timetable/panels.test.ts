@@ -7,7 +7,7 @@ import type { FlightPlan, FlightPlans } from './flight-plans';
 import { bindSimulationPanels } from './panels';
 import type { Performance } from './simulated-aircraft';
 
-test('the card of an awaited flight tells when it comes, offers to follow it, and closes when it is over', () => {
+test('the card of an expected flight offers to follow it once it is shown, and closes when it is over', () => {
   openTaichungPage();
   const flight = {
     key: 'K',
