@@ -5,7 +5,7 @@ import { followButton, locateButton } from '../scene/selection/detail-card';
 // Shared by the observed aircraft and the simulated one.
 
 /** Height at which wheels and feet are drawn, just above Taichung's pavement. */
-export const PAVING_M = 0.055;
+export const PAVEMENT_HEIGHT_M = 0.055;
 export const TAXIES_ABOVE_KMH = 4;
 
 /** Markup of the buttons on an aircraft's card. `name` becomes part of their ids and data attributes. */
@@ -24,7 +24,9 @@ export function markForPicking(model: Object3D, key: string, value: unknown): vo
 /** Sets a model's yaw, and turns its nose towards `pitch` as fast as its type can. A new model is pitched at once. */
 export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
   const { userData, rotation } = model;
-  const most = userData['poseReady'] ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt : Infinity;
+  const maxTurn = userData['poseReady']
+    ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt
+    : Infinity;
   userData['poseReady'] = true;
-  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -most, most), 'YZX');
+  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -maxTurn, maxTurn), 'YZX');
 }

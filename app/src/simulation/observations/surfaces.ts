@@ -10,7 +10,7 @@ export type SurfaceAt = (point: PlanPoint) => SurfaceKind | null;
 type Strip = { kind: SurfaceKind; a: PlanPoint; b: PlanPoint; half: number };
 
 const CELL_M = 100;
-const USUAL_WIDTH_M = 23;
+const DEFAULT_WIDTH_M = 23;
 const SHOULDER_M = 3;
 
 /** Returns a function that finds the surface under a point. Aprons win over taxiways, and taxiways over runways. */
@@ -23,7 +23,7 @@ export function createSurfaceIndex(
 
   function addCorridor(
     kind: SurfaceKind,
-    { points = [], width = USUAL_WIDTH_M }: { points?: Polyline; width?: number },
+    { points = [], width = DEFAULT_WIDTH_M }: { points?: Polyline; width?: number },
   ) {
     const half = width / 2 + SHOULDER_M;
     for (let index = 1; index < points.length; index++) {

@@ -23,9 +23,9 @@ export type StandTest = (point: PlanPoint, yaw: number, kind: CrewKind, margin?:
 /** Heights that must fit under a structure. */
 const HEIGHT_M = { tug: 1.5, fuel: 3.7, baggage: 2.5, marshal: 2.1 };
 export const MARGIN_M = 0.2;
-const USUAL_TAXIWAY_M = 18;
+const DEFAULT_TAXIWAY_M = 18;
 
-const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width?: number }) =>
+const stripsOf = ({ points, width = DEFAULT_TAXIWAY_M }: { points: Polyline; width?: number }) =>
   points.slice(1).map((to, index) => {
     const from = points[index];
     const half = distance(from, to) / 2;

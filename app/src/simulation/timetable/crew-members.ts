@@ -11,7 +11,7 @@ import { type CrewMotion, copyPose, headingTo, newCrewMotion, placeAt } from '..
 import { createServiceModel } from '../../ground/vehicles/service-models';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { buildPolygonGeometry } from '../../scene/blocks/geometry/surface-geometry';
-import { PAVING_M } from '../overlay-aircraft';
+import { PAVEMENT_HEIGHT_M } from '../overlay-aircraft';
 import { apronJoinPolygons } from './apron-join';
 import type { CrewKind } from './crew-ground';
 import type { CrewKey, CrewTarget } from './crew-targets';
@@ -22,15 +22,15 @@ type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; 
 export type CrewMember = {
   key: CrewKey;
   kind: CrewKind;
-  person: boolean;
+  isPerson: boolean;
   object: Object3D;
-  /** Sets the opacity. Gives the model its own materials. */
+  /** Fades the model, which has its own materials for that. */
   fade: MaterialFade;
   /** Materials that glow at night. */
-  paints: MeshStandardMaterial[];
-  /** Whether it is at work, neither hidden nor withdrawing. */
+  glowingMaterials: MeshStandardMaterial[];
+  /** Whether the member is at work, neither hidden nor withdrawing. */
   active: boolean;
-  /** Poses since it appeared, by which it can go back. */
+  /** Poses since the member appeared, by which it can go back. */
   trail: GroundPose[];
   exit: ExitSearch | null;
   /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */
@@ -39,34 +39,42 @@ export type CrewMember = {
 };
 
 export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
-const TUG_HEIGHT = 0.5; // scale: the tug must fit under the nose of a turboprop
-const TRAIL = { apartM: 0.25, apartRad: 0.025, most: 1024 };
+const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
+const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
 /** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
-const JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
+const APRON_JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
 export function createCrewMember(key: CrewKey): CrewMember {
   const kind = key === 'left' || key === 'right' ? 'marshal' : key;
   const object = createServiceModel(SERVICE_KINDS[kind].model);
-  if (key === 'tug') object.scale.y = TUG_HEIGHT;
+  if (key === 'tug') object.scale.y = TUG_HEIGHT_SCALE;
   object.visible = false;
   const fade = createMaterialFade(object);
-  const paints = new Set<MeshStandardMaterial>();
+  const glowingMaterials = new Set<MeshStandardMaterial>();
   object.traverse((part) => {
     Object.assign(part.userData, ESTIMATED);
     for (const material of [(part as Mesh).material].flat()) {
-      if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) paints.add(material);
+      if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) glowingMaterials.add(material);
     }
   });
   const unplaced = { active: false, trail: [], exit: null, walk: newCrewMotion(), walkedAt: Number.NaN };
-  return { key, kind, person: kind === 'marshal', object, fade, paints: [...paints], ...unplaced };
+  return {
+    key,
+    kind,
+    isPerson: kind === 'marshal',
+    object,
+    fade,
+    glowingMaterials: [...glowingMaterials],
+    ...unplaced,
+  };
 }
 
-export function setNightGlow({ paints }: CrewMember, night: boolean): void {
-  for (const paint of paints) {
-    paint.emissive.copy(paint.color);
-    paint.emissiveIntensity = night ? GLOW[GLOW.vests.includes(paint.color.getHex()) ? 'vest' : 'other'] : 0;
+export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
+  for (const material of glowingMaterials) {
+    material.emissive.copy(material.color);
+    material.emissiveIntensity = night ? GLOW[GLOW.vests.includes(material.color.getHex()) ? 'vest' : 'other'] : 0;
   }
 }
 
@@ -78,13 +86,13 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   member.active = object.visible = true;
   member.fade.set(1);
   if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyPose(pose));
-  if (trail.length > TRAIL.most) trail.splice(1, 1);
+  if (trail.length > TRAIL.maxPoses) trail.splice(1, 1);
   placeAt(object, pose);
-  object.position.y = PAVING_M;
+  object.position.y = PAVEMENT_HEIGHT_M;
 }
 
 /** Turns a person in the walking direction, and moves legs and arms by the distance covered. Call after placeMember. */
-export function walkMember(member: CrewMember, target: CrewTarget, time: number): void {
+export function animateWalk(member: CrewMember, target: CrewTarget, time: number): void {
   const { walk, object } = member;
   const seconds = time - member.walkedAt;
   const covered = Number.isNaN(seconds) ? 0 : distance(walk.point, target.point);
@@ -103,7 +111,7 @@ export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, grou
   const tow = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   tow.name = 'Simulated towbar';
   crewGroup.add(tow);
-  const { y, ...look } = JOIN;
+  const { y, ...look } = APRON_JOIN;
   const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
   groundLook?.dress(paving, 'overlay');
   const join = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);

@@ -47,7 +47,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): boolean {
-    const { exit, kind, person } = member;
+    const { exit, kind, isPerson } = member;
     // The poses of a waiting flight vary slightly from frame to frame.
     if (exit && isNear(exit.from, target) && isNear(exit.aircraft, aircraft) && isSameSize(exit.profile, profile)) {
       return exit.search.status === 'ready';
@@ -57,7 +57,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     const clearance = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
     // A baggage train must not turn in reverse, because its carts would jackknife.
-    const search = person
+    const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
       : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
     member.exit = { search, from, aircraft: reference, profile };

@@ -7,7 +7,7 @@ export type EquipmentChoice = { model: string; basis: string };
 type Flight = Partial<Pick<TimetableFlight, 'model' | 'models' | 'route_type' | 'source' | 'code' | 'aliases'>>;
 
 const SCENARIO_TYPES = ['A320', 'B738', 'AT76', 'Unknown'];
-const USUAL_TYPES: Partial<Record<string, string>> = { AE: 'B738', IT: 'A320', JX: 'A320' };
+const FLEET_TYPES: Partial<Record<string, string>> = { AE: 'B738', IT: 'A320', JX: 'A320' };
 
 export function chooseSimulationEquipment(row: Flight, choice = 'auto'): EquipmentChoice {
   if (choice !== 'auto') {
@@ -21,7 +21,7 @@ export function chooseSimulationEquipment(row: Flight, choice = 'auto'): Equipme
 
   // Domestic flights of AE and B7, which use turboprops, have returned above.
   const airlines = new Set(row.aliases?.map((alias) => alias.slice(0, 2)));
-  const model = airlines.size > 1 ? undefined : USUAL_TYPES[row.code?.slice(0, 2) ?? ''];
+  const model = airlines.size > 1 ? undefined : FLEET_TYPES[row.code?.slice(0, 2) ?? ''];
   if (!model) return { model: 'Unknown', basis: '公告未提供機型，使用中性輪廓' };
   return { model, basis: '航空公司機隊代表輪廓；公告未提供本班實際派機' };
 }

@@ -17,21 +17,21 @@ export type FlightPlans = ReturnType<typeof createFlightPlans>;
 
 const AT_STAND_S = 1200;
 /** Time that a late departure still spends at its stand. During the first half, its crew's exit paths are searched. */
-const DELAYED_S = 60;
-const MOST_FINISHED = 800;
+const DELAYED_AT_STAND_S = 60;
+const MAX_FINISHED = 800;
 
-const startOf = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
+const timelineStart = ({ flight, anchor }: FlightPlan): number => flight.scene_epoch - anchor;
 
-/** Seconds into a flight's timeline at `now`, by the timetable. After a reported landing, at least to touchdown. */
+/** Seconds into a flight's timeline at `now`, by the timetable. A flight that has landed is past its touchdown. */
 export const timetableElapsed = (plan: FlightPlan, now: number): number =>
-  Math.max(now - startOf(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
+  Math.max(now - timelineStart(plan), plan.flight.reported_completed ? plan.anchor : -Infinity);
 
 /**
  * Seconds into its timeline at which a departure starts after waiting for its crew: shortly before the crew's work, so
  * that all of it is shown. Any earlier, the flight would still be at its stand when the board says that it has left.
  */
 export const delayedElapsed = (plan: FlightPlan, now: number): number =>
-  Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_S);
+  Math.min(timetableElapsed(plan, now), AT_STAND_S - DELAYED_AT_STAND_S);
 
 /** Plans the day's flights on one runway, and chooses the one to show. Times are Unix seconds. */
 export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, 'departureDispatch'>) {
@@ -48,7 +48,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return timing;
   }
 
-  function planOf(flight: ActivityFlight): FlightPlan {
+  function createPlan(flight: ActivityFlight): FlightPlan {
     const equipment = chooseSimulationEquipment(flight);
     const profile = aircraftProfileFor(equipment.model);
     const options = { preparation: AT_STAND_S, parkedDuration: AT_STAND_S, profile, dispatchPlan: null };
@@ -56,7 +56,7 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
   }
 
   /** Requests the crew's paths for a departure. Once they are found, adjusts its timing and returns true. */
-  function isRouted(plan: FlightPlan): boolean {
+  function routeCrew(plan: FlightPlan): boolean {
     const { flight, options } = plan;
     if (flight.direction === 'arrival' || options.dispatchPlan) return true;
     options.dispatchPlan = crew.departureDispatch(path, options.profile);
@@ -64,45 +64,45 @@ export function createFlightPlans(path: RunwayPath, crew: Pick<SimulationCrew, '
     return options.dispatchPlan !== null;
   }
 
-  const isAhead = (plan: FlightPlan, now: number) =>
-    now < startOf(plan) + plan.duration && !finished.has(plan.flight.key);
+  const isUnfinished = (plan: FlightPlan, now: number) =>
+    now < timelineStart(plan) + plan.duration && !finished.has(plan.flight.key);
 
-  const isEligible = (plan: FlightPlan, now: number) =>
-    now >= (plan.flight.reported_completed ? plan.flight.scene_epoch : startOf(plan)) && isAhead(plan, now);
+  const isDue = (plan: FlightPlan, now: number) =>
+    now >= (plan.flight.reported_completed ? plan.flight.scene_epoch : timelineStart(plan)) && isUnfinished(plan, now);
 
   const isBusyAt = (plan: FlightPlan, now: number) =>
     isBusy(flightSimulationState(path, plan.flight.direction, timetableElapsed(plan, now), plan.options, state));
 
   function firstBusy(now: number): FlightPlan | undefined {
-    for (const plan of plans) if (isEligible(plan, now) && isBusyAt(plan, now)) return plan;
+    for (const plan of plans) if (isDue(plan, now) && isBusyAt(plan, now)) return plan;
     return undefined;
   }
 
   return {
-    isRouted,
+    routeCrew,
     isBusyAt,
     firstBusy,
     setFlights(flights: readonly ActivityFlight[]): void {
-      plans = flights.map(planOf);
-      for (const plan of plans) isRouted(plan);
+      plans = flights.map(createPlan);
+      for (const plan of plans) routeCrew(plan);
     },
     isEmpty: () => plans.length === 0,
     find: (key: string | undefined) => plans.find(({ flight }) => flight.key === key),
     next: (direction: string, now: number) =>
-      plans.find((plan) => plan.flight.direction === direction && isAhead(plan, now)),
+      plans.find((plan) => plan.flight.direction === direction && isUnfinished(plan, now)),
     /** Chooses among the flights that are due: first a busy one, then one in the other direction than the last. */
-    choose(now: number, lastDirection: string | null): FlightPlan | undefined {
+    chooseNext(now: number, lastDirection: string | null): FlightPlan | undefined {
       let first: FlightPlan | undefined;
       let other: FlightPlan | undefined;
       for (const plan of plans) {
-        if (!isEligible(plan, now)) continue;
+        if (!isDue(plan, now)) continue;
         first ??= plan;
         if (plan.flight.direction !== lastDirection) other ??= plan;
       }
       return first && (firstBusy(now) ?? other ?? first);
     },
     finish({ key }: ActivityFlight): void {
-      if (finished.size >= MOST_FINISHED) finished.clear();
+      if (finished.size >= MAX_FINISHED) finished.clear();
       finished.add(key);
     },
   };

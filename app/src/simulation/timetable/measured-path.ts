@@ -15,7 +15,7 @@ export type MeasuredPath = {
 const SAME_POINT_M = 0.001;
 /** The yaw on a path is the direction between two of its points, this far behind and this far ahead. */
 const CHORD_M = 2.5;
-const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
+const CORNER = { minLegM: 0.01, maxCutM: 25, points: 8 };
 
 export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
@@ -53,9 +53,9 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
   pointAlongPath(path, Math.max(0, distance - CHORD_M), behind);
   pointAlongPath(path, Math.min(length, distance + CHORD_M), ahead);
   let yaw = headingTo(behind, ahead);
-  const left = length - distance;
+  const remaining = length - distance;
   if (startYaw !== undefined && distance < CHORD_M) yaw += wrapAngle(startYaw - yaw) * (1 - distance / CHORD_M);
-  if (endYaw !== undefined && left < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - left / CHORD_M);
+  if (endYaw !== undefined && remaining < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - remaining / CHORD_M);
   return yaw;
 }
 
@@ -80,10 +80,14 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   const points = [line[0]];
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);
-    const [came, follows] = [distance(before, corner), distance(corner, after)];
-    if (Math.min(came, follows) < CORNER.shortestLegM) continue;
-    const cut = Math.min(CORNER.longestCutM, came / 3, follows / 3);
-    const curve = [bezierPoint([corner, before], cut / came), corner, bezierPoint([corner, after], cut / follows)];
+    const [lengthBefore, lengthAfter] = [distance(before, corner), distance(corner, after)];
+    if (Math.min(lengthBefore, lengthAfter) < CORNER.minLegM) continue;
+    const cut = Math.min(CORNER.maxCutM, lengthBefore / 3, lengthAfter / 3);
+    const curve = [
+      bezierPoint([corner, before], cut / lengthBefore),
+      corner,
+      bezierPoint([corner, after], cut / lengthAfter),
+    ];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }
   points.push(line[line.length - 1]);

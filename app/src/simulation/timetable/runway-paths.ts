@@ -39,7 +39,7 @@ export type RunwayPaths = Record<RunwayRef, RunwayPath>;
 export const TOUCHDOWN_M = 300;
 export const LINE_UP_M = 60;
 
-const WAYS = {
+const TAXIWAY_IDS = {
   terminal: '1468130608:0',
   north: '360808890:0',
   southNear: '360808891:0',
@@ -49,15 +49,15 @@ const WAYS = {
   exit36: '491706498:0',
   link18: '107201950:0',
 } as const;
-type WayName = keyof typeof WAYS;
+type TaxiwayName = keyof typeof TAXIWAY_IDS;
 
-const USED_WAYS = {
+const USED_TAXIWAYS = {
   '18': ['terminal', 'north', 'exit18', 'link18'],
   '36': ['terminal', 'southNear', 'southMiddle', 'southFar', 'exit36', 'north'],
-} satisfies Record<RunwayRef, WayName[]>;
+} satisfies Record<RunwayRef, TaxiwayName[]>;
 
 /** Indices of points: `apron` and `link18` on the taxiway "terminal", `exit36` on the taxiway "north". */
-const POINT = { apron: 8, link18: 20, exit36: 8 };
+const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const TURNS_OFF_EARLY_M = 45;
 const STAND = { turnRadiusM: 25, straightM: 30, pushbackSteps: 60, turnInSteps: 100 };
 
@@ -65,25 +65,38 @@ export function buildRunwayPaths(
   data: Pick<AirportSceneData, 'features'>,
   context: Pick<TaichungSurroundingsData, 'taxiways'>,
 ): RunwayPaths {
-  const way = (name: WayName): PlanPoint[] => {
-    const found = context.taxiways.find(({ id }) => id === WAYS[name]);
-    if (!found) throw new Error(`Missing reviewed taxiway ${WAYS[name]}`);
+  const taxiway = (name: TaxiwayName): PlanPoint[] => {
+    const found = context.taxiways.find(({ id }) => id === TAXIWAY_IDS[name]);
+    if (!found) throw new Error(`Missing reviewed taxiway ${TAXIWAY_IDS[name]}`);
     return found.points.map(([x, z]) => [x, z]);
   };
-  const back = (name: WayName, from?: number, to = 0) =>
-    way(name)
+  const reversedTaxiway = (name: TaxiwayName, from?: number, to = 0) =>
+    taxiway(name)
       .slice(to, from === undefined ? undefined : from + 1)
       .reverse();
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
 
   return {
     '18': buildPath('18', ends, {
-      out: chain(way('terminal').slice(POINT.apron), way('north')),
-      in: chain(way('exit18'), back('link18'), back('terminal', POINT.link18, POINT.apron)),
+      out: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
+      in: chain(
+        taxiway('exit18'),
+        reversedTaxiway('link18'),
+        reversedTaxiway('terminal', POINT_INDEX.link18, POINT_INDEX.apron),
+      ),
     }),
     '36': buildPath('36', [...ends].reverse(), {
-      out: chain(back('terminal', POINT.apron), back('southNear'), back('southMiddle'), back('southFar')),
-      in: chain(way('exit36'), back('north', POINT.exit36), back('terminal', undefined, POINT.apron)),
+      out: chain(
+        reversedTaxiway('terminal', POINT_INDEX.apron),
+        reversedTaxiway('southNear'),
+        reversedTaxiway('southMiddle'),
+        reversedTaxiway('southFar'),
+      ),
+      in: chain(
+        taxiway('exit36'),
+        reversedTaxiway('north', POINT_INDEX.exit36),
+        reversedTaxiway('terminal', undefined, POINT_INDEX.apron),
+      ),
     }),
   };
 }
@@ -93,15 +106,15 @@ const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((lin
 
 const moved = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, metres: number): PlanPoint => [x + dx * metres, z + dz * metres];
 
-function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
+function buildPath(ref: RunwayRef, [a, b]: Polyline, taxiways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
   const u = directionAt([a, b], 0);
   const at = (distance: number) => moved(a, u, distance);
-  const [exitX, exitZ] = ways.in[0];
+  const [exitX, exitZ] = taxiways.in[0];
   const exitAt = (exitX - a[0]) * u[0] + (exitZ - a[1]) * u[1] - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
-  const [apron] = ways.out;
-  const departure = smoothTaxiPath([...ways.out, at(LINE_UP_M)]);
+  const [apron] = taxiways.out;
+  const departure = smoothTaxiPath([...taxiways.out, at(LINE_UP_M)]);
   const along = directionAt(departure, 0);
   const inward: PlanPoint = along[0] < 0 ? [along[1], -along[0]] : [-along[1], along[0]];
   const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
@@ -114,7 +127,7 @@ function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', 
     return besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
   });
 
-  const arrival = smoothTaxiPath([at(exitAt), ...ways.in]);
+  const arrival = smoothTaxiPath([at(exitAt), ...taxiways.in]);
   const last = arrival[arrival.length - 1];
   const heading = directionAt(arrival, arrival.length - 1);
   const turnIn = [last, moved(last, heading, radius), moved(parking, inward, -radius), parking];
@@ -138,7 +151,7 @@ function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', 
     exitAt,
     departure: measurePath(departure),
     arrival: { ...measurePath(arrival), endYaw: parkingYaw },
-    source_way_ids: USED_WAYS[ref].map((name) => WAYS[name]),
+    source_way_ids: USED_TAXIWAYS[ref].map((name) => TAXIWAY_IDS[name]),
     position_kind: 'model_estimated',
     gate: null,
     stand: null,

@@ -2,16 +2,16 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
+import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
 
 /** The flight that is shown. */
-export type Performance = {
+export type ShownFlight = {
   plan: FlightPlan;
   model: AircraftModel;
-  /** Seconds into its timeline. Falls behind the timetable while the flight has to wait. */
+  /** Seconds into the flight's timeline. Falls behind the timetable while the flight has to wait. */
   elapsed: number;
   state: SimulationState;
   /** Phase text for cards and lists. */
@@ -19,7 +19,7 @@ export type Performance = {
   /** Hidden and stopped, because an observed aircraft is near. */
   inConflict: boolean;
   /** Stopped, because its crew cannot take the next positions. */
-  isHeld: boolean;
+  isBlockedByCrew: boolean;
 };
 
 /** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
@@ -53,10 +53,10 @@ const lights = {
   project: false,
 };
 
-export function drawSimulatedAircraft({ model, plan, state, elapsed }: Performance, frame: AircraftFrame): void {
+export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlight, frame: AircraftFrame): void {
   turnModel(model, state.yaw, simulationPitch(state, plan.flight.direction, plan.equipment.model, elapsed), frame.dt);
   model.position.set(state.position[0], 0, state.position[2]);
-  settleAircraftOnGround(model, PAVING_M);
+  settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   model.position.y += state.height;
 
   engines.ground = lights.ground = state.ground;

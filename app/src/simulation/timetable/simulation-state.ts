@@ -39,11 +39,17 @@ export const PHASE = {
 
 const ON_GROUND_M = 0.01;
 const MOVES_ABOVE_KMH = 0.1;
-const ENGINES_OFF = new Set<string>([PHASE.waiting, PHASE.turnaround, PHASE.tugIn, PHASE.arrivalWork, PHASE.parked]);
-const AT_STAND = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
+const ENGINES_OFF_PHASES = new Set<string>([
+  PHASE.waiting,
+  PHASE.turnaround,
+  PHASE.tugIn,
+  PHASE.arrivalWork,
+  PHASE.parked,
+]);
+const STAND_PHASES = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
 
 /** Phases of taxi and flight, including short stops. */
-const UNDER_WAY = new Set<string>([
+const MOVING_PHASES = new Set<string>([
   PHASE.taxiOut,
   PHASE.hold,
   PHASE.roll,
@@ -83,9 +89,9 @@ export const isStanding = ({ ground, speed }: SimulationState): boolean => groun
 
 /** Whether a flight moves or is being prepared for departure. Such a flight is preferred to one that only stands. */
 export const isBusy = (state: SimulationState): boolean =>
-  UNDER_WAY.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
+  MOVING_PHASES.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
 
 /** Whether a departure has begun its pushback, or an arrival has not parked yet. */
-export const hasLeftStand = (state: SimulationState): boolean => isBusy(state) && !AT_STAND.has(state.phase);
+export const isUnderWay = (state: SimulationState): boolean => isBusy(state) && !STAND_PHASES.has(state.phase);
 
-export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);
+export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF_PHASES.has(phase);

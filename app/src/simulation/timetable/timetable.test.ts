@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { OfficialDisplayRow } from '../../flights/schedule-payload';
-import { at, boardOf, boardRow, DATE } from '../taichung-page.fixture';
+import { boardOf, boardRow, DATE, unixTimeAt } from '../taichung-page.fixture';
 import { chooseSimulationEquipment } from './equipment';
 import type { FlightPlan } from './flight-plans';
 import { activityFlights, timetableFlights } from './flights';
@@ -10,7 +10,7 @@ import { buildSimulatedAircraft, drawSimulatedAircraft } from './simulated-aircr
 import { createSimulationState, PHASE, writeState } from './simulation-state';
 import { taxiState } from './taxi';
 
-const NOON = at('12:00:00');
+const NOON = unixTimeAt('12:00:00');
 afterEach(() => void vi.useRealTimers());
 
 const verified = { source: 'tdx', service_date_verified: true };
@@ -38,7 +38,7 @@ test('only a recent board of today is simulated; without `replay`, only flights 
   const played = (age: number, changes = {}) =>
     activityFlights(boardOf([boardRow()], NOON - age, changes), NOON).length;
   expect([played(1800, { status: 'stale' }), played(1801), played(-31)]).toEqual([1, 0, 0]);
-  expect(activityFlights(boardOf([boardRow()], at('23:59:00')), at('23:59:00') + 120)).toEqual([]);
+  expect(activityFlights(boardOf([boardRow()], unixTimeAt('23:59:00')), unixTimeAt('23:59:00') + 120)).toEqual([]);
 
   const rows = ['11:44', '11:45', '13:30', '13:31'].map((scheduled_clock) => boardRow({ scheduled_clock }));
   expect(timetableFlights(boardOf(rows, NOON), NOON).map((flight) => flight.scheduled_clock)).toEqual([
