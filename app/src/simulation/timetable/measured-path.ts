@@ -1,6 +1,7 @@
+import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { distance, type PlanPoint, type Polyline, type WritablePoint } from '../../core/plan';
+import { between, distance, type PlanPoint, type Polyline, stepsOf, type WritablePoint } from '../../core/plan';
 import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
@@ -38,9 +39,9 @@ function pointAlongPath({ segments }: MeasuredPath, distance: number, into: Writ
     else high = middle;
   }
   const { a, b, start, length } = segments[low];
-  const share = Math.min(1, Math.max(0, (distance - start) / length));
-  into[0] = a[0] + (b[0] - a[0]) * share;
-  into[1] = a[1] + (b[1] - a[1]) * share;
+  const share = MathUtils.clamp((distance - start) / length, 0, 1);
+  into[0] = MathUtils.lerp(a[0], b[0], share);
+  into[1] = MathUtils.lerp(a[1], b[1], share);
   return into;
 }
 
@@ -68,11 +69,10 @@ export function pathPose(path: MeasuredPath, distance: number, into = newPose())
 /** Returns the point at `t`, 0 to 1, of the Bézier curve with these control points. */
 export function bezierPoint(controls: Polyline, t: number): PlanPoint {
   if (controls.length === 1) return controls[0];
-  const fewer = controls.slice(1).map((to, index): PlanPoint => {
-    const [x, z] = controls[index];
-    return [x + (to[0] - x) * t, z + (to[1] - z) * t];
-  });
-  return bezierPoint(fewer, t);
+  return bezierPoint(
+    stepsOf(controls).map(([from, to]) => between(from, to, t)),
+    t,
+  );
 }
 
 /** Rounds every corner of a line. */
@@ -83,11 +83,7 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
     const [lengthBefore, lengthAfter] = [distance(before, corner), distance(corner, after)];
     if (Math.min(lengthBefore, lengthAfter) < CORNER.minLegM) continue;
     const cut = Math.min(CORNER.maxCutM, lengthBefore / 3, lengthAfter / 3);
-    const curve = [
-      bezierPoint([corner, before], cut / lengthBefore),
-      corner,
-      bezierPoint([corner, after], cut / lengthAfter),
-    ];
+    const curve = [between(corner, before, cut / lengthBefore), corner, between(corner, after, cut / lengthAfter)];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }
   points.push(line[line.length - 1]);

@@ -1,6 +1,6 @@
 import { directionAt, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { distance, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, evenSteps, type PlanPoint, type Polyline, placeFrom } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
@@ -78,21 +78,21 @@ export function buildRunwayPaths(
 
   return {
     '18': buildPath('18', ends, {
-      out: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
-      in: chain(
+      toRunway: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
+      fromRunway: chain(
         taxiway('exit18'),
         reversedTaxiway('link18'),
         reversedTaxiway('terminal', POINT_INDEX.link18, POINT_INDEX.apron),
       ),
     }),
     '36': buildPath('36', [...ends].reverse(), {
-      out: chain(
+      toRunway: chain(
         reversedTaxiway('terminal', POINT_INDEX.apron),
         reversedTaxiway('southNear'),
         reversedTaxiway('southMiddle'),
         reversedTaxiway('southFar'),
       ),
-      in: chain(
+      fromRunway: chain(
         taxiway('exit36'),
         reversedTaxiway('north', POINT_INDEX.exit36),
         reversedTaxiway('terminal', undefined, POINT_INDEX.apron),
@@ -104,33 +104,34 @@ export function buildRunwayPaths(
 /** Joins lines, each of which begins where the previous one ends. */
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
-const moved = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, metres: number): PlanPoint => [x + dx * metres, z + dz * metres];
-
-function buildPath(ref: RunwayRef, [a, b]: Polyline, taxiways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
+function buildPath(
+  ref: RunwayRef,
+  [a, b]: Polyline,
+  taxiways: Record<'toRunway' | 'fromRunway', PlanPoint[]>,
+): RunwayPath {
   const u = directionAt([a, b], 0);
-  const at = (distance: number) => moved(a, u, distance);
-  const [exitX, exitZ] = taxiways.in[0];
+  const at = (distance: number) => placeFrom(a, u, distance);
+  const [exitX, exitZ] = taxiways.fromRunway[0];
   const exitAt = (exitX - a[0]) * u[0] + (exitZ - a[1]) * u[1] - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
-  const [apron] = taxiways.out;
-  const departure = smoothTaxiPath([...taxiways.out, at(LINE_UP_M)]);
+  const [apron] = taxiways.toRunway;
+  const departure = smoothTaxiPath([...taxiways.toRunway, at(LINE_UP_M)]);
   const along = directionAt(departure, 0);
   const inward: PlanPoint = along[0] < 0 ? [along[1], -along[0]] : [-along[1], along[0]];
   const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
-  const besideApron = (ahead: number, aside: number) => moved(moved(apron, along, ahead), inward, aside);
+  const besideApron = (ahead: number, aside: number) => placeFrom(placeFrom(apron, along, ahead), inward, aside);
   const parking = besideApron(radius, radius + straightM);
   const parkingYaw = yawOfDirection(inward);
 
-  const quarterCircle = Array.from({ length: pushbackSteps + 1 }, (_, step) => {
-    const angle = (-Math.PI / 2) * (step / pushbackSteps);
-    return besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
-  });
+  const quarterCircle = evenSteps(0, -Math.PI / 2, pushbackSteps).map((angle) =>
+    besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
+  );
 
-  const arrival = smoothTaxiPath([at(exitAt), ...taxiways.in]);
+  const arrival = smoothTaxiPath([at(exitAt), ...taxiways.fromRunway]);
   const last = arrival[arrival.length - 1];
   const heading = directionAt(arrival, arrival.length - 1);
-  const turnIn = [last, moved(last, heading, radius), moved(parking, inward, -radius), parking];
+  const turnIn = [last, placeFrom(last, heading, radius), placeFrom(parking, inward, -radius), parking];
   for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnIn, step / turnInSteps));
 
   return {
