@@ -11,7 +11,7 @@ import type { ThingKind } from '../../app/src/scene/contracts/thing';
 import { renderAirportPage } from '../../app/src/scene/page/airport-page';
 import type { SceneContext } from '../../app/src/scene/start/scene-context';
 import { openTestScene } from '../../app/src/scene/start/scene-context.fixture';
-import { loadNoStyles } from '../../app/src/simulation/taichung-page.fixture';
+import { disableStyleSheets } from '../../app/src/simulation/taichung-page.fixture';
 import { readBusNetwork } from '../../app/src/transit/buses/network';
 import { addRoad } from '../../app/src/transit/buses/roads/roads.fixture';
 import { expandKaohsiungMetroData } from '../../app/src/transit/kaohsiung-metro/rail-data';
@@ -200,7 +200,7 @@ test.each(Object.keys(WORLDS))(
       const answer = isThere ? world.answer?.(url) : world.answerAfter;
       return answer ? Response.json(answer) : new Response(null, { status: 503 });
     });
-    loadNoStyles();
+    disableStyleSheets();
     const context = openTestScene([], airport);
     document.getElementById('operations-bar')!.remove(); // the page's own comes with what it holds
     document.body.insertAdjacentHTML('beforeend', /<body[^>]*>(.*?)<script/s.exec(renderAirportPage(airport))![1]!);

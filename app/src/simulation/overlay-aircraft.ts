@@ -2,19 +2,18 @@ import { MathUtils, type Mesh, type Object3D } from 'three';
 import { attitudeProfileFor } from '../aircraft/motion/track/attitude-profiles';
 import { followButton, locateButton } from '../scene/selection/detail-card';
 
-// What the observed aircraft and the simulated one have in common.
+// Shared by the observed aircraft and the simulated one.
 
-/** Wheels and feet stand this high: just above Taichung's paving. */
-export const PAVING_M = 0.055;
-/** A follow candidate that is no faster stands. */
+/** Height at which wheels and feet are drawn, just above Taichung's pavement. */
+export const PAVEMENT_HEIGHT_M = 0.055;
 export const TAXIES_ABOVE_KMH = 4;
 
-/** The buttons of an aircraft's card; `name` goes into their ids and data attributes. */
+/** Markup of the buttons on an aircraft's card. `name` becomes part of their ids and data attributes. */
 export const aircraftButtons = (name: string): string => `<div class="actions">
   ${followButton(`${name}-follow`, '跟隨航機', { mark: `data-${name}-follow`, whileUnseen: '位置待更新' })}
   ${locateButton(`${name}-focus`, '定位', { mark: `data-${name}-focus` })}</div>`;
 
-/** Lets a tap on any part find the aircraft. */
+/** Stores `value` in the userData of a model and its meshes, so that a tap on any of them identifies the aircraft. */
 export function markForPicking(model: Object3D, key: string, value: unknown): void {
   model.userData['runtimeOverlay'] = true;
   model.traverse((part) => {
@@ -22,10 +21,12 @@ export function markForPicking(model: Object3D, key: string, value: unknown): vo
   });
 }
 
-/** Turns a model to a yaw, and its nose towards a pitch as fast as its type can; a new model has it at once. */
+/** Sets a model's yaw, and turns its nose towards `pitch` as fast as its type can. A new model is pitched at once. */
 export function turnModel(model: Object3D, yaw: number, pitch: number, dt: number): void {
   const { userData, rotation } = model;
-  const most = userData['poseReady'] ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt : Infinity;
+  const maxTurn = userData['poseReady']
+    ? MathUtils.degToRad(attitudeProfileFor(userData['model']).rate) * dt
+    : Infinity;
   userData['poseReady'] = true;
-  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -most, most), 'YZX');
+  rotation.set(0, yaw, rotation.z + MathUtils.clamp(pitch - rotation.z, -maxTurn, maxTurn), 'YZX');
 }

@@ -2,11 +2,11 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule } from '../flights/sch
 import { renderAirportPage } from '../scene/page/airport-page';
 
 export const DATE = '2026-03-20';
-/** Unix seconds of a Taipei clock on that day. */
-export const at = (clock: string): number => Date.parse(`${DATE}T${clock}+08:00`) / 1000;
+/** Converts a Taipei clock time on `DATE`, such as "12:00:00", to Unix seconds. */
+export const unixTimeAt = (clock: string): number => Date.parse(`${DATE}T${clock}+08:00`) / 1000;
 
-/** The style sheets that features add are not asked for. */
-export function loadNoStyles(): void {
+/** Keeps happy-dom from requesting style sheets, and reports them as loaded. */
+export function disableStyleSheets(): void {
   Object.assign((window as { happyDOM?: { settings: object } }).happyDOM?.settings ?? {}, {
     disableCSSFileLoading: true,
     handleDisabledFileLoadingAsSuccess: true,
@@ -14,11 +14,11 @@ export function loadNoStyles(): void {
 }
 
 export function openTaichungPage(): void {
-  loadNoStyles();
+  disableStyleSheets();
   document.body.innerHTML = /<body[^>]*>(.*?)<script/s.exec(renderAirportPage('RCMQ'))![1];
 }
 
-export const part = (selector: string) => document.querySelector<HTMLElement>(selector)!;
+export const findElement = (selector: string) => document.querySelector<HTMLElement>(selector)!;
 
 export const boardRow = (changes: Partial<OfficialDisplayRow> = {}): OfficialDisplayRow => ({
   flight_display: 'AE761',
@@ -31,10 +31,10 @@ export const boardRow = (changes: Partial<OfficialDisplayRow> = {}): OfficialDis
   ...changes,
 });
 
-/** `fetched` in Unix seconds. */
+/** `fetchedAt` in Unix seconds. */
 export const boardOf = (
   rows: OfficialDisplayRow[],
-  fetched: number,
+  fetchedAt: number,
   changes: object = {},
 ): OfficialDisplaySchedule => ({
   contract: 'official-display-schedule-v1',
@@ -43,7 +43,7 @@ export const boardOf = (
   event_times_resolved: false,
   status: 'live',
   service_date: DATE,
-  fetched_at: new Date(fetched * 1000).toISOString(),
+  fetched_at: new Date(fetchedAt * 1000).toISOString(),
   rows,
   ...changes,
 });

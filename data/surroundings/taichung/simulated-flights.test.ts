@@ -14,7 +14,13 @@ import { atOnce, finishSteps } from '../../../app/src/scene/blocks/geometry/buil
 import { openTestChoice } from '../../../app/src/scene/selection/chosen.fixture';
 import type { ObservationPosition } from '../../../app/src/simulation/observations/layer';
 import { createSurfaceIndex } from '../../../app/src/simulation/observations/surfaces';
-import { at, boardOf, boardRow, openTaichungPage, part } from '../../../app/src/simulation/taichung-page.fixture';
+import {
+  boardOf,
+  boardRow,
+  findElement,
+  openTaichungPage,
+  unixTimeAt,
+} from '../../../app/src/simulation/taichung-page.fixture';
 import { apronJoinPolygons } from '../../../app/src/simulation/timetable/apron-join';
 import { buildRunwayPaths } from '../../../app/src/simulation/timetable/runway-paths';
 import { PHASE } from '../../../app/src/simulation/timetable/simulation-state';
@@ -27,7 +33,7 @@ import { buildTaichungSurroundingsData } from './step';
 const createTaichungSimulation = atOnce(createTaichungSimulationSteps);
 const registerServiceStructures = atOnce(registerServiceStructureSteps);
 
-const NOON = at('12:00:00');
+const NOON = unixTimeAt('12:00:00');
 const UNDER_WAY = [
   PHASE.pushback,
   PHASE.taxiOut,
@@ -147,21 +153,21 @@ test('a real aircraft nearby hides and stops the flight, and its own call sign e
   const { world, simulation, select, play } = open([boardRow()], NOON + 200);
   play(2);
   select();
-  part('[data-sim-follow]').click(); // follows it no longer
+  findElement('[data-sim-follow]').click(); // follows it no longer
   const { elapsed } = simulation;
   const row = { id: '899001', observed_at: world.now, latitude: 24.26, longitude: 120.62 };
   world.observed = [{ row, position: [simulation.model!.position.x + 150, 0, simulation.model!.position.z] }];
   play(5);
   expect([simulation.elapsed, simulation.followPosition()]).toEqual([elapsed, null]);
   expect(simulation.operationsSnapshot()).toMatchObject({ message: '實際航機通行中', arrival: [], ground: [] });
-  expect(part('[data-sim-follow]').textContent).toBe('位置待更新');
+  expect(findElement('[data-sim-follow]').textContent).toBe('位置待更新');
 
   world.observed = [];
   play(1);
   expect(simulation.elapsed - elapsed).toBeCloseTo(1, 0);
   world.observed = [{ row: { ...row, callsign: 'MDA761' }, position: null }];
   play(2);
-  expect([simulation.model, part('#detail').hidden]).toEqual([null, true]);
+  expect([simulation.model, findElement('#detail').hidden]).toEqual([null, true]);
 });
 
 test('a departure that a parked real aircraft hides does not keep the next arrival away', () => {
@@ -215,7 +221,7 @@ test('who looks away during an approach finds the aircraft where the timetable h
   simulation.update(0);
   expect(simulation.elapsed - elapsed).toBeCloseTo(300, 0);
   expect(simulation.model!.position.y).toBeLessThan(10);
-  expect(part('#detail').hidden).toBe(false);
+  expect(findElement('#detail').hidden).toBe(false);
 });
 
 test('who looks away while a crew works finds the next flight at its stand, and not held until they are gone', () => {
@@ -240,10 +246,10 @@ test('an arrival displaces a parked departure; cards and bar name the far end of
   const { arrival, departure } = simulation.operationsSnapshot();
   expect([arrival[0].route, departure[0].route]).toEqual(['來自 金門', '前往 <b>澎湖</b>']);
   select(departure[0].key);
-  expect(part('#detail').textContent).toContain('前往 <b>澎湖</b> · 表定 12:30');
-  expect(part('[data-sim-follow]')).toBeNull();
+  expect(findElement('#detail').textContent).toContain('前往 <b>澎湖</b> · 表定 12:30');
+  expect(findElement('[data-sim-follow]')).toBeNull();
   select();
-  expect(part('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
+  expect(findElement('#detail').textContent).toMatch(/降落進場\s*來自 金門/);
 });
 
 test('an aircraft that holds on the runway takes off, although another is taxiing in', () => {
@@ -270,7 +276,7 @@ test('at whatever moment of a day the page is opened, nobody disappears on the w
   const faults: string[] = [];
   const phases = new Set<string>();
   for (let opening = 0; opening < 30; opening++) {
-    const start = at('07:00:00') + opening * 1820;
+    const start = unixTimeAt('07:00:00') + opening * 1820;
     const { world, simulation, play } = open(boardAt(start), start);
     let shown = { name: '', phase: '' };
     for (let minute = 0; minute < 15; minute++) {

@@ -11,7 +11,7 @@ import { disposeAircraftModel, settleAircraftOnGround } from '../../aircraft/pla
 import { type AircraftFamily, aircraftFamilyOf, resolveAircraftType } from '../../aircraft/types/families';
 import { TAICHUNG_FRAME } from '../../airports/taichung/frame';
 import { yieldToMain } from '../../runtime/page/yield-to-main';
-import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
+import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { ObservationEntry } from './entry';
 
 type OverlayCost = { bytes: number; triangles: number; meshes: number };
@@ -23,7 +23,7 @@ type ObservedAirframesOptions = {
   pause?(): Promise<void>;
 };
 
-const MOST_MODELS = 8;
+const MAX_MODELS = 8;
 const BUDGET: OverlayCost = { bytes: 12_000_000, triangles: 280_000, meshes: 280 };
 const SETTLES_BELOW_M = 10;
 const CLIMB_DEG_PER_M = 0.1;
@@ -45,27 +45,29 @@ function measureOverlayCost(model: Object3D): OverlayCost {
 
 const isOnRunway = ({ motion }: ObservationEntry) => motion?.mode === 'arrival' || motion?.mode === 'departure';
 
-function rankOf(entry: ObservationEntry, selected: string | null): number {
+function priorityOf(entry: ObservationEntry, selected: string | null): number {
   const isOnGround = entry.motion?.ground === true;
   return 4 * Number(entry.row.id === selected) + 2 * Number(isOnGround) + Number(isOnRunway(entry));
 }
 
-/** Those that can be turned the right way, the most wanted first. Who flies already keeps his course when a report lacks it. */
+/** Returns the aircraft that should have a model, the most important first. A new model needs a known heading. */
 function candidatesOf(
   entries: ReadonlyMap<string, ObservationEntry>,
   selected: string | null,
   models: ReadonlyMap<string, AircraftModel>,
 ): ObservationEntry[] {
-  const hasCourse = ({ motion, row }: ObservationEntry) =>
+  const hasHeading = ({ motion, row }: ObservationEntry) =>
     motion?.ground || (row.heading ?? row.track) !== undefined || (motion && models.has(row.id));
-  const rank = (entry: ObservationEntry) => rankOf(entry, selected);
+  const priority = (entry: ObservationEntry) => priorityOf(entry, selected);
   return [...entries.values()]
-    .filter((entry) => entry.visible && hasCourse(entry))
-    .sort((a, b) => rank(b) - rank(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1))
-    .slice(0, MOST_MODELS);
+    .filter((entry) => entry.visible && hasHeading(entry))
+    .sort(
+      (a, b) => priority(b) - priority(a) || b.row.observed_at - a.row.observed_at || (a.row.id < b.row.id ? -1 : 1),
+    )
+    .slice(0, MAX_MODELS);
 }
 
-/** Full models for as many observed aircraft as the budgets allow; the others stay points. */
+/** Builds models for as many observed aircraft as the budgets allow. The others stay points. */
 export function createObservedAirframes(
   group: Object3D,
   {
@@ -79,7 +81,7 @@ export function createObservedAirframes(
   const knownCosts = new Map<AircraftFamily, OverlayCost>();
   let updatedAt: number | undefined;
   let disposed = false;
-  let turns = 0;
+  let syncCount = 0;
 
   function remove(id: string): void {
     const model = models.get(id);
@@ -89,32 +91,32 @@ export function createObservedAirframes(
     disposeAircraftModel(model);
   }
 
-  function fits(cost: OverlayCost, without: readonly string[]): boolean {
+  function fitsBudget(cost: OverlayCost, excluded: readonly string[]): boolean {
     const others = [...models].flatMap(([id, { userData }]): OverlayCost[] =>
-      without.includes(id) ? [] : userData['overlayCost'],
+      excluded.includes(id) ? [] : userData['overlayCost'],
     );
     return (['bytes', 'triangles', 'meshes'] as const).every(
       (kind) => others.reduce((sum, other) => sum + other[kind], cost[kind]) <= BUDGET[kind],
     );
   }
 
-  /** `lessWanted` give their models up where that helps, the first of them first. */
+  /** Builds a model if the budgets allow it. If necessary, removes the models of `lessImportant`, in that order. */
   function build(
     id: string,
     type: string,
     family: AircraftFamily,
-    lessWanted: readonly string[],
+    lessImportant: readonly string[],
   ): AircraftModel | undefined {
     const known = knownCosts.get(family);
-    if (known && !fits(known, lessWanted)) return undefined;
+    if (known && !fitsBudget(known, lessImportant)) return undefined;
     const model = buildAircraftModel(type);
     const overlayCost = measureOverlayCost(model);
     knownCosts.set(family, overlayCost);
-    if (!fits(overlayCost, lessWanted)) {
+    if (!fitsBudget(overlayCost, lessImportant)) {
       disposeAircraftModel(model);
       return undefined;
     }
-    for (const other of lessWanted) if (!fits(overlayCost, [])) remove(other);
+    for (const other of lessImportant) if (!fitsBudget(overlayCost, [])) remove(other);
     model.name = `Observed aircraft ${id}`;
     Object.assign(model.userData, { overlayCost, flightId: id });
     markForPicking(model, 'taichungObservationId', id);
@@ -123,31 +125,33 @@ export function createObservedAirframes(
     return model;
   }
 
-  /** Builds one model at most; the others follow, each in a task of its own. */
+  /** Removes and builds models as needed. Builds at most one per call; the others follow, each in its own task. */
   function sync(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null = null): void {
     if (disposed) return;
     let hasBuilt = false;
-    let isLacking = false;
-    const kept = candidatesOf(entries, selected, models);
-    const needsRoom = selected !== null && kept[0]?.row.id === selected && !models.has(selected);
-    for (const id of models.keys()) if (needsRoom || !kept.some(({ row }) => row.id === id)) remove(id);
-    for (const entry of kept) {
+    let hasMissing = false;
+    const candidates = candidatesOf(entries, selected, models);
+    const needsRoom = selected !== null && candidates[0]?.row.id === selected && !models.has(selected);
+    for (const id of models.keys()) if (needsRoom || !candidates.some(({ row }) => row.id === id)) remove(id);
+    for (const entry of candidates) {
       const { row } = entry;
       const type = resolveAircraftType(row.model, row);
       const family = aircraftFamilyOf(type);
       if (models.get(row.id)?.userData.family !== family) remove(row.id);
       let model = models.get(row.id);
       if (!model && hasBuilt) {
-        isLacking = true;
+        hasMissing = true;
         continue;
       }
       if (!model) {
-        const lessWanted = kept.filter((other) => rankOf(other, selected) < rankOf(entry, selected)).reverse();
+        const lessImportant = candidates
+          .filter((other) => priorityOf(other, selected) < priorityOf(entry, selected))
+          .reverse();
         model = build(
           row.id,
           type,
           family,
-          lessWanted.map((other) => other.row.id),
+          lessImportant.map((other) => other.row.id),
         );
         if (!model) continue;
         hasBuilt = true;
@@ -155,20 +159,20 @@ export function createObservedAirframes(
       Object.assign(model.userData, { observation: row, observationEntry: entry });
       applyTailLivery(model, row);
       model.visible = true;
-      place(model, entry, 0);
+      poseModel(model, entry, 0);
     }
-    if (isLacking) goOn(entries, selected);
+    if (hasMissing) continueLater(entries, selected);
   }
 
-  function goOn(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
-    const turn = ++turns;
+  function continueLater(entries: ReadonlyMap<string, ObservationEntry>, selected: string | null): void {
+    const thisSync = ++syncCount;
     pause().then(() => {
-      if (turn === turns) sync(entries, selected);
+      if (thisSync === syncCount) sync(entries, selected);
     });
   }
 
-  // Filled anew for each aircraft, so that a frame allocates nothing
-  const flying = { on_ground: false, vertical_rate: 0 as number | undefined, speed_kmh: 0 as number | undefined };
+  // Reused for each aircraft, so that a frame allocates nothing
+  const airMotion = { on_ground: false, vertical_rate: 0 as number | undefined, speed_kmh: 0 as number | undefined };
   const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: true, paused: false };
   const lights = { enabled: true, night: false, ground: true, speed: 0, height: 0, phase: '', time: 0, project: false };
 
@@ -181,20 +185,20 @@ export function createObservedAirframes(
       const { nearGround, climb } = attitudeProfileFor(type);
       return MathUtils.degToRad(Math.min(nearGround + motion.height * CLIMB_DEG_PER_M, climb));
     }
-    flying.vertical_rate = row.vertical_rate;
-    flying.speed_kmh = row.speed_kmh;
-    return observedPitch(flying, type);
+    airMotion.vertical_rate = row.vertical_rate;
+    airMotion.speed_kmh = row.speed_kmh;
+    return observedPitch(airMotion, type);
   }
 
-  function place(model: AircraftModel, entry: ObservationEntry, dt: number): void {
+  function poseModel(model: AircraftModel, entry: ObservationEntry, dt: number): void {
     const { position, motion, row } = entry;
     if (!position) return;
     model.position.copy(position);
-    model.userData['shownTime'] = motion?.time; // each has a clock of its own; for whoever watches from outside
+    model.userData['shownTime'] = motion?.time; // render time, for tests and `npm run watch`
     const yaw = motion?.yaw ?? yawOfCourse(row.heading ?? row.track ?? 0, bearing);
     turnModel(model, yaw, pitchOf(entry, model.userData.model), dt);
-    if (motion?.ground) settleAircraftOnGround(model, PAVING_M + position.y);
-    else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVING_M);
+    if (motion?.ground) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M + position.y);
+    else if (heightOf(entry) < SETTLES_BELOW_M) settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   }
 
   function update(now: number): void {
@@ -208,7 +212,7 @@ export function createObservedAirframes(
       setLastPositionGhost(model, fading, motion?.opacity);
       model.visible = entry.visible;
       if (!model.visible) continue;
-      place(model, entry, dt);
+      poseModel(model, entry, dt);
 
       engines.ground = lights.ground = motion?.ground === true;
       engines.speed = lights.speed = motion?.speed ?? row.speed_kmh ?? 0;

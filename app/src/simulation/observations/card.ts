@@ -8,7 +8,7 @@ import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { boardFacts } from '../../traffic/panels/official-board-markup';
 import { aircraftButtons } from '../overlay-aircraft';
 import { isOnGround, isSynthetic, type ObservationEntry, type ObservationView } from './entry';
-import { clockText, displayName, isBoardMatched, isCurrentObservation, USUAL_SOURCE } from './rows';
+import { clockText, DEFAULT_SOURCE, displayName, isBoardMatched, isCurrentObservation } from './rows';
 
 const MODELLED = '缺訊後依最後位置與跑道模型銜接；非新的接收器位置，也不是確認機位。';
 const TRACKED =
@@ -55,7 +55,7 @@ export function observationCard(entry: ObservationEntry, view: ObservationView):
   const { row } = entry;
   const [summary, explanation] = positionTexts(entry, view);
   const report = detailGrid([
-    ['來源', `${row.source || USUAL_SOURCE} · 觀測來源`],
+    ['來源', `${row.source || DEFAULT_SOURCE} · 觀測來源`],
     ['觀測時間', clockText(row.observed_at)],
     ['緯度', String(row.latitude)],
     ['經度', String(row.longitude)],

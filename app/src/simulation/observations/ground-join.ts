@@ -3,67 +3,69 @@ import { wrapAngle } from '../../aircraft/motion/motion-units';
 import { driftOf, offsetLeft, settlingTime } from '../../aircraft/motion/track/join-curve';
 import type { PlanPoint } from '../../core/plan';
 
-/** What an aircraft on the ground is still off from its track, since a report that showed it elsewhere than drawn. */
+/** Blend of an aircraft on the ground from where it was drawn to its track, after a report has corrected the track. */
 export type GroundJoin = {
-  /** Time of the newest report. */
-  stamp: number;
-  at: number;
-  /** None when it is too far from its track. */
-  seconds: number;
-  away: PlanPoint;
-  yaw: number;
-  /** m/s by which it was slower, and the seconds in which that fades. */
+  /** Time of the report that caused the blend. */
+  reportedAt: number;
+  startedAt: number;
+  /** Duration of the blend; 0 if the track is too far away. */
+  durationS: number;
+  offset: PlanPoint;
+  yawOffset: number;
+  /** Velocity of the drawn aircraft relative to its track, m/s, and the seconds in which it fades. */
   drift: PlanPoint;
-  settles: number;
+  settlesS: number;
 };
 type Drawn = { position: readonly number[]; yaw: number };
 
-/** From farther away it would cross too much. */
-const FARTHEST_M = 60;
-const LEAST_S = 4;
-/** The steepest share of the curve, and the fastest sideways way, m/s. */
-const PACE = { slope: 1.875, ms: 4 };
+/** Longest distance to the track. From further away, the aircraft would cut across too much of the airfield. */
+const MAX_OFFSET_M = 60;
+const MIN_DURATION_S = 4;
+/** Greatest slope of the blend curve, and the maximum speed that the blend may add, m/s. */
+const BLEND = { peakSlope: 1.875, maxMps: 4 };
 
 export const createGroundJoin = (): GroundJoin => ({
-  stamp: Number.NaN,
-  at: 0,
-  seconds: 0,
-  away: [0, 0],
-  yaw: 0,
+  reportedAt: Number.NaN,
+  startedAt: 0,
+  durationS: 0,
+  offset: [0, 0],
+  yawOffset: 0,
   drift: [0, 0],
-  settles: 1,
+  settlesS: 1,
 });
 
 /**
- * After a silence an aircraft rolls on by estimate, and the next report corrects its track. It gets there within
- * seconds, or in none when it is too far. `drawn` is the last frame's, `sinceS` ago; `moved` and `moves` tell its
- * velocity and that of its track in m/s.
+ * Starts a blend after a gap in the reports, when an aircraft has rolled on by estimate and a new report corrects its
+ * track. `drawn` is the pose of the last frame, `sinceS` seconds ago. Velocities in m/s.
  */
 export function beginGroundJoin(
   join: GroundJoin,
   { position, yaw, time }: AircraftPose,
   drawn: Drawn,
-  { sinceS, moved, moves }: { sinceS: number; moved: PlanPoint; moves: PlanPoint },
+  { sinceS, drawnVelocity, trackVelocity }: { sinceS: number; drawnVelocity: PlanPoint; trackVelocity: PlanPoint },
 ): void {
-  join.away = [
-    drawn.position[0] + moved[0] * sinceS - position[0],
-    drawn.position[2] + moved[1] * sinceS - position[2],
+  join.offset = [
+    drawn.position[0] + drawnVelocity[0] * sinceS - position[0],
+    drawn.position[2] + drawnVelocity[1] * sinceS - position[2],
   ];
-  // Whoever comes too fast would glide past his turn-off and back.
-  const isSlower = Math.hypot(...moved) < Math.hypot(...moves);
-  join.drift = isSlower ? [moved[0] - moves[0], moved[1] - moves[1]] : [0, 0];
-  join.yaw = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));
-  const distance = Math.hypot(...join.away);
-  join.seconds = distance > FARTHEST_M ? 0 : Math.max(LEAST_S, (PACE.slope * distance) / PACE.ms);
-  join.settles = settlingTime(Math.hypot(...join.drift));
-  join.at = time;
+  // An aircraft that is faster than its track takes the track's speed at once. Otherwise it would overshoot a turn-off.
+  const isSlower = Math.hypot(...drawnVelocity) < Math.hypot(...trackVelocity);
+  join.drift = isSlower ? [drawnVelocity[0] - trackVelocity[0], drawnVelocity[1] - trackVelocity[1]] : [0, 0];
+  join.yawOffset = wrapAngle(drawn.yaw - (yaw ?? drawn.yaw));
+  const distance = Math.hypot(...join.offset);
+  join.durationS = distance > MAX_OFFSET_M ? 0 : Math.max(MIN_DURATION_S, (BLEND.peakSlope * distance) / BLEND.maxMps);
+  join.settlesS = settlingTime(Math.hypot(...join.drift));
+  join.startedAt = time;
 }
 
-export function applyGroundJoin({ at, seconds, away, yaw, drift, settles }: GroundJoin, pose: AircraftPose): void {
-  const elapsed = pose.time - at;
-  const left = offsetLeft(elapsed / seconds);
-  const carried = settles * driftOf(elapsed / settles);
-  pose.position[0] += away[0] * left + drift[0] * carried;
-  pose.position[2] += away[1] * left + drift[1] * carried;
-  if (pose.yaw !== null) pose.yaw += yaw * left;
+export function applyGroundJoin(
+  { startedAt, durationS, offset, yawOffset, drift, settlesS }: GroundJoin,
+  pose: AircraftPose,
+): void {
+  const elapsed = pose.time - startedAt;
+  const remaining = offsetLeft(elapsed / durationS);
+  const driftedS = settlesS * driftOf(elapsed / settlesS);
+  pose.position[0] += offset[0] * remaining + drift[0] * driftedS;
+  pose.position[2] += offset[1] * remaining + drift[1] * driftedS;
+  if (pose.yaw !== null) pose.yaw += yawOffset * remaining;
 }

@@ -13,8 +13,8 @@ type ObservationLabelsOptions = {
   onPress(id: string): void;
 };
 
-/** With what its text was made of. */
-type Label = { label: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
+/** A label with the values from which its text was made. */
+type Label = { element: HTMLElement; entry: ObservationEntry; row?: object; status?: string; synthetic?: boolean };
 
 function statusOf(motion: ObservationState | null): string {
   if (motion?.lastObserved) return LAST_POSITION;
@@ -24,48 +24,48 @@ function statusOf(motion: ObservationState | null): string {
   return motion?.predicted ? '位置外推 · 高度示意' : '高度示意';
 }
 
-/** A label over every observed aircraft, which says how much of its position is known. */
+/** Labels every observed aircraft with its name and the status of its position. */
 export function createObservationLabels({ doc, camera, group, viewport, onPress }: ObservationLabelsOptions) {
   const placer = createFlightLabels({ camera, group, liftM: 0, viewport });
   const labels = new Map<string, Label>();
 
-  function writeText(written: Label, synthetic: boolean): void {
-    const { label, entry } = written;
+  function writeText(label: Label, synthetic: boolean): void {
+    const { element, entry } = label;
     const status = statusOf(entry.motion);
-    if (written.row === entry.row && written.status === status && written.synthetic === synthetic) return;
-    Object.assign(written, { row: entry.row, status, synthetic });
+    if (label.row === entry.row && label.status === status && label.synthetic === synthetic) return;
+    Object.assign(label, { row: entry.row, status, synthetic });
     const text = `${displayName(entry.row)} · ${status}${synthetic ? ' · 合成' : ''}`;
-    if (label.textContent !== text) label.textContent = text;
-    label.classList.toggle('last-observed', status === LAST_POSITION);
+    if (element.textContent !== text) element.textContent = text;
+    element.classList.toggle('last-observed', status === LAST_POSITION);
   }
 
   return {
     add(entry: ObservationEntry): void {
       const { id } = entry.row;
-      const label = Object.assign(doc.createElement('button'), { type: 'button', onclick: () => onPress(id) });
-      label.className = 'map-label observation-preview';
-      label.style.display = 'none';
-      doc.getElementById('labels')?.append(label);
-      labels.set(id, { label, entry });
+      const element = Object.assign(doc.createElement('button'), { type: 'button', onclick: () => onPress(id) });
+      element.className = 'map-label observation-preview';
+      element.style.display = 'none';
+      doc.getElementById('labels')?.append(element);
+      labels.set(id, { element, entry });
     },
     remove(id: string): void {
-      labels.get(id)?.label.remove();
+      labels.get(id)?.element.remove();
       labels.delete(id);
     },
     mark(id: string, isChosen: boolean): void {
-      labels.get(id)?.label.classList.toggle('selected', isChosen);
+      labels.get(id)?.element.classList.toggle('selected', isChosen);
     },
     write(synthetic: boolean): void {
-      for (const written of labels.values()) {
-        writeText(written, synthetic);
-        placer.fade(written.label, written.entry.motion?.opacity ?? 1);
-        if (!written.entry.visible) placer.hide(written.label);
+      for (const label of labels.values()) {
+        writeText(label, synthetic);
+        placer.fade(label.element, label.entry.motion?.opacity ?? 1);
+        if (!label.entry.visible) placer.hide(label.element);
       }
     },
     place(show: boolean): void {
-      for (const { label, entry } of labels.values()) {
-        if (show && group.visible && entry.visible && entry.position) placer.placeOver(label, entry.position);
-        else placer.hide(label);
+      for (const { element, entry } of labels.values()) {
+        if (show && group.visible && entry.visible && entry.position) placer.placeOver(element, entry.position);
+        else placer.hide(element);
       }
     },
   };

@@ -23,14 +23,14 @@ type TaichungLandingRoutingOptions = {
 };
 
 const BRAKE_MPS2 = 1.25;
-const EXIT = { speedMps: 6, leastM: 80, slowBeforeM: 30 };
+const EXIT = { speedMps: 6, minDistanceM: 80, slowBeforeM: 30 };
 const YAW_RATE = 0.2; // rad/s
-const SAME_DIRECTION = 0.99; // cosine
-const APART_M = 3;
-const SHORTEST_BEND_M = 0.01;
+const SAME_DIRECTION = 0.99; // minimum cosine of the angle between two directions
+const CLEARANCE_M = 3;
+const MIN_BEND_M = 0.01;
 const SAME_STATION_M = 0.001;
 
-/** Takes a landed aircraft whose reports have ended off the runway and to the apron, on the reviewed taxiways. */
+/** Plans routes for landed aircraft without reports: off the runway, and on the reviewed taxiways to the apron. */
 export function createTaichungLandingRouting({
   routes,
   surface,
@@ -48,7 +48,7 @@ export function createTaichungLandingRouting({
       if (!surface(point)) return null;
       const distance = distances[index];
       if (index && distance - stations[stations.length - 1].distance < SAME_STATION_M) continue;
-      const bend = index && index < points.length - 1 ? curvatureAt(points, index, SHORTEST_BEND_M) : 0;
+      const bend = index && index < points.length - 1 ? curvatureAt(points, index, MIN_BEND_M) : 0;
       const limit = Math.min(
         distance < exitDistance - EXIT.slowBeforeM ? speed : EXIT.speedMps,
         curveLimit(bend, YAW_RATE),
@@ -71,7 +71,7 @@ export function createTaichungLandingRouting({
 
     clearLanding(model, point, _yaw, occupied = []) {
       if (!surface(point)) return false;
-      const reach = radiusOf(model) + APART_M;
+      const reach = radiusOf(model) + CLEARANCE_M;
       for (const other of occupied) if (distance(other.center, point) < reach + radiusOf(other.model)) return false;
       return true;
     },
@@ -79,11 +79,11 @@ export function createTaichungLandingRouting({
     landingExitRoute({ position: [x, , z], speed: kmh, ground }, { u, runway }, model) {
       const speed = kmh / KMH_PER_MPS;
       const path = RUNWAY_REFS.map((ref) => routes[ref]).find(
-        (one) => one.u[0] * u[0] + one.u[1] * u[1] > SAME_DIRECTION,
+        (candidate) => candidate.u[0] * u[0] + candidate.u[1] * u[1] > SAME_DIRECTION,
       );
       if (!path || !ground || speed < SLOWEST_LANDING_MPS) return null;
       const exitDistance = path.exitAt - ((x - path.a[0]) * path.u[0] + (z - path.a[1]) * path.u[1]);
-      if (exitDistance < Math.max(EXIT.leastM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
+      if (exitDistance < Math.max(EXIT.minDistanceM, (speed ** 2 - EXIT.speedMps ** 2) / (2 * BRAKE_MPS2))) return null;
 
       const line: PlanPoint[] = [[x, z], path.at(path.exitAt), ...path.arrival.points.slice(1)];
       const points = filletPolyline(line, { radius: taxiTurnRadius(profileFor(model).length) });

@@ -11,9 +11,9 @@ import { directionName, routePrefix } from '../../flights/official-display';
 import type { OfficialDisplayRow } from '../../flights/schedule-payload';
 import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/operations-bar';
 import { type FeedState, isSynthetic, type ObservationEntry } from './entry';
-import { clockText, displayName, USUAL_SOURCE } from './rows';
+import { clockText, DEFAULT_SOURCE, displayName } from './rows';
 
-const TROUBLES: Partial<Record<string, string>> = {
+const PROBLEM_TEXTS: Partial<Record<string, string>> = {
   unavailable: '更新失敗，請按更新重試。',
   delayed: '航機位置更新延遲。',
 };
@@ -22,28 +22,28 @@ export const emptyNote = (text: string): string => `<p class="live-empty">${esca
 
 export function feedNotes(feed: FeedState | undefined): string {
   const warning = isSynthetic(feed) ? '<p role="status"><strong>合成驗證資料，不是真實航班</strong></p>' : '';
-  const trouble = TROUBLES[feed?.status ?? ''];
-  return trouble ? `${warning}<p>${trouble}</p>` : warning;
+  const problem = PROBLEM_TEXTS[feed?.status ?? ''];
+  return problem ? `${warning}<p>${problem}</p>` : warning;
 }
 
-const placeOf = (row: OfficialDisplayRow) => routePlaceMarkup(row, { prefix: routePrefix(row) });
+const routeMarkup = (row: OfficialDisplayRow) => routePlaceMarkup(row, { prefix: routePrefix(row) });
 
 type Row = {
   attributes: string;
   badge: string;
   name: string;
   airline: string;
-  more: string;
+  details: string;
   state: string;
   note: string;
 };
 
-const rowMarkup = ({ attributes, badge, name, airline, more, state, note }: Row): string =>
+const rowMarkup = ({ attributes, badge, name, airline, details, state, note }: Row): string =>
   `<button type="button" class="flight-row observation-row" ${attributes}>${badge}
-    <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${more}</span>
+    <span class="flight-row-main observation-flight-info"><strong>${escapeHtml(name)}</strong><small>${escapeHtml(airline)}</small>${details}</span>
     <span class="flight-state">${escapeHtml(state)}<small>${escapeHtml(note)}</small></span></button>`;
 
-/** `owner` keeps the ids of the panel's rows and the dialog's apart. */
+/** `owner` is a prefix that distinguishes element ids in the panel from those in the dialog. */
 export function observationRow({ row, motion }: ObservationEntry, owner: string): string {
   const { id, board_match, registration, model, on_ground, speed_kmh, source, observed_at } = row;
   const airframe = `${registration || '註冊編號未提供'} · ${model || '機型未提供'}`;
@@ -53,9 +53,9 @@ export function observationRow({ row, motion }: ObservationEntry, owner: string)
     badge: observationTailBadge(row),
     name: displayName(row),
     airline: operatorAirlineName(row),
-    more: `${board_match ? placeOf(board_match) : ''}<small>${escapeHtml(airframe)}</small>`,
+    details: `${board_match ? routeMarkup(board_match) : ''}<small>${escapeHtml(airframe)}</small>`,
     state: motion?.phase || (on_ground ? '地面' : speed),
-    note: `${motion?.estimated ? '位置銜接推估 · ' : ''}${source || USUAL_SOURCE} · ${clockText(observed_at)}`,
+    note: `${motion?.estimated ? '位置銜接推估 · ' : ''}${source || DEFAULT_SOURCE} · ${clockText(observed_at)}`,
   });
 }
 
@@ -66,7 +66,7 @@ function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry)
     badge: flightTailBadge(flight.flight_display),
     name: code,
     airline: parseFlightDisplay(flight.flight_display).airline,
-    more: codeshareLine(flight.flight_display, { compact: true }) + placeOf(flight),
+    details: codeshareLine(flight.flight_display, { compact: true }) + routeMarkup(flight),
     state,
     note: `模擬 · ${location}`,
   });
@@ -75,12 +75,12 @@ function simulatedRow({ key, code, row, state, location = '' }: OperationsEntry)
 export const simulatedRows = (entries: readonly OperationsEntry[]): string =>
   `<section id="taichung-activity-list" aria-label="模擬航機">${entries.map(simulatedRow).join('')}</section>`;
 
-/** What the simulation waits for while it has nothing to list. */
+/** Names the next simulated flights, or says why there are none. */
 export function simulationNote(snapshot: OperationsSnapshot): string {
-  const coming = (['departure', 'arrival'] as const).flatMap((direction) =>
+  const expected = (['departure', 'arrival'] as const).flatMap((direction) =>
     snapshot[direction]
       .filter(({ active }) => !active)
       .map(({ code, location }) => `${code} ${directionName(direction)} · ${location}`),
   );
-  return emptyNote(`班表模擬：${coming.join('；') || snapshot.message || '目前無可模擬航班'}。`);
+  return emptyNote(`班表模擬：${expected.join('；') || snapshot.message || '目前無可模擬航班'}。`);
 }

@@ -6,16 +6,16 @@ import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import type { ObservationRow } from '../../traffic/feed/taichung-observations';
 import { RUNWAY_REFS, type RunwayPaths } from '../timetable/runway-paths';
-import { HIGHEST_M, PRESSURE_ALTITUDE } from './rows';
+import { MAX_ALTITUDE_M, PRESSURE_ALTITUDE } from './rows';
 import type { SurfaceAt } from './surfaces';
 
-const IN_LINE = { cosine: Math.cos(MathUtils.degToRad(20)), besideM: 100, beforeM: 6500, beyondM: 1600 };
-/** Lower than `leastM` aircraft fly only over the runway; a report that says much less is not believed at all. */
-const LOW = { leastM: 2, belowGroundM: 15 };
+const IN_LINE = { minCosine: Math.cos(MathUtils.degToRad(20)), maxOffsetM: 100, beforeM: 6500, beyondM: 1600 };
+/** Lower than `minHeightM`, aircraft fly only over the runway. Reports from far below the ground are ignored. */
+const LOW = { minHeightM: 2, maxDepthM: 15 };
 const REFERENCES: readonly unknown[] = [PRESSURE_ALTITUDE, '幾何高度 AMSL'];
-const WAY_SAMPLES = 4;
+const LINE_SAMPLES = 4;
 
-/** Where an aircraft can be at all: on the ground only on pavement, and low only in line with the runway. */
+/** Decides where aircraft can be: on the ground only on pavement, and close above it only in line with the runway. */
 export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrainHeight: GroundHeight) {
   const probe: WritablePoint = [0, 0];
 
@@ -25,23 +25,23 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     return surface(probe);
   }
 
-  /** Metres from the start of the runway that the aircraft is in line with; NaN when there is none. */
+  /** Distance from the start of the runway with which an aircraft is in line, metres. NaN if there is none. */
   function alongRunway(x: number, z: number, yaw: number): number {
     for (const ref of RUNWAY_REFS) {
       const { a, u, length } = routes[ref];
       const along = (x - a[0]) * u[0] + (z - a[1]) * u[1];
-      const beside = Math.abs((x - a[0]) * u[1] - (z - a[1]) * u[0]);
-      const isHeaded = Math.cos(yaw) * u[0] - Math.sin(yaw) * u[1] > IN_LINE.cosine;
-      if (isHeaded && beside < IN_LINE.besideM && along > -IN_LINE.beforeM && along < length + IN_LINE.beyondM)
+      const offset = Math.abs((x - a[0]) * u[1] - (z - a[1]) * u[0]);
+      const isAligned = Math.cos(yaw) * u[0] - Math.sin(yaw) * u[1] > IN_LINE.minCosine;
+      if (isAligned && offset < IN_LINE.maxOffsetM && along > -IN_LINE.beforeM && along < length + IN_LINE.beyondM)
         return along;
     }
     return Number.NaN;
   }
 
-  /** The height at which something in the air is drawn; NaN where nothing flies so low. */
+  /** Height at which an aircraft in the air is drawn. NaN if no aircraft flies that low there. */
   function flyingHeight(x: number, y: number, z: number, yaw: number): number {
     const ground = terrainHeight(x, z);
-    if (y > ground + LOW.leastM) return y;
+    if (y > ground + LOW.minHeightM) return y;
     return Number.isNaN(alongRunway(x, z, yaw)) || !surfaceAt(x, z) ? Number.NaN : Math.max(y, ground);
   }
 
@@ -49,28 +49,28 @@ export function createPlacement(routes: RunwayPaths, surface: SurfaceAt, terrain
     surfaceAt,
     alongRunway,
     flyingHeight,
-    /** Whether the straight way to a place, and the place, are paved. */
-    isPavedWay(from: ScenePoint, to: ScenePoint): boolean {
-      for (let step = 1; step <= WAY_SAMPLES; step++) {
-        const share = step / WAY_SAMPLES;
+    /** Whether the straight line between two points is paved. The first point may be off the pavement. */
+    isPavedBetween(from: ScenePoint, to: ScenePoint): boolean {
+      for (let step = 1; step <= LINE_SAMPLES; step++) {
+        const share = step / LINE_SAMPLES;
         if (!surfaceAt(MathUtils.lerp(from[0], to[0], share), MathUtils.lerp(from[2], to[2], share))) return false;
       }
       return true;
     },
-    /** Where a fix enters the track; null when it adds nothing. `y` counts only in the air. */
-    placeFix([x, y, z]: ScenePoint, yaw: number, onGround: boolean): ScenePoint | null {
+    /** Returns the position of a fix for the track. Null if no aircraft can be there. On the ground, `y` is ignored. */
+    positionOfFix([x, y, z]: ScenePoint, yaw: number, onGround: boolean): ScenePoint | null {
       const ground = terrainHeight(x, z);
       if (!Number.isFinite(ground)) return null;
       if (onGround) return surfaceAt(x, z) ? [x, ground, z] : null;
-      if (!(y <= HIGHEST_M && y >= ground - LOW.belowGroundM)) return null;
+      if (!(y <= MAX_ALTITUDE_M && y >= ground - LOW.maxDepthM)) return null;
       const height = flyingHeight(x, y, z, yaw);
       return Number.isNaN(height) ? null : [x, height, z];
     },
   };
 }
 
-/** As a row tells it; y is NaN where its altitude is missing or of an unknown reference. */
-export function reportedPlace(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
+/** Returns the reported position. `y` is NaN if the altitude is missing or its reference is unknown. */
+export function reportedPosition(row: ObservationRow, frame: AirportSceneData['meta']): ScenePoint {
   const { candidate_position: candidate, reported_altitude_reference: reference } = row;
   const [x, z] = row.horizontal_position ?? (candidate ? [candidate[0], candidate[2]] : geoToScene(row, frame));
   const altitude = REFERENCES.includes(reference) ? row.reported_altitude_m : undefined;

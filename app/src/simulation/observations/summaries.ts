@@ -7,7 +7,7 @@ import type { ObservationEntry, ObservationView } from './entry';
 import { clockText, displayName } from './rows';
 import type { ObservationState } from './tracked-aircraft';
 
-// What the bar of operations, the tour and the search learn of the observed aircraft.
+// Describes observed aircraft to the operations bar, the camera tour and the search.
 
 function operationsEntry({ row }: ObservationEntry, { phase = '', estimated }: ObservationState): OperationsEntry {
   const code = displayName(row);

@@ -4,16 +4,16 @@ import { createPlanCells } from '../../ground/routing/plan-cells';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 
 export type SurfaceKind = 'apron' | 'taxiway' | 'runway';
-/** Null off the pavement. */
+/** Returns the surface under a point, or null off the pavement. */
 export type SurfaceAt = (point: PlanPoint) => SurfaceKind | null;
 
 type Strip = { kind: SurfaceKind; a: PlanPoint; b: PlanPoint; half: number };
 
 const CELL_M = 100;
-const USUAL_WIDTH_M = 23;
+const DEFAULT_WIDTH_M = 23;
 const SHOULDER_M = 3;
 
-/** Where aircraft may roll. An apron counts before a taxiway, and that before the runway which it crosses. */
+/** Returns a function that finds the surface under a point. Aprons win over taxiways, and taxiways over runways. */
 export function createSurfaceIndex(
   data: Pick<AirportSceneData, 'aprons' | 'features'>,
   context: Pick<TaichungSurroundingsData, 'taxiways'>,
@@ -23,7 +23,7 @@ export function createSurfaceIndex(
 
   function addCorridor(
     kind: SurfaceKind,
-    { points = [], width = USUAL_WIDTH_M }: { points?: Polyline; width?: number },
+    { points = [], width = DEFAULT_WIDTH_M }: { points?: Polyline; width?: number },
   ) {
     const half = width / 2 + SHOULDER_M;
     for (let index = 1; index < points.length; index++) {

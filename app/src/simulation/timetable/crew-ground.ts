@@ -17,22 +17,22 @@ export type CrewGroundOptions = {
   context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
 };
 
-/** `strict`: not under a roof either, however high; nobody may come into view there. */
+/** Whether a crew member can stand there. With `strict`, not even under a high roof, where members must not appear. */
 export type StandTest = (point: PlanPoint, yaw: number, kind: CrewKind, margin?: number, strict?: boolean) => boolean;
 
-/** What must fit under a structure. */
+/** Heights that must fit under a structure. */
 const HEIGHT_M = { tug: 1.5, fuel: 3.7, baggage: 2.5, marshal: 2.1 };
 export const MARGIN_M = 0.2;
-const USUAL_TAXIWAY_M = 18;
+const DEFAULT_TAXIWAY_M = 18;
 
-const stripsOf = ({ points, width = USUAL_TAXIWAY_M }: { points: Polyline; width?: number }) =>
+const stripsOf = ({ points, width = DEFAULT_TAXIWAY_M }: { points: Polyline; width?: number }) =>
   points.slice(1).map((to, index) => {
     const from = points[index];
     const half = distance(from, to) / 2;
     return { points: boxCorners(writeBox(newBox(), from, headingTo(from, to), half, width / 2, half)) };
   });
 
-/** Where the simulated crew may be: on any paving, and clear of what is built. */
+/** Builds the test that keeps the simulated crew on pavement and clear of structures. */
 export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOptions): BuildSteps<StandTest> {
   const pavement = yield* createPavementMapSteps({
     ...data,
@@ -46,7 +46,7 @@ export function* createCrewGroundSteps({ aprons, data, context }: CrewGroundOpti
   });
   const box = newBox();
 
-  // Neither test allocates, and both are quicker than making a key for a cache would be.
+  // Results are not cached: both tests allocate nothing, and are faster than building a cache key.
   return function crewCanStand(point, yaw, kind, margin = 0, strict = false) {
     const facing = kind === 'marshal' ? 0 : yaw;
     if (!pavement.pose(point, facing, kind, margin)) return false;

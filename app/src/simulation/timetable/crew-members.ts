@@ -11,62 +11,70 @@ import { type CrewMotion, copyPose, headingTo, newCrewMotion, placeAt } from '..
 import { createServiceModel } from '../../ground/vehicles/service-models';
 import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import { buildPolygonGeometry } from '../../scene/blocks/geometry/surface-geometry';
-import { PAVING_M } from '../overlay-aircraft';
+import { PAVEMENT_HEIGHT_M } from '../overlay-aircraft';
 import { apronJoinPolygons } from './apron-join';
 import type { CrewKind } from './crew-ground';
 import type { CrewKey, CrewTarget } from './crew-targets';
 
-/** A way out, and what it was searched for. */
+/** Search for an exit path, with the poses and the aircraft size for which it holds. */
 type ExitSearch = { search: PathSearch; from: GroundPose; aircraft: GroundPose; profile: AircraftExtent };
 
 export type CrewMember = {
   key: CrewKey;
   kind: CrewKind;
-  person: boolean;
+  isPerson: boolean;
   object: Object3D;
-  /** Gives it materials of its own. */
+  /** Fades the model, which has its own materials for that. */
   fade: MaterialFade;
-  /** Those of them that glow at night. */
-  paints: MeshStandardMaterial[];
-  /** Placed by the crew: neither hidden nor on its way out. */
+  /** Materials that glow at night. */
+  glowingMaterials: MeshStandardMaterial[];
+  /** Whether the member is at work, neither hidden nor withdrawing. */
   active: boolean;
-  /** The poses that it has taken since it came. */
+  /** Poses since the member appeared, by which it can go back. */
   trail: GroundPose[];
   exit: ExitSearch | null;
-  /** Where a person was at `walkedAt`, which is NaN before the first step. */
+  /** Motion of a person at the time `walkedAt`, which is NaN before the first step. */
   walk: CrewMotion;
   walkedAt: number;
 };
 
 export const ESTIMATED = { runtimeOverlay: true, positionKind: 'model_estimated' };
-const TUG_HEIGHT = 0.5; // low enough for the nose of a turboprop
-const TRAIL = { apartM: 0.25, apartRad: 0.025, most: 1024 };
+const TUG_HEIGHT_SCALE = 0.5; // the tug must fit under the nose of a turboprop
+const TRAIL = { apartM: 0.25, apartRad: 0.025, maxPoses: 1024 };
 const MOVED_M = 0.001;
-/** The vests shine at night; the rest is only kept from going black. */
+/** Colours of the vests, which shine at night. Everything else glows just enough to stay visible. */
 const GLOW = { vests: [0x98dc56, 0xf57427], vest: 0.35, other: 0.035 };
-const JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
+const APRON_JOIN = { y: 0.032, color: 0xa2a9a6, roughness: 0.94, polygonOffsetFactor: -0.1, polygonOffsetUnits: -1 };
 
 export function createCrewMember(key: CrewKey): CrewMember {
   const kind = key === 'left' || key === 'right' ? 'marshal' : key;
   const object = createServiceModel(SERVICE_KINDS[kind].model);
-  if (key === 'tug') object.scale.y = TUG_HEIGHT;
+  if (key === 'tug') object.scale.y = TUG_HEIGHT_SCALE;
   object.visible = false;
   const fade = createMaterialFade(object);
-  const paints = new Set<MeshStandardMaterial>();
+  const glowingMaterials = new Set<MeshStandardMaterial>();
   object.traverse((part) => {
     Object.assign(part.userData, ESTIMATED);
     for (const material of [(part as Mesh).material].flat()) {
-      if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) paints.add(material);
+      if (material instanceof MeshStandardMaterial && material.emissive.getHex() === 0) glowingMaterials.add(material);
     }
   });
   const unplaced = { active: false, trail: [], exit: null, walk: newCrewMotion(), walkedAt: Number.NaN };
-  return { key, kind, person: kind === 'marshal', object, fade, paints: [...paints], ...unplaced };
+  return {
+    key,
+    kind,
+    isPerson: kind === 'marshal',
+    object,
+    fade,
+    glowingMaterials: [...glowingMaterials],
+    ...unplaced,
+  };
 }
 
-export function setNightGlow({ paints }: CrewMember, night: boolean): void {
-  for (const paint of paints) {
-    paint.emissive.copy(paint.color);
-    paint.emissiveIntensity = night ? GLOW[GLOW.vests.includes(paint.color.getHex()) ? 'vest' : 'other'] : 0;
+export function setNightGlow({ glowingMaterials }: CrewMember, night: boolean): void {
+  for (const material of glowingMaterials) {
+    material.emissive.copy(material.color);
+    material.emissiveIntensity = night ? GLOW[GLOW.vests.includes(material.color.getHex()) ? 'vest' : 'other'] : 0;
   }
 }
 
@@ -78,13 +86,13 @@ export function placeMember(member: CrewMember, pose: GroundPose): void {
   member.active = object.visible = true;
   member.fade.set(1);
   if (trail.length === 0 || !isNear(trail[trail.length - 1], pose)) trail.push(copyPose(pose));
-  if (trail.length > TRAIL.most) trail.splice(1, 1);
+  if (trail.length > TRAIL.maxPoses) trail.splice(1, 1);
   placeAt(object, pose);
-  object.position.y = PAVING_M;
+  object.position.y = PAVEMENT_HEIGHT_M;
 }
 
-/** Lets a person who has been placed face the way and swing legs and arms by what it has covered. */
-export function walkMember(member: CrewMember, target: CrewTarget, time: number): void {
+/** Turns a person in the walking direction, and moves legs and arms by the distance covered. Call after placeMember. */
+export function animateWalk(member: CrewMember, target: CrewTarget, time: number): void {
   const { walk, object } = member;
   const seconds = time - member.walkedAt;
   const covered = Number.isNaN(seconds) ? 0 : distance(walk.point, target.point);
@@ -98,12 +106,12 @@ export function walkMember(member: CrewMember, target: CrewTarget, time: number)
   animateCrewFigure(object, walk, time);
 }
 
-/** The tow bar, and the paving that closes the gap at the apron's end. */
+/** Builds the tow bar, and pavement for a gap that the map leaves at the end of the apron. */
 export function buildCrewProps(crewGroup: Group, simulationGroup: Object3D, groundLook?: GroundLook) {
   const tow = new Mesh(new CylinderGeometry(0.07, 0.07, 1, 6), new MeshStandardMaterial({ color: 0xc3cbd0 }));
   tow.name = 'Simulated towbar';
   crewGroup.add(tow);
-  const { y, ...look } = JOIN;
+  const { y, ...look } = APRON_JOIN;
   const paving = new MeshStandardMaterial({ ...look, polygonOffset: true });
   groundLook?.dress(paving, 'overlay');
   const join = new Mesh(buildPolygonGeometry(apronJoinPolygons.polygons, y), paving);

@@ -24,12 +24,12 @@ type Dispatch = {
   plan: GroundDispatchPlan | null;
 };
 
-/** How far each reaches beyond its reference point. */
+/** Distance from the reference point of a member to its farthest end. */
 const EXTENT_M = { marshal: 0.4, baggage: 12, fuel: 5, tug: 2.5 } satisfies Record<CrewKind, number>;
-/** The tug leaves along the apron's edge, within this of the wing tip: farther in it would lose itself among the bridges. */
+/** The tug leaves alongside the aircraft, at most this far beyond the wing tips: further away are passenger bridges. */
 const TUG_LANE_M = 14;
 
-/** The ways out of the crew: of each member before it comes, and of those who push back. Searched a little a frame. */
+/** Searches the paths by which the crew leaves: for each member before it appears, and for the team of a pushback. */
 export function createCrewSearches(canStand: StandTest, clock: Clock | undefined) {
   const pending = new Set<Search>();
   const nextInTurn = createTurns<Search>(() => true);
@@ -40,14 +40,15 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     member.exit = null;
   }
 
-  /** A search holds for poses near its own: a flight that waits for it asks with slightly different ones each frame. */
+  /** Whether an exit path from `target` is known. If not, starts to search it. */
   function crewExitReady(
     member: CrewMember,
     target: GroundPose,
     aircraft: GroundPose,
     profile: AircraftProfile,
   ): boolean {
-    const { exit, kind, person } = member;
+    const { exit, kind, isPerson } = member;
+    // The poses of a waiting flight vary slightly from frame to frame.
     if (exit && isNear(exit.from, target) && isNear(exit.aircraft, aircraft) && isSameSize(exit.profile, profile)) {
       return exit.search.status === 'ready';
     }
@@ -55,9 +56,10 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     const [from, reference] = [copyPose(target), copyPose(aircraft)];
     const clearance = (point: PlanPoint) => distanceToAircraft(point, reference, profile) - EXTENT_M[kind];
     const canMove: MoveTest = (point, yaw) => canStand(point, yaw, kind, MARGIN_M);
-    const search = person
+    // A baggage train must not turn in reverse, because its carts would jackknife.
+    const search = isPerson
       ? createEscapeSearch({ point: from.point, clearance, canMove, clock })
-      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' }); // carts fold up
+      : createSteeringSearch({ ...from, clearance, canMove, clock, reverseTurns: kind !== 'baggage' });
     member.exit = { search, from, aircraft: reference, profile };
     pending.add(search);
     return false;
@@ -85,7 +87,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
     pending.add(routing);
   }
 
-  /** Null until its routes are found, and for good when there are none. */
+  /** Returns the plan by which the team of a pushback leaves. Null until its paths are found, and if there are none. */
   function departureDispatch(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan | null {
     for (const dispatch of dispatches) {
       if (dispatch.path !== path || !isSameSize(dispatch.profile, profile)) continue;
@@ -108,7 +110,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
         progress,
       })),
     isPending: () => pending.size > 0,
-    /** Gives the iterations to one search, each in its turn. */
+    /** Advances one pending search, a different one in each call. */
     step(iterations: number): void {
       const search = iterations > 0 && nextInTurn(pending);
       if (!search) return;

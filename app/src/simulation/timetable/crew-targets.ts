@@ -12,46 +12,47 @@ export const CREW_KEYS = ['tug', 'fuel', 'baggage', 'marshal', 'left', 'right'] 
 export type CrewKey = (typeof CREW_KEYS)[number];
 
 export type CrewTarget = GroundPose & {
-  /** False: the member has no business here, or has to leave. */
-  wanted: boolean;
-  /** The part that it plays in a dispatch. */
+  /** Whether the flight needs the member. Otherwise it stays hidden or leaves. */
+  isNeeded: boolean;
+  /** State of the member in the dispatch, in which the team of a pushback leaves the aircraft. */
   actor: DispatchActorState | undefined;
 };
 
 type CrewTargets = Record<CrewKey, CrewTarget> & {
-  /** The aircraft that they will have to leave: as it stands, or for one still to come as it will. */
+  /** Pose of the aircraft from which the crew will leave. For an arrival, the pose at its stand. */
   aircraft: GroundPose;
   nose: GroundPose;
-  /** The tow bar is on. */
+  /** Whether the tow bar is attached. */
   coupled: boolean;
 };
 
-const DISPATCH_PARTS: Partial<Record<CrewKey, DispatchActorKey>> = {
+/** Roles of the crew in a dispatch. `left` and `right` are the wing walkers, seen from in front of the aircraft. */
+const ROLE_IN_DISPATCH: Partial<Record<CrewKey, DispatchActorKey>> = {
   tug: 'tug',
   marshal: 'marshal',
   left: 'rightWing',
   right: 'wing',
 };
 
-// Shares of the aircraft's length ahead of its middle, and metres.
-const SIDE = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, laneM: 16 };
-const TUG_COMES_M = 12;
-const RELEASED_M = 16;
-/** Seconds of a service: a drive from and to, and when the vehicles are sent away. */
-const TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
-const LEAVE_S = { turnaround: 13, arrivalWork: 39 };
+// `baggageAt` and `fuelAt` are shares of the aircraft's length, ahead of its centre.
+const VEHICLE_SPOTS = { baggageAt: 0.35, fuelAt: -0.1, beyondWingM: 5, laneM: 16 };
+const TUG_APPROACH_M = 12;
+const RELEASED_ASIDE_M = 16;
+/** Values of `serviceTime`: start and end of each drive, and when the vehicles are sent away. */
+const DRIVE_TIMES = { tugIn: [16, 24], loadedOut: [8, 16], arriveIn: [0, 12], arriveOut: [25, 42] } as const;
+const VEHICLES_LEAVE_S = { turnaround: 13, arrivalWork: 39 };
 
-/** The moments of a departure at which members come into view. */
+/** Moments of a departure at which crew members appear. */
 export type Entrance = Pick<SimulationState, 'service' | 'serviceTime'>;
 export const ENTRANCES = {
   turnaround: { service: 'turnaround', serviceTime: 0 },
-  tug: { service: 'tugIn', serviceTime: TIMES.tugIn[0] },
+  tug: { service: 'tugIn', serviceTime: DRIVE_TIMES.tugIn[0] },
 } satisfies Record<string, Entrance>;
 
-const COMING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
-const GOING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
+const ARRIVING = new Set<string>([PHASE.approach, PHASE.rollout, PHASE.taxiIn]);
+const DEPARTING = new Set<string>([PHASE.taxiOut, PHASE.hold, PHASE.roll, PHASE.climb]);
 
-const newTarget = (): CrewTarget => ({ ...newPose(), wanted: false, actor: undefined });
+const newTarget = (): CrewTarget => ({ ...newPose(), isNeeded: false, actor: undefined });
 
 export const createCrewTargets = (): CrewTargets => ({
   ...(Object.fromEntries(CREW_KEYS.map((key) => [key, newTarget()])) as Record<CrewKey, CrewTarget>),
@@ -60,41 +61,42 @@ export const createCrewTargets = (): CrewTargets => ({
   coupled: false,
 });
 
-const driven = (t: number, times: readonly [number, number]): number => MathUtils.smoothstep(t, times[0], times[1]);
+const driveProgress = (t: number, times: readonly [number, number]): number =>
+  MathUtils.smoothstep(t, times[0], times[1]);
 
-function put(target: CrewTarget, from: GroundPose, ahead: number, right: number, turn = Math.PI): void {
+function placeTarget(target: CrewTarget, from: GroundPose, ahead: number, right: number, turn = Math.PI): void {
   offsetPose(from, ahead, right, turn, target);
-  target.wanted = true;
+  target.isNeeded = true;
 }
 
-function putMarshal({ marshal }: CrewTargets, from: GroundPose, { length }: AircraftExtent, further = 0): void {
-  put(marshal, from, length / 2 + PUSHBACK_CREW.marshalOffset[0], PUSHBACK_CREW.marshalOffset[1] + further);
+function placeMarshal({ marshal }: CrewTargets, from: GroundPose, { length }: AircraftExtent, further = 0): void {
+  placeTarget(marshal, from, length / 2 + PUSHBACK_CREW.marshalOffset[0], PUSHBACK_CREW.marshalOffset[1] + further);
 }
 
-function putPeople(targets: CrewTargets, from: GroundPose, profile: AircraftExtent, further = 0): void {
+function placePeople(targets: CrewTargets, from: GroundPose, profile: AircraftExtent, further = 0): void {
   const ahead = PUSHBACK_CREW.wingFraction * profile.length;
   const aside = profile.span / 2 + PUSHBACK_CREW.wingOffset + further;
-  putMarshal(targets, from, profile, further);
-  put(targets.left, from, ahead, aside);
-  put(targets.right, from, ahead, -aside);
+  placeMarshal(targets, from, profile, further);
+  placeTarget(targets.left, from, ahead, aside);
+  placeTarget(targets.right, from, ahead, -aside);
 }
 
-/** `along`: from −1, where they wait, through their working spots to 1, where they have driven off. */
-function putVehicles(
+/** `along` is −1 where the vehicles wait, 0 where they work and 1 where they have driven off. */
+function placeVehicles(
   { baggage, fuel }: CrewTargets,
   stand: GroundPose,
   { length, span }: AircraftExtent,
   along: number,
 ): void {
-  const aside = span / 2 + SIDE.beyondWingM;
-  put(baggage, stand, SIDE.baggageAt * length + along * SIDE.laneM, aside, 0);
-  put(fuel, stand, SIDE.fuelAt * length - along * SIDE.laneM, -aside);
+  const aside = span / 2 + VEHICLE_SPOTS.beyondWingM;
+  placeTarget(baggage, stand, VEHICLE_SPOTS.baggageAt * length + along * VEHICLE_SPOTS.laneM, aside, 0);
+  placeTarget(fuel, stand, VEHICLE_SPOTS.fuelAt * length - along * VEHICLE_SPOTS.laneM, -aside);
 }
 
-const stand = newPose();
-const release = newPose();
+const standPose = newPose();
+const releasePose = newPose();
 
-/** Where a flight needs each member of its crew now. */
+/** Returns the pose at which a flight needs each member of its crew. */
 export function crewTargets(
   { position, yaw, phase, service, serviceTime: t, groundDispatch }: SimulationState,
   profile: AircraftProfile,
@@ -105,36 +107,41 @@ export function crewTargets(
   offsetPose(aircraft, serviceSpotsOf(profile).noseGear, 0, 0, into.nose);
   into.coupled = groundDispatch?.coupled ?? (service === 'hook' || service === 'pushback');
   for (const key of CREW_KEYS) {
-    const part = DISPATCH_PARTS[key];
-    const actor = part && groundDispatch?.actors[part];
+    const role = ROLE_IN_DISPATCH[key];
+    const actor = role && groundDispatch?.actors[role];
     into[key].actor = actor;
-    into[key].wanted = actor !== undefined && actor.opacity === 1 && !actor.retiring;
+    into[key].isNeeded = actor !== undefined && actor.opacity === 1 && !actor.retiring;
     if (actor) copyPose(actor, into[key]);
   }
   if (groundDispatch) return into;
 
-  writePose(stand, parking[0], parking[1], parkingYaw);
+  writePose(standPose, parking[0], parking[1], parkingYaw);
   if (service === 'turnaround') {
-    putPeople(into, aircraft, profile);
-    if (t <= LEAVE_S.turnaround) {
-      putVehicles(into, stand, profile, driven(t, TIMES.loadedOut));
-      into.right.wanted = false; // the fuel truck stands in that place
+    placePeople(into, aircraft, profile);
+    if (t <= VEHICLES_LEAVE_S.turnaround) {
+      placeVehicles(into, standPose, profile, driveProgress(t, DRIVE_TIMES.loadedOut));
+      into.right.isNeeded = false; // the fuel truck stands there
     }
   } else if (service === 'tugIn' || into.coupled) {
-    putPeople(into, aircraft, profile);
-    const toCome = service === 'tugIn' ? TUG_COMES_M * (1 - driven(t, TIMES.tugIn)) : 0;
-    put(into.tug, into.nose, tugDistanceOf(profile) + toCome, 0);
+    placePeople(into, aircraft, profile);
+    const remaining = service === 'tugIn' ? TUG_APPROACH_M * (1 - driveProgress(t, DRIVE_TIMES.tugIn)) : 0;
+    placeTarget(into.tug, into.nose, tugDistanceOf(profile) + remaining, 0);
   } else if (service === 'arrivalWork') {
-    putMarshal(into, stand, profile);
-    if (t <= LEAVE_S.arrivalWork)
-      putVehicles(into, stand, profile, driven(t, TIMES.arriveIn) + driven(t, TIMES.arriveOut) - 1);
-  } else if (COMING.has(phase)) {
-    putVehicles(into, stand, profile, -1);
-    if (service === 'marshal') putMarshal(into, stand, profile);
-    copyPose(stand, aircraft); // they wait for it there
-  } else if (GOING.has(phase)) {
+    placeMarshal(into, standPose, profile);
+    if (t <= VEHICLES_LEAVE_S.arrivalWork)
+      placeVehicles(
+        into,
+        standPose,
+        profile,
+        driveProgress(t, DRIVE_TIMES.arriveIn) + driveProgress(t, DRIVE_TIMES.arriveOut) - 1,
+      );
+  } else if (ARRIVING.has(phase)) {
+    placeVehicles(into, standPose, profile, -1);
+    if (service === 'marshal') placeMarshal(into, standPose, profile);
+    copyPose(standPose, aircraft); // for vehicles that wait, it counts as parked
+  } else if (DEPARTING.has(phase)) {
     const { a, b } = departure.segments[0];
-    putPeople(into, writePose(release, a[0], a[1], headingTo(a, b)), profile, RELEASED_M);
+    placePeople(into, writePose(releasePose, a[0], a[1], headingTo(a, b)), profile, RELEASED_ASIDE_M);
   }
   return into;
 }

@@ -13,13 +13,13 @@ import type { GroundLook } from '../../scene/blocks/geometry/ground-look';
 import type { ObservationPosition } from '../observations/layer';
 import { type CrewGroundOptions, type CrewKind, createCrewGroundSteps, MARGIN_M } from './crew-ground';
 import {
+  animateWalk,
   buildCrewProps,
   type CrewMember,
   createCrewMember,
   ESTIMATED,
   placeMember,
   setNightGlow,
-  walkMember,
 } from './crew-members';
 import { createCrewSearches } from './crew-searches';
 import { CREW_KEYS, type CrewKey, createCrewTargets, crewTargets, ENTRANCES, type Entrance } from './crew-targets';
@@ -29,35 +29,35 @@ import { PUSHBACK_CREW, tugDistanceOf } from './timeline';
 
 type SimulationCrewOptions = CrewGroundOptions & {
   getObserved?(): readonly ObservationPosition[];
-  /** Limits the time that searches take in a frame. */
+  /** Measures how long path searches take, which is limited in each frame. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
 };
 
 export type SimulationCrew = Built<typeof createSimulationCrewSteps>;
 
-/** Those who leave keep this far from a real aircraft that is no higher. */
-const REAL_AIRCRAFT = { apartM: 45, heightM: 100 };
-/** Of a frame's iterations, what those who leave must let the crew's own searches have. */
-const OWN_ITERATIONS = 8;
+/** Withdrawing crew members stay `distanceM` away from observed aircraft below `heightM`. */
+const OBSERVED_CLEARANCE = { distanceM: 45, heightM: 100 };
+/** Iterations of each frame that are reserved for exit paths searched in advance. Withdrawing members use the rest. */
+const RESERVED_ITERATIONS = 8;
 const HITCH_M = 2.2;
 
-/** Whether an observed aircraft is within a distance of a place, and less than a height above or below it. */
+/** Whether an observed aircraft is within `distanceM` of a point, and less than `heightM` above or below it. */
 export function isObservedNear(
   observed: readonly ObservationPosition[],
   x: number,
   y: number,
   z: number,
-  { apartM, heightM }: typeof REAL_AIRCRAFT,
+  { distanceM, heightM }: typeof OBSERVED_CLEARANCE,
 ): boolean {
   for (const { position } of observed) {
-    if (position && Math.abs(position[1] - y) < heightM && Math.hypot(position[0] - x, position[2] - z) <= apartM)
+    if (position && Math.abs(position[1] - y) < heightM && Math.hypot(position[0] - x, position[2] - z) <= distanceM)
       return true;
   }
   return false;
 }
 
-/** Tug, fuel truck, baggage train, marshal and wing walkers of the simulated flight. Nobody comes without a way out. */
+/** Ground crew and vehicles of the simulated flight. Each appears only once a path by which it can leave is known. */
 export function* createSimulationCrewSteps(group: Object3D, options: SimulationCrewOptions) {
   const { getObserved = () => [], clock, groundLook } = options;
   const root = Object.assign(new Group(), { name: 'Taichung simulated ground crew and vehicles', visible: false });
@@ -69,16 +69,16 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   const props = buildCrewProps(root, group, groundLook);
   const canStand = yield* createCrewGroundSteps(options);
   const searches = createCrewSearches(canStand, clock);
-  /** As of this frame: a search asks thousands of times. */
+  /** Observed aircraft, read once in each frame because path searches use them thousands of times. */
   let observed: readonly ObservationPosition[] = [];
 
-  /** Whoever is too near already, because an aircraft has parked there, may go away from it. */
-  function comesNear({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
+  /** Whether a move leads too close to an observed aircraft. Moving away from one is always allowed. */
+  function approachesObserved({ position: from }: Object3D, [x, z]: PlanPoint): boolean {
     for (const { position } of observed) {
-      if (!position || position[1] >= REAL_AIRCRAFT.heightM) continue;
-      const apart = Math.hypot(position[0] - x, position[2] - z);
-      const now = Math.hypot(position[0] - from.x, position[2] - from.z);
-      if (apart <= REAL_AIRCRAFT.apartM && apart < now) return true;
+      if (!position || position[1] >= OBSERVED_CLEARANCE.heightM) continue;
+      const nextDistance = Math.hypot(position[0] - x, position[2] - z);
+      const currentDistance = Math.hypot(position[0] - from.x, position[2] - from.z);
+      if (nextDistance <= OBSERVED_CLEARANCE.distanceM && nextDistance < currentDistance) return true;
     }
     return false;
   }
@@ -88,24 +88,24 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     reroute: true,
     getObstacleVersion: () => observed.map(({ row, position }) => `${row.id}:${position?.map(Math.round)}`).join('|'),
     canMove: (point: PlanPoint, yaw, { kind, object }, strict) =>
-      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !comesNear(object, point),
+      canStand(point, yaw, kind as CrewKind, strict ? MARGIN_M : 0) && !approachesObserved(object, point),
   });
 
   const targets = createCrewTargets();
-  const later = createSimulationState();
-  const laterTargets = createCrewTargets();
-  const towed: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
-  const towedNext: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const futureState = createSimulationState();
+  const futureTargets = createCrewTargets();
+  const towPose: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
+  const nextTowPose: TowPose = { ...newPose(), anchor: [0, 0], heading: 0 };
   const frame = { enabled: true, routingBudget: FRAME_ITERATIONS };
-  /** A new record for each flight: those who are still leaving keep the last pose of their own aircraft. */
-  let served: { pose: GroundPose; profile: AircraftProfile } | null = null;
+  /** Pose and size of the shown aircraft. Each flight has its own record, which its crew uses until all have left. */
+  let servedAircraft: { pose: GroundPose; profile: AircraftProfile } | null = null;
   let isTowing = false;
-  let glows = false;
+  let isGlowing = false;
   let disposed = false;
 
-  /** Back along its trail to where it came into view, and on from there as it was proven then. */
-  function wayOut({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
-    // Who has cleared the taxiway goes on from there: the trail would lead back before the aircraft's wheels.
+  /** Path by which a member leaves: back along its trail to where it appeared, then along its exit path. */
+  function exitPathOf({ key, object, trail, exit }: CrewMember): GroundPose[] | null {
+    // After a pushback, the member has already left the taxiway. Its trail would lead back in front of the aircraft.
     const { actor } = targets[key];
     if (actor?.retiring && actor.exitRoute) return actor.exitRoute as GroundPose[];
     const path = exit?.search.path;
@@ -113,63 +113,63 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
   }
 
   function withdraw(member: CrewMember): void {
-    const { object, person, kind } = member;
+    const { object, isPerson, kind } = member;
     member.walkedAt = Number.NaN;
     if (!member.active) return;
-    resetBaggageTrain(object); // it has gone only straight
+    resetBaggageTrain(object); // a baggage train has only driven straight ahead: its carts are in line
     const onComplete = () => {
       object.visible = false;
       root.add(object);
     };
-    const leaving =
-      served &&
-      retirement.retire(object, served.pose, served.profile, {
-        person,
+    const withdrawal =
+      servedAircraft &&
+      retirement.retire(object, servedAircraft.pose, servedAircraft.profile, {
+        person: isPerson,
         kind,
-        route: wayOut(member),
+        route: exitPathOf(member),
         reuseSource: true,
         onComplete,
       });
-    if (!leaving) object.visible = false;
+    if (!withdrawal) object.visible = false;
     member.active = false;
     member.trail = [];
   }
 
-  /** On its bar the tug swings behind the nose like a trailer. */
+  /** Pose of the tug. While the tow bar is attached, the tug swings around the nose gear like a trailer. */
   function tugPose(profile: AircraftProfile, into: TowPose): GroundPose {
     if (!targets.coupled) return targets.tug;
     const { point, yaw } = targets.nose;
     const { tugFacingOffset } = PUSHBACK_CREW;
     const distance = tugDistanceOf(profile);
-    return targets.tug.actor ?? followTowPose(isTowing ? towed : null, point, yaw, distance, tugFacingOffset, into);
+    return targets.tug.actor ?? followTowPose(isTowing ? towPose : null, point, yaw, distance, tugFacingOffset, into);
   }
 
-  const mayStand = ({ kind, person, active }: CrewMember, { point, yaw }: GroundPose) =>
-    canStand(point, yaw, kind, person ? 0 : MARGIN_M, !active);
+  const canTakePose = ({ kind, isPerson, active }: CrewMember, { point, yaw }: GroundPose) =>
+    canStand(point, yaw, kind, isPerson ? 0 : MARGIN_M, !active);
 
-  /** While a departure waits there is time to find the ways out of those to come, so that it need not stop for them. */
+  /** Searches exit paths for members that appear later, so that the departure need not wait for them then. */
   function searchAhead(state: SimulationState, profile: AircraftProfile, path: RunwayPath, entrance: Entrance): void {
-    Object.assign(later, state, entrance);
-    crewTargets(later, profile, path, laterTargets);
+    Object.assign(futureState, state, entrance);
+    crewTargets(futureState, profile, path, futureTargets);
     for (const member of members) {
-      const target = laterTargets[member.key];
-      if (target.wanted && !member.active) searches.crewExitReady(member, target, laterTargets.aircraft, profile);
+      const target = futureTargets[member.key];
+      if (target.isNeeded && !member.active) searches.crewExitReady(member, target, futureTargets.aircraft, profile);
     }
   }
 
   function updateMember(member: CrewMember, profile: AircraftProfile, time: number): void {
     const target = targets[member.key];
     if (retirement.isRetiring(member.object)) return;
-    if (!target.wanted) return void withdraw(member);
-    const pose = member === tug ? tugPose(profile, towed) : target;
-    if (!mayStand(member, pose)) return void withdraw(member);
+    if (!target.isNeeded) return void withdraw(member);
+    const pose = member === tug ? tugPose(profile, towPose) : target;
+    if (!canTakePose(member, pose)) return void withdraw(member);
     if (!member.active) {
       if (!searches.crewExitReady(member, pose, targets.aircraft, profile)) return;
       retirement.resume(member.object);
       resetBaggageTrain(member.object);
     }
     placeMember(member, pose);
-    if (member.person) walkMember(member, target, time);
+    if (member.isPerson) animateWalk(member, target, time);
   }
 
   function update(
@@ -178,42 +178,42 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     path: RunwayPath,
     time: number,
     night = false,
-    lit = true,
+    lightsEnabled = true,
   ): void {
-    frame.enabled = lit;
+    frame.enabled = lightsEnabled;
     flashServiceBeacons(root, time, frame);
     if (disposed) return;
-    served ??= { pose: newPose(), profile };
-    served.profile = profile;
-    writePose(served.pose, state.position[0], state.position[2], state.yaw);
+    servedAircraft ??= { pose: newPose(), profile };
+    servedAircraft.profile = profile;
+    writePose(servedAircraft.pose, state.position[0], state.position[2], state.yaw);
     crewTargets(state, profile, path, targets);
     root.visible = true;
     for (const member of members) {
-      if (night !== glows) setNightGlow(member, night);
+      if (night !== isGlowing) setNightGlow(member, night);
       updateMember(member, profile, time);
     }
     if (state.phase === PHASE.waiting) searchAhead(state, profile, path, ENTRANCES.turnaround);
     if (state.phase === PHASE.waiting || state.service === 'turnaround')
       searchAhead(state, profile, path, ENTRANCES.tug);
-    glows = night;
+    isGlowing = night;
     isTowing = props.tow.visible = targets.coupled && tug.active;
     if (isTowing) placeTowBar(props.tow, targets.nose.point, tug.object, HITCH_M);
   }
 
-  /** Whether a departure may go on to this state. */
+  /** Whether the crew can take its positions for the next state of a departure. */
   function canAdvance(state: SimulationState, profile: AircraftProfile, path: RunwayPath): boolean {
     crewTargets(state, profile, path, targets);
     if (state.groundDispatch) {
       for (const { key, kind } of members) {
-        const { wanted, point, yaw } = targets[key];
-        if (wanted && !canStand(point, yaw, kind, MARGIN_M)) return false;
+        const { isNeeded, point, yaw } = targets[key];
+        if (isNeeded && !canStand(point, yaw, kind, MARGIN_M)) return false;
       }
       return true;
     }
-    if (!targets.tug.wanted) return true;
+    if (!targets.tug.isNeeded) return true;
     if (retirement.isRetiring(tug.object)) return false;
-    const pose = tugPose(profile, towedNext);
-    return mayStand(tug, pose) && (tug.active || searches.crewExitReady(tug, pose, targets.aircraft, profile));
+    const pose = tugPose(profile, nextTowPose);
+    return canTakePose(tug, pose) && (tug.active || searches.crewExitReady(tug, pose, targets.aircraft, profile));
   }
 
   function reset(): void {
@@ -221,7 +221,7 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
       withdraw(member);
       searches.dropExit(member);
     }
-    served = null;
+    servedAircraft = null;
     isTowing = root.visible = false;
   }
 
@@ -235,15 +235,15 @@ export function* createSimulationCrewSteps(group: Object3D, options: SimulationC
     canAdvance,
     departureDispatch: searches.departureDispatch,
     dispatchStatus: searches.dispatchStatus,
-    /** Nobody is still on the way out. */
+    /** Whether the whole crew of the previous flight has left. */
     get ready(): boolean {
       return retirement.records.size === 0;
     },
-    /** The searches and withdrawals of one frame, also while nothing is shown. */
+    /** Advances searches and withdrawals. Runs in every frame, even while the simulation is hidden. */
     tick(dt: number): void {
       if (retirement.records.size) observed = getObserved();
-      frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? OWN_ITERATIONS : 0);
-      const budget = Math.min(OWN_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame));
+      frame.routingBudget = FRAME_ITERATIONS - (searches.isPending() ? RESERVED_ITERATIONS : 0);
+      const budget = Math.min(RESERVED_ITERATIONS, FRAME_ITERATIONS - retirement.update(dt, frame));
       for (let frames = framesIn(dt); frames > 0; frames--) searches.step(budget);
     },
     dispose(): void {

@@ -1,13 +1,13 @@
 import { aircraftFamilyOf, isDomesticFlight } from '../../aircraft/types/families';
 import type { TimetableFlight } from './flights';
 
-/** The type that stands for a flight, and what the card says of where it comes from. */
+/** Aircraft type with which a flight is shown, and the reason for that choice as its card states it. */
 export type EquipmentChoice = { model: string; basis: string };
 
 type Flight = Partial<Pick<TimetableFlight, 'model' | 'models' | 'route_type' | 'source' | 'code' | 'aliases'>>;
 
 const SCENARIO_TYPES = ['A320', 'B738', 'AT76', 'Unknown'];
-const USUAL_TYPES: Partial<Record<string, string>> = { AE: 'B738', IT: 'A320', JX: 'A320' };
+const FLEET_TYPES: Partial<Record<string, string>> = { AE: 'B738', IT: 'A320', JX: 'A320' };
 
 export function chooseSimulationEquipment(row: Flight, choice = 'auto'): EquipmentChoice {
   if (choice !== 'auto') {
@@ -19,9 +19,9 @@ export function chooseSimulationEquipment(row: Flight, choice = 'auto'): Equipme
   if (isDomesticFlight(row)) return { model: 'AT76', basis: '國內線 ATR 72 備援外觀；非實際派機確認' };
   if (row.source === 'tdx') return { model: 'Unknown', basis: 'TDX 未提供機型，使用 A320 CEO 預設外型' };
 
-  // The domestic flights of AE and B7, which are turboprops, have had their answer above.
+  // Domestic flights of AE and B7, which use turboprops, have returned above.
   const airlines = new Set(row.aliases?.map((alias) => alias.slice(0, 2)));
-  const model = airlines.size > 1 ? undefined : USUAL_TYPES[row.code?.slice(0, 2) ?? ''];
+  const model = airlines.size > 1 ? undefined : FLEET_TYPES[row.code?.slice(0, 2) ?? ''];
   if (!model) return { model: 'Unknown', basis: '公告未提供機型，使用中性輪廓' };
   return { model, basis: '航空公司機隊代表輪廓；公告未提供本班實際派機' };
 }

@@ -1,3 +1,3 @@
 import type { PolygonSet } from '../../core/plan';
-/** Paving that no map shows, in scene metres. */
+/** Pavement that is missing on the map and was estimated, in scene metres. */
 export type EstimatedPaving = { status: 'visual-estimate'; operational: false; polygons: PolygonSet };

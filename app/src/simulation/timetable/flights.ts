@@ -9,10 +9,10 @@ import type { OfficialDisplayRow, OfficialDisplaySchedule, ScheduleKind } from '
 
 export type Board = OfficialDisplaySchedule | null | undefined;
 
-/** A row of the board that can be played. */
+/** A row of the flight board that can be simulated. */
 export type TimetableFlight = OfficialDisplayRow & {
   key: string;
-  /** The first of its codes, and all of them. */
+  /** The first flight code of the row, and all of its codes. */
   code: string;
   aliases: string[];
   cancelled: boolean;
@@ -22,7 +22,7 @@ export type TimetableFlight = OfficialDisplayRow & {
   source_fetched_at: string;
 };
 
-/** With the moment of its touchdown or lift-off in the scene. */
+/** A flight with the time at which it touches down or lifts off in the scene. */
 export type ActivityFlight = TimetableFlight & {
   scene_clock: string;
   scene_time_basis: 'reported' | 'estimated' | 'scheduled';
@@ -32,7 +32,7 @@ export type ActivityFlight = TimetableFlight & {
 };
 
 type TimetableOptions = {
-  /** The whole day of a board, also of an old one; otherwise only what is about to happen. */
+  /** Returns the whole day, even of a board that is hours old. Otherwise only flights that are due soon. */
   replay?: boolean;
   includeCancelled?: boolean;
   observed?: readonly ObservedCodes[];
@@ -40,17 +40,18 @@ type TimetableOptions = {
 
 const BOARD_AGE_S = { ahead: 30, live: 300, played: 1800, replay: 86_400 };
 const SOON_S = { past: 900, ahead: 5400 };
-const LONGEST_DISPLAY = 200;
-const CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
+const MAX_DISPLAY_LENGTH = 200;
+const FLIGHT_CODES = /[A-Z0-9]{2}\s*\d{1,4}[A-Z]?/g;
 const DATE = /^\d{4}-\d{2}-\d{2}$/;
-const ZONED = /(Z|[+-]\d{2}:\d{2})$/;
+const TIME_ZONE = /(Z|[+-]\d{2}:\d{2})$/;
 const NEW_TIME = /(?:預計|預估|延至)\s*((?:[01]\d|2[0-3]):[0-5]\d)/;
 
-export const flightCodesOf = (display = ''): string[] => (display.toUpperCase().match(CODES) ?? []).map(compactCode);
+export const flightCodesOf = (display = ''): string[] =>
+  (display.toUpperCase().match(FLIGHT_CODES) ?? []).map(compactCode);
 
 export const isCancelled = ({ status_display }: OfficialDisplayRow): boolean => remarkSays(status_display, 'cancelled');
 
-const isOver = ({ completed, direction, status_display }: OfficialDisplayRow): boolean =>
+const isCompleted = ({ completed, direction, status_display }: OfficialDisplayRow): boolean =>
   completed === true || remarkSaysDone(status_display, direction);
 
 function isUsable(board: Board, now: number, replay: boolean): board is OfficialDisplaySchedule {
@@ -67,25 +68,25 @@ function isUsable(board: Board, now: number, replay: boolean): board is Official
 const hasVerifiedDate = (row: OfficialDisplayRow) => row.source === 'tdx' && row.service_date_verified === true;
 
 function isPlayable(row: OfficialDisplayRow): row is OfficialDisplayRow & { scheduled_clock: string } {
-  if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > LONGEST_DISPLAY)
+  if (!isRecord(row) || typeof row.flight_display !== 'string' || row.flight_display.length > MAX_DISPLAY_LENGTH)
     return false;
   if ((row.airport || 'RCMQ') !== 'RCMQ' || (row.direction !== 'arrival' && row.direction !== 'departure'))
     return false;
   return isClockText(row.scheduled_clock);
 }
 
-/** Before and after midnight a board also has flights of the other day. */
-const dayOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
+/** Date of a row, or "". Around midnight, a board also has flights of the neighbouring day. */
+const dateOf = (row: OfficialDisplayRow): string => row.service_date || (hasVerifiedDate(row) && row.date) || '';
 
-function isComing(flight: TimetableFlight, now: number): boolean {
-  const left = scheduledMs(flight, flight.service_date) / 1000 - now;
-  const isSoon = left > -SOON_S.past - 60 && left <= SOON_S.ahead;
-  return isSoon && flight.source_status !== 'stale' && !isOver(flight);
+function isDueSoon(flight: TimetableFlight, now: number): boolean {
+  const secondsLeft = scheduledMs(flight, flight.service_date) / 1000 - now;
+  const isSoon = secondsLeft > -SOON_S.past - 60 && secondsLeft <= SOON_S.ahead;
+  return isSoon && flight.source_status !== 'stale' && !isCompleted(flight);
 }
 
-const inTextOrder = (a: string, b: string): number => Number(a > b) - Number(a < b);
+const compareText = (a: string, b: string): number => Number(a > b) - Number(a < b);
 
-/** `now` in Unix seconds. */
+/** Returns the flights of a board that can be simulated, ordered by scheduled time. `now` in Unix seconds. */
 export function timetableFlights(
   board: Board,
   now: number,
@@ -97,7 +98,7 @@ export function timetableFlights(
   const flights = new Map<string, TimetableFlight>();
   for (const row of board.rows) {
     if (!isPlayable(row) || remarkSays(row.status_display, 'diverted')) continue;
-    const service_date = dayOf(row);
+    const service_date = dateOf(row);
     if (!service_date || !isOfToday({ ...row, date: service_date }, now * 1000)) continue;
     const aliases = flightCodesOf(row.flight_display);
     const key = [service_date, row.direction, row.route_type, row.scheduled_clock, ...aliases].join('|');
@@ -113,14 +114,14 @@ export function timetableFlights(
       source_fetched_at: fetched_at,
     };
     if (!flight.code || flights.has(key) || (cancelled && !(replay && includeCancelled))) continue;
-    if ((replay || isComing(flight, now)) && !seenInObservations(flight)) flights.set(key, flight);
+    if ((replay || isDueSoon(flight, now)) && !seenInObservations(flight)) flights.set(key, flight);
   }
   return [...flights.values()].sort(
-    (a, b) => inTextOrder(a.scheduled_clock, b.scheduled_clock) || inTextOrder(a.key, b.key),
+    (a, b) => compareText(a.scheduled_clock, b.scheduled_clock) || compareText(a.key, b.key),
   );
 }
 
-/** The next flight of a direction that a fresh board announces. */
+/** Returns the next flight in a direction. Null if none is due soon, or the board is old. */
 export const simulationCandidate = (
   board: Board,
   direction: ScheduleKind,
@@ -129,17 +130,18 @@ export const simulationCandidate = (
 ): TimetableFlight | null =>
   timetableFlights(board, now, { observed }).find((flight) => flight.direction === direction) ?? null;
 
-/** The Taipei clock of a full time, where the source vouches for its date. */
+/** Converts an ISO time to a Taipei clock time. Undefined unless it is on the flight's date, and that is verified. */
 function reportedClock(flight: TimetableFlight, time = ''): string | undefined {
   const { service_date: date } = flight;
-  const ms = hasVerifiedDate(flight) && time.startsWith(`${date}T`) && ZONED.test(time) ? Date.parse(time) : Number.NaN;
+  const ms =
+    hasVerifiedDate(flight) && time.startsWith(`${date}T`) && TIME_ZONE.test(time) ? Date.parse(time) : Number.NaN;
   return Number.isFinite(ms) && taipeiDate(ms) === date ? taipeiTimeFormat.format(ms) : undefined;
 }
 
-/** Null for a flight that has left, and for one of which nobody knows when it comes. */
-function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
+/** Adds the time at which the scene shows a flight. Null if the flight has departed, or its time is unknown. */
+function addSceneTime(flight: TimetableFlight): ActivityFlight | null {
   const { status_display: status = '', expected_or_actual_clock: displayed, direction } = flight;
-  const completed = isOver(flight);
+  const completed = isCompleted(flight);
   const expected = isClockText(displayed) ? displayed : undefined;
   const newTime = reportedClock(flight, flight.estimated) ?? expected ?? NEW_TIME.exec(status)?.[1];
   const clock = completed ? (reportedClock(flight, flight.actual) ?? expected) : (newTime ?? flight.scheduled_clock);
@@ -154,10 +156,10 @@ function withSceneTime(flight: TimetableFlight): ActivityFlight | null {
   };
 }
 
-/** What a recent board leaves for the scene to play, in the order of the day. */
+/** Returns the flights of a recent board that the scene can show, earliest first. */
 export function activityFlights(board: Board, now: number, observed?: readonly ObservedCodes[]): ActivityFlight[] {
   if (!(now - parseTaipeiTime(board?.fetched_at) <= BOARD_AGE_S.played)) return [];
   return timetableFlights(board, now, { replay: true, observed })
-    .flatMap((flight) => withSceneTime(flight) ?? [])
-    .sort((a, b) => a.scene_epoch - b.scene_epoch || inTextOrder(a.key, b.key));
+    .flatMap((flight) => addSceneTime(flight) ?? [])
+    .sort((a, b) => a.scene_epoch - b.scene_epoch || compareText(a.key, b.key));
 }

@@ -1,11 +1,12 @@
+import { MathUtils } from 'three';
 import type { GroundPose } from '../../aircraft/motion/ground/pushback-crew';
 import { wrapAngle } from '../../aircraft/motion/motion-units';
-import { distance, type PlanPoint, type Polyline, type WritablePoint } from '../../core/plan';
+import { between, distance, type PlanPoint, type Polyline, stepsOf, type WritablePoint } from '../../core/plan';
 import { headingTo, newPose, writePose } from '../../ground/vehicles/motion';
 
 export type MeasuredPath = {
   points: Polyline;
-  /** `start`: metres along the path to `a`. */
+  /** `start` is the distance along the path to `a`, metres. */
   segments: { a: PlanPoint; b: PlanPoint; start: number; length: number }[];
   length: number;
   startYaw?: number;
@@ -13,9 +14,9 @@ export type MeasuredPath = {
 };
 
 const SAME_POINT_M = 0.001;
-/** The yaw is that of the chord from this far behind to this far ahead. */
+/** The yaw on a path is the direction between two of its points, this far behind and this far ahead. */
 const CHORD_M = 2.5;
-const CORNER = { shortestLegM: 0.01, longestCutM: 25, points: 8 };
+const CORNER = { minLegM: 0.01, maxCutM: 25, points: 8 };
 
 export function measurePath(points: Polyline): MeasuredPath {
   const path: MeasuredPath = { points, segments: [], length: 0 };
@@ -38,9 +39,9 @@ function pointAlongPath({ segments }: MeasuredPath, distance: number, into: Writ
     else high = middle;
   }
   const { a, b, start, length } = segments[low];
-  const share = Math.min(1, Math.max(0, (distance - start) / length));
-  into[0] = a[0] + (b[0] - a[0]) * share;
-  into[1] = a[1] + (b[1] - a[1]) * share;
+  const share = MathUtils.clamp((distance - start) / length, 0, 1);
+  into[0] = MathUtils.lerp(a[0], b[0], share);
+  into[1] = MathUtils.lerp(a[1], b[1], share);
   return into;
 }
 
@@ -53,9 +54,9 @@ export function pathYaw(path: MeasuredPath, distance: number): number {
   pointAlongPath(path, Math.max(0, distance - CHORD_M), behind);
   pointAlongPath(path, Math.min(length, distance + CHORD_M), ahead);
   let yaw = headingTo(behind, ahead);
-  const left = length - distance;
+  const remaining = length - distance;
   if (startYaw !== undefined && distance < CHORD_M) yaw += wrapAngle(startYaw - yaw) * (1 - distance / CHORD_M);
-  if (endYaw !== undefined && left < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - left / CHORD_M);
+  if (endYaw !== undefined && remaining < CHORD_M) yaw += wrapAngle(endYaw - yaw) * (1 - remaining / CHORD_M);
   return yaw;
 }
 
@@ -65,14 +66,13 @@ export function pathPose(path: MeasuredPath, distance: number, into = newPose())
   return writePose(into, x, z, yaw);
 }
 
-/** The point at `t` of the Bézier curve with these control points. */
+/** Returns the point at `t`, 0 to 1, of the Bézier curve with these control points. */
 export function bezierPoint(controls: Polyline, t: number): PlanPoint {
   if (controls.length === 1) return controls[0];
-  const fewer = controls.slice(1).map((to, index): PlanPoint => {
-    const [x, z] = controls[index];
-    return [x + (to[0] - x) * t, z + (to[1] - z) * t];
-  });
-  return bezierPoint(fewer, t);
+  return bezierPoint(
+    stepsOf(controls).map(([from, to]) => between(from, to, t)),
+    t,
+  );
 }
 
 /** Rounds every corner of a line. */
@@ -80,10 +80,10 @@ export function smoothTaxiPath(line: Polyline): PlanPoint[] {
   const points = [line[0]];
   for (let index = 1; index < line.length - 1; index++) {
     const [before, corner, after] = line.slice(index - 1, index + 2);
-    const [came, follows] = [distance(before, corner), distance(corner, after)];
-    if (Math.min(came, follows) < CORNER.shortestLegM) continue;
-    const cut = Math.min(CORNER.longestCutM, came / 3, follows / 3);
-    const curve = [bezierPoint([corner, before], cut / came), corner, bezierPoint([corner, after], cut / follows)];
+    const [lengthBefore, lengthAfter] = [distance(before, corner), distance(corner, after)];
+    if (Math.min(lengthBefore, lengthAfter) < CORNER.minLegM) continue;
+    const cut = Math.min(CORNER.maxCutM, lengthBefore / 3, lengthAfter / 3);
+    const curve = [between(corner, before, cut / lengthBefore), corner, between(corner, after, cut / lengthAfter)];
     for (let step = 0; step <= CORNER.points; step++) points.push(bezierPoint(curve, step / CORNER.points));
   }
   points.push(line[line.length - 1]);

@@ -2,12 +2,12 @@
 import { Group, PerspectiveCamera } from 'three';
 import { expect, test } from 'vitest';
 import { openTestChoice } from '../../scene/selection/chosen.fixture';
-import { openTaichungPage, part } from '../taichung-page.fixture';
+import { findElement, openTaichungPage } from '../taichung-page.fixture';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { bindSimulationPanels } from './panels';
-import type { Performance } from './simulated-aircraft';
+import type { ShownFlight } from './simulated-aircraft';
 
-test('the card of an awaited flight tells when it comes, offers to follow it, and closes when it is over', () => {
+test('the card of an expected flight offers to follow it once it is shown, and closes when it is over', () => {
   openTaichungPage();
   const flight = {
     key: 'K',
@@ -19,7 +19,7 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
   };
   const plan = { flight, equipment: { model: 'AT76', basis: '國內線' } } as unknown as FlightPlan;
   const root = new Group();
-  let shown: Performance | null = null;
+  let shown: ShownFlight | null = null;
   const { members } = bindSimulationPanels({
     doc: document,
     camera: new PerspectiveCamera(),
@@ -34,23 +34,23 @@ test('the card of an awaited flight tells when it comes, offers to follow it, an
   });
   const chosen = openTestChoice(members.things);
   chosen.choose('taichung-simulation', 'K');
-  expect([part('[data-sim-phase]').textContent, part('#sim-follow'), chosen.followedName()]).toEqual([
+  expect([findElement('[data-sim-phase]').textContent, findElement('#sim-follow'), chosen.followedName()]).toEqual([
     '等待進場',
     null,
     undefined,
   ]);
 
-  flight.reported_completed = true; // while another flight is played
+  flight.reported_completed = true; // while another flight is shown
   chosen.update(1000);
-  expect(part('[data-sim-phase]').textContent).toBe('已抵達');
+  expect(findElement('[data-sim-phase]').textContent).toBe('已抵達');
 
-  shown = { plan, model: new Group(), phase: '落地減速' } as unknown as Performance;
+  shown = { plan, model: new Group(), phase: '落地減速' } as unknown as ShownFlight;
   chosen.update(2000);
-  expect(part('[data-sim-phase]').textContent).toBe('落地減速');
-  part('#sim-follow').click();
-  expect([part('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
+  expect(findElement('[data-sim-phase]').textContent).toBe('落地減速');
+  findElement('#sim-follow').click();
+  expect([findElement('#sim-follow').textContent, chosen.followedName()]).toEqual(['停止跟隨', 'AE761 · 模擬']);
 
-  shown = null; // its plan stays listed for a while
+  shown = null; // its plan is still listed for a while
   chosen.update(3000);
-  expect([part('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
+  expect([findElement('#detail').hidden, chosen.followedName()]).toEqual([true, undefined]);
 });

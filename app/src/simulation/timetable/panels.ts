@@ -12,7 +12,7 @@ import type { OperationsEntry, OperationsSnapshot } from '../../traffic/panels/o
 import { aircraftButtons, TAXIES_ABOVE_KMH } from '../overlay-aircraft';
 import type { FlightPlan, FlightPlans } from './flight-plans';
 import { isCancelled } from './flights';
-import type { Performance } from './simulated-aircraft';
+import type { ShownFlight } from './simulated-aircraft';
 
 export type SimulationPanelCallbacks = {
   getBoard(): OfficialDisplaySchedule | null | undefined;
@@ -22,44 +22,44 @@ export type SimulationPanelCallbacks = {
 type SimulationPanelsOptions = SimulationPanelCallbacks & {
   doc: Document;
   camera: Camera;
-  /** The layer of all aircraft, and the simulation's own group in it. */
+  /** Group of all aircraft, and the simulation's own group within it. */
   group: Object3D;
   root: Object3D;
   plans: FlightPlans;
-  shown(): Performance | null;
-  /** A flight is due, and waits for its crew. */
+  shown(): ShownFlight | null;
+  /** Whether a flight is due but waits for its crew. */
   isAwaitingCrew(): boolean;
   now(): number;
 };
 
-/** There is one at a time, whichever flight it plays. */
+/** Identifies the simulated aircraft, whichever flight it shows: there is only one at a time. */
 const SIMULATED = { kind: 'taichung-simulation', id: 'RCMQ-SIM' } as const;
 const VIEW = { viewM: 350, locateM: 500 };
 const LABEL_LIFT_M = 20;
-const NOT_YET = { arrival: '等待進場', departure: '準備出發' };
+const EXPECTED_PHASES = { arrival: '等待進場', departure: '準備出發' };
 const TIME_BASES = { reported: '公告', estimated: '預計', scheduled: '表定' };
 
-/** One flight is played at a time: another may land meanwhile, and is awaited no more. */
-const phaseOf = ({ flight }: FlightPlan, onDisplay: Performance | null): string =>
-  onDisplay?.phase ?? (flight.reported_completed ? '已抵達' : NOT_YET[flight.direction]);
+/** Phase text of a flight. A flight may arrive without being shown, because only one is shown at a time. */
+const phaseOf = ({ flight }: FlightPlan, shownFlight: ShownFlight | null): string =>
+  shownFlight?.phase ?? (flight.reported_completed ? '已抵達' : EXPECTED_PHASES[flight.direction]);
 
 const codeOf = ({ flight }: FlightPlan): string => parseFlightDisplay(flight.flight_display).code;
 
-function cardMarkup(plan: FlightPlan, onDisplay: Performance | null): string {
+function cardMarkup(plan: FlightPlan, shownFlight: ShownFlight | null): string {
   const { direction, flight_display: display, scheduled_clock, scene_clock, boarding_gate_display: gate } = plan.flight;
   const times = `表定 ${scheduled_clock}${scene_clock === scheduled_clock ? '' : ` · 預計 ${scene_clock}`}`;
   return `<p class="eyebrow">${escapeHtml(plan.flight.service_date)} · ${directionName(direction)}</p>
   <h2 class="detail-heading">${escapeHtml(codeOf(plan))} <span class="tag">模擬</span></h2>
   <p class="flight-airline">${flightTailBadgeWithAirline(display)}</p>${codeshareLine(display)}
-  <p data-sim-phase>${escapeHtml(phaseOf(plan, onDisplay))}</p>
+  <p data-sim-phase>${escapeHtml(phaseOf(plan, shownFlight))}</p>
   <p>${escapeHtml(`${routeText(plan.flight)} · ${times}`)}</p>
   <p>官方狀態：${escapeHtml(plan.flight.status_display || '—')}</p>
   ${gate ? detailGrid([['登機門（TDX）', gate]]) : ''}
   <p class="note">依班表模擬動作與停靠位置；${escapeHtml(plan.equipment.basis)}；非實際機位配對。</p>
-  ${onDisplay ? aircraftButtons('sim') : ''}`;
+  ${shownFlight ? aircraftButtons('sim') : ''}`;
 }
 
-function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): OperationsEntry {
+function operationsEntry(plan: FlightPlan, shownFlight: ShownFlight | null): OperationsEntry {
   const { flight, equipment } = plan;
   const identity = parseFlightDisplay(flight.flight_display);
   return {
@@ -67,15 +67,15 @@ function operationsEntry(plan: FlightPlan, onDisplay: Performance | null): Opera
     code: identity.code,
     row: { ...flight, ...identity },
     model: equipment.model,
-    state: phaseOf(plan, onDisplay),
+    state: phaseOf(plan, shownFlight),
     location: `${TIME_BASES[flight.scene_time_basis]} ${flight.scene_clock}`,
     route: routeText(flight, '臺中'),
     cancelled: flight.cancelled,
-    active: onDisplay !== null,
+    active: shownFlight !== null,
   };
 }
 
-/** The simulated flight outside the scene: its label, its card, and its place in the bar and the tour. */
+/** Shows the simulated flight on the page: in a label, a card, the operations bar and the list of the camera tour. */
 export function bindSimulationPanels(options: SimulationPanelsOptions) {
   const { doc, camera, group, root, plans, shown, now, choose } = options;
   const placer = createFlightLabels({ camera, group, liftM: LABEL_LIFT_M });
@@ -97,39 +97,39 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     return `${plan ? codeOf(plan) : '班表航班'} · 模擬`;
   }
 
-  const displayOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
+  const shownFlightOf = ({ flight }: FlightPlan) => (shown()?.plan.flight.key === flight.key ? shown() : null);
 
-  /** By its key also a flight that is still awaited: its card tells when it comes, and from then on the camera may follow. */
+  /** Finds the shown flight, or an expected one by its key, which the camera can follow as soon as it is shown. */
   function find(id: string): SceneThing | undefined {
     let plan = plans.find(id) ?? shown()?.plan;
     if (!plan || (id !== SIMULATED.id && id !== plan.flight.key)) return undefined;
     const { key } = plan.flight;
-    let hasCome = false;
-    function latest(): FlightPlan {
+    let wasShown = false;
+    function latestPlan(): FlightPlan {
       const current = shown()?.plan;
-      hasCome ||= current?.flight.key === key;
+      wasShown ||= current?.flight.key === key;
       return (plan = (current?.flight.key === key ? current : plans.find(key)) ?? plan!);
     }
-    const performance = () => displayOf(latest());
-    const isGone = () => !performance() && (hasCome || !plans.find(key));
+    const shownFlight = () => shownFlightOf(latestPlan());
+    const isGone = () => !shownFlight() && (wasShown || !plans.find(key));
     const renderDetail = () =>
-      isGone() ? null : { markup: cardMarkup(latest(), performance()), className: 'flight-detail' };
+      isGone() ? null : { markup: cardMarkup(latestPlan(), shownFlight()), className: 'flight-detail' };
     return {
       ...SIMULATED,
       ...VIEW,
-      followName: () => `${codeOf(latest())} · 模擬`,
-      position: () => (performance() ? followPosition() : null),
+      followName: () => `${codeOf(latestPlan())} · 模擬`,
+      position: () => (shownFlight() ? followPosition() : null),
       isGone,
-      aircraft: () => performance()?.model ?? null,
+      aircraft: () => shownFlight()?.model ?? null,
       card: renderDetail,
-      onChosen: (isChosen) => label.classList.toggle('selected', isChosen && performance() !== null),
+      onChosen: (isChosen) => label.classList.toggle('selected', isChosen && shownFlight() !== null),
     };
   }
 
   function message(): string {
     if (!group.visible) return '航機圖層已關閉';
     if (options.isAwaitingCrew()) return '地勤路徑準備／返場待命';
-    if (shown()?.isHeld) return '地勤動線待確認';
+    if (shown()?.isBlockedByCrew) return '地勤動線待確認';
     if (shown()?.inConflict) return '實際航機通行中';
     if (!plans.isEmpty()) return '等待公告時段';
     const rows = options.getBoard()?.rows;
@@ -148,7 +148,7 @@ export function bindSimulationPanels(options: SimulationPanelsOptions) {
     if (!group.visible || !root.visible || doc.hidden || current?.inConflict) return snapshot;
     for (const direction of ['departure', 'arrival'] as const) {
       const plan = current?.plan.flight.direction === direction ? current.plan : plans.next(direction, now());
-      if (plan) snapshot[direction].push(operationsEntry(plan, displayOf(plan)));
+      if (plan) snapshot[direction].push(operationsEntry(plan, shownFlightOf(plan)));
     }
     if (current?.state.ground) snapshot.ground.push(operationsEntry(current.plan, current));
     return snapshot;

@@ -1,28 +1,28 @@
 import { directionAt, yawOfDirection } from '../../aircraft/motion/ground/route-stations';
 import type { TaichungSurroundingsData } from '../../airports/taichung/surroundings/data';
-import { distance, type PlanPoint, type Polyline } from '../../core/plan';
+import { distance, evenSteps, type PlanPoint, type Polyline, placeFrom } from '../../core/plan';
 import type { AirportSceneData } from '../../scene/contracts/scene-data';
 import { bezierPoint, type MeasuredPath, measurePath, smoothTaxiPath } from './measured-path';
 
 export const RUNWAY_REFS = ['18', '36'] as const;
 type RunwayRef = (typeof RUNWAY_REFS)[number];
 
-/** All ways of a flight on one runway: a visual estimate, and no operational route. */
+/** All paths of a simulated flight that uses one runway. They are visual estimates, not operational routes. */
 export type RunwayPath = {
   ref: RunwayRef;
-  /** The end at which movements begin, the other one, and the unit vector between them. */
+  /** The runway end where landings and take-offs begin, the opposite end, and the unit vector from `a` to `b`. */
   a: PlanPoint;
   b: PlanPoint;
   u: PlanPoint;
   length: number;
-  /** The point of the centre line so many metres from `a`. */
+  /** Returns the point on the centre line at this distance from `a`, metres. */
   at(distance: number): PlanPoint;
-  /** Where the pushback ends, on the taxiway before the terminal. */
+  /** End of the pushback, on the taxiway in front of the terminal. */
   apron: PlanPoint;
   parking: PlanPoint;
   parkingYaw: number;
   pushback: MeasuredPath;
-  /** Metres from `a` at which an arrival leaves the centre line. */
+  /** Distance from `a` at which an arrival leaves the centre line, metres. */
   exitAt: number;
   departure: MeasuredPath;
   arrival: MeasuredPath;
@@ -35,11 +35,11 @@ export type RunwayPath = {
 
 export type RunwayPaths = Record<RunwayRef, RunwayPath>;
 
-/** Metres from the runway's start. */
+/** Distances from the start of the runway. */
 export const TOUCHDOWN_M = 300;
 export const LINE_UP_M = 60;
 
-const WAYS = {
+const TAXIWAY_IDS = {
   terminal: '1468130608:0',
   north: '360808890:0',
   southNear: '360808891:0',
@@ -49,15 +49,15 @@ const WAYS = {
   exit36: '491706498:0',
   link18: '107201950:0',
 } as const;
-type WayName = keyof typeof WAYS;
+type TaxiwayName = keyof typeof TAXIWAY_IDS;
 
-const USED_WAYS = {
+const USED_TAXIWAYS = {
   '18': ['terminal', 'north', 'exit18', 'link18'],
   '36': ['terminal', 'southNear', 'southMiddle', 'southFar', 'exit36', 'north'],
-} satisfies Record<RunwayRef, WayName[]>;
+} satisfies Record<RunwayRef, TaxiwayName[]>;
 
-/** The numbers of points: on the terminal's way the apron and where the link comes in, on the northern one the exit. */
-const POINT = { apron: 8, link18: 20, exit36: 8 };
+/** Indices of points: `apron` and `link18` on the taxiway "terminal", `exit36` on the taxiway "north". */
+const POINT_INDEX = { apron: 8, link18: 20, exit36: 8 };
 const TURNS_OFF_EARLY_M = 45;
 const STAND = { turnRadiusM: 25, straightM: 30, pushbackSteps: 60, turnInSteps: 100 };
 
@@ -65,59 +65,73 @@ export function buildRunwayPaths(
   data: Pick<AirportSceneData, 'features'>,
   context: Pick<TaichungSurroundingsData, 'taxiways'>,
 ): RunwayPaths {
-  const way = (name: WayName): PlanPoint[] => {
-    const found = context.taxiways.find(({ id }) => id === WAYS[name]);
-    if (!found) throw new Error(`Missing reviewed taxiway ${WAYS[name]}`);
+  const taxiway = (name: TaxiwayName): PlanPoint[] => {
+    const found = context.taxiways.find(({ id }) => id === TAXIWAY_IDS[name]);
+    if (!found) throw new Error(`Missing reviewed taxiway ${TAXIWAY_IDS[name]}`);
     return found.points.map(([x, z]) => [x, z]);
   };
-  const back = (name: WayName, from?: number, to = 0) =>
-    way(name)
+  const reversedTaxiway = (name: TaxiwayName, from?: number, to = 0) =>
+    taxiway(name)
       .slice(to, from === undefined ? undefined : from + 1)
       .reverse();
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
 
   return {
     '18': buildPath('18', ends, {
-      out: chain(way('terminal').slice(POINT.apron), way('north')),
-      in: chain(way('exit18'), back('link18'), back('terminal', POINT.link18, POINT.apron)),
+      toRunway: chain(taxiway('terminal').slice(POINT_INDEX.apron), taxiway('north')),
+      fromRunway: chain(
+        taxiway('exit18'),
+        reversedTaxiway('link18'),
+        reversedTaxiway('terminal', POINT_INDEX.link18, POINT_INDEX.apron),
+      ),
     }),
     '36': buildPath('36', [...ends].reverse(), {
-      out: chain(back('terminal', POINT.apron), back('southNear'), back('southMiddle'), back('southFar')),
-      in: chain(way('exit36'), back('north', POINT.exit36), back('terminal', undefined, POINT.apron)),
+      toRunway: chain(
+        reversedTaxiway('terminal', POINT_INDEX.apron),
+        reversedTaxiway('southNear'),
+        reversedTaxiway('southMiddle'),
+        reversedTaxiway('southFar'),
+      ),
+      fromRunway: chain(
+        taxiway('exit36'),
+        reversedTaxiway('north', POINT_INDEX.exit36),
+        reversedTaxiway('terminal', undefined, POINT_INDEX.apron),
+      ),
     }),
   };
 }
 
-/** Lines of which each begins where the one before it ends. */
+/** Joins lines, each of which begins where the previous one ends. */
 const chain = (...lines: readonly Polyline[]): PlanPoint[] => lines.flatMap((line, index) => line.slice(index ? 1 : 0));
 
-const moved = ([x, z]: PlanPoint, [dx, dz]: PlanPoint, metres: number): PlanPoint => [x + dx * metres, z + dz * metres];
-
-function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', PlanPoint[]>): RunwayPath {
+function buildPath(
+  ref: RunwayRef,
+  [a, b]: Polyline,
+  taxiways: Record<'toRunway' | 'fromRunway', PlanPoint[]>,
+): RunwayPath {
   const u = directionAt([a, b], 0);
-  const at = (distance: number) => moved(a, u, distance);
-  const [exitX, exitZ] = ways.in[0];
+  const at = (distance: number) => placeFrom(a, u, distance);
+  const [exitX, exitZ] = taxiways.fromRunway[0];
   const exitAt = (exitX - a[0]) * u[0] + (exitZ - a[1]) * u[1] - TURNS_OFF_EARLY_M;
   if (!(exitAt > TOUCHDOWN_M)) throw new Error('Runway exit too close to the threshold');
 
-  const [apron] = ways.out;
-  const departure = smoothTaxiPath([...ways.out, at(LINE_UP_M)]);
+  const [apron] = taxiways.toRunway;
+  const departure = smoothTaxiPath([...taxiways.toRunway, at(LINE_UP_M)]);
   const along = directionAt(departure, 0);
   const inward: PlanPoint = along[0] < 0 ? [along[1], -along[0]] : [-along[1], along[0]];
   const { turnRadiusM: radius, straightM, pushbackSteps, turnInSteps } = STAND;
-  const besideApron = (ahead: number, aside: number) => moved(moved(apron, along, ahead), inward, aside);
+  const besideApron = (ahead: number, aside: number) => placeFrom(placeFrom(apron, along, ahead), inward, aside);
   const parking = besideApron(radius, radius + straightM);
   const parkingYaw = yawOfDirection(inward);
 
-  const quarterCircle = Array.from({ length: pushbackSteps + 1 }, (_, step) => {
-    const angle = (-Math.PI / 2) * (step / pushbackSteps);
-    return besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle)));
-  });
+  const quarterCircle = evenSteps(0, -Math.PI / 2, pushbackSteps).map((angle) =>
+    besideApron(radius * Math.cos(angle), radius * (1 + Math.sin(angle))),
+  );
 
-  const arrival = smoothTaxiPath([at(exitAt), ...ways.in]);
+  const arrival = smoothTaxiPath([at(exitAt), ...taxiways.fromRunway]);
   const last = arrival[arrival.length - 1];
   const heading = directionAt(arrival, arrival.length - 1);
-  const turnIn = [last, moved(last, heading, radius), moved(parking, inward, -radius), parking];
+  const turnIn = [last, placeFrom(last, heading, radius), placeFrom(parking, inward, -radius), parking];
   for (let step = 1; step <= turnInSteps; step++) arrival.push(bezierPoint(turnIn, step / turnInSteps));
 
   return {
@@ -138,7 +152,7 @@ function buildPath(ref: RunwayRef, [a, b]: Polyline, ways: Record<'out' | 'in', 
     exitAt,
     departure: measurePath(departure),
     arrival: { ...measurePath(arrival), endYaw: parkingYaw },
-    source_way_ids: USED_WAYS[ref].map((name) => WAYS[name]),
+    source_way_ids: USED_TAXIWAYS[ref].map((name) => TAXIWAY_IDS[name]),
     position_kind: 'model_estimated',
     gate: null,
     stand: null,

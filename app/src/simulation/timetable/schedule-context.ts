@@ -15,16 +15,16 @@ type ScheduleContextOptions = Partial<Timers> & {
   fetcher?: typeof fetch;
   doc?: Document;
   events?: EventTarget;
-  /** Milliseconds. */
+  /** Unix milliseconds. */
   now?(): number;
 };
 
-const LIMIT_MS = 12_000;
-const SOONEST_MS = 100;
+const TIMEOUT_MS = 12_000;
+const MIN_DELAY_MS = 100;
 const RETRY_S = 60;
-const LOADING = { againS: 2, times: 4 };
-/** After how many seconds it asks again, by the status of an answer. */
-const AGAIN_S = new Map<unknown, number>(
+const LOADING = { delayS: 2, maxRetries: 4 };
+/** Seconds until the next request, by the status of the last response. */
+const POLL_DELAY_S = new Map<unknown, number>(
   Object.entries({
     live: 300,
     ok: 300,
@@ -36,7 +36,7 @@ const AGAIN_S = new Map<unknown, number>(
   }),
 );
 
-/** Keeps the official board at hand for the simulation, also while nobody has its tab open. */
+/** Polls the official flight board for the simulation, even while the page's own board is closed. */
 export function createSimulationScheduleContext({
   fetcher = appFetch,
   doc = document,
@@ -51,45 +51,45 @@ export function createSimulationScheduleContext({
   let request: TimedRequest | undefined;
   let timer: unknown;
   let dueMs = 0;
-  let loadingAnswers = 0;
+  let loadingResponses = 0;
 
-  const rests = () => signal.aborted || !isSeen(doc);
+  const isPaused = () => signal.aborted || !isSeen(doc);
 
-  function keepAsStale(): void {
+  function markStale(): void {
     board &&= { ...board, status: 'stale' };
   }
 
-  /** Returns the seconds until the next poll. */
-  function take(body: unknown): number {
-    const answer = readOfficialDisplay(body);
-    const { status, rows } = answer;
-    const againS = AGAIN_S.get(status);
-    if (againS === undefined || rows.length > MOST_DISPLAY_ROWS) throw new Error('scope');
-    if ((status === 'loading' || status === 'unavailable') && board?.rows.length) keepAsStale();
-    else board = answer;
-    loadingAnswers = status === 'loading' ? loadingAnswers + 1 : 0;
-    return status === 'loading' && loadingAnswers <= LOADING.times ? LOADING.againS : againS;
+  /** Stores the board of a response. Returns the seconds until the next request. */
+  function storeResponse(body: unknown): number {
+    const response = readOfficialDisplay(body);
+    const { status, rows } = response;
+    const delayS = POLL_DELAY_S.get(status);
+    if (delayS === undefined || rows.length > MOST_DISPLAY_ROWS) throw new Error('scope');
+    if ((status === 'loading' || status === 'unavailable') && board?.rows.length) markStale();
+    else board = response;
+    loadingResponses = status === 'loading' ? loadingResponses + 1 : 0;
+    return status === 'loading' && loadingResponses <= LOADING.maxRetries ? LOADING.delayS : delayS;
   }
 
   async function poll(): Promise<void> {
-    if (rests() || request) return;
+    if (isPaused() || request) return;
     if (dueMs > now()) return schedule();
-    request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, LIMIT_MS, { setTimer, clearTimer });
-    let againS = RETRY_S;
+    request = startTimedRequest(fetcher, OFFICIAL_DISPLAY_URL, TIMEOUT_MS, { setTimer, clearTimer });
+    let delayS = RETRY_S;
     try {
       const body = await request.answer;
-      if (!rests()) againS = take(body);
+      if (!isPaused()) delayS = storeResponse(body);
     } catch {
-      if (!request.signal.aborted) keepAsStale();
+      if (!request.signal.aborted) markStale();
     }
     request = undefined;
-    dueMs = now() + againS * 1000;
+    dueMs = now() + delayS * 1000;
     schedule();
   }
 
   function schedule(): void {
     clearTimer(timer);
-    if (!rests()) timer = setTimer(poll, Math.max(SOONEST_MS, dueMs - now()));
+    if (!isPaused()) timer = setTimer(poll, Math.max(MIN_DELAY_MS, dueMs - now()));
   }
 
   function pause(): void {

@@ -2,30 +2,30 @@ import { updateAircraftLights } from '../../aircraft/aircraft-lights';
 import { type AircraftModel, buildAircraftModel } from '../../aircraft/aircraft-model';
 import { updateAircraftEngines } from '../../aircraft/engines/fans';
 import { settleAircraftOnGround } from '../../aircraft/placement/model-placement';
-import { markForPicking, PAVING_M, turnModel } from '../overlay-aircraft';
+import { markForPicking, PAVEMENT_HEIGHT_M, turnModel } from '../overlay-aircraft';
 import type { FlightPlan } from './flight-plans';
 import { areEnginesRunning, isStanding, type SimulationState } from './simulation-state';
 import { simulationPitch } from './timeline';
 
-/** The flight on display. */
-export type Performance = {
+/** The flight that is shown. */
+export type ShownFlight = {
   plan: FlightPlan;
   model: AircraftModel;
-  /** Seconds of its timeline; it falls behind the timetable while it has to wait. */
+  /** Seconds into the flight's timeline. Falls behind the timetable while the flight has to wait. */
   elapsed: number;
   state: SimulationState;
-  /** As the cards say it. */
+  /** Phase text for cards and lists. */
   phase: string;
-  /** Hidden and stopped for a real aircraft. */
+  /** Hidden and stopped, because an observed aircraft is near. */
   inConflict: boolean;
-  /** Stopped for its crew. */
-  isHeld: boolean;
+  /** Stopped, because its crew cannot take the next positions. */
+  isBlockedByCrew: boolean;
 };
 
-/** Seconds, and the environment's switches. */
+/** Times in seconds. `enabled` turns all lights of the aircraft on or off. */
 type AircraftFrame = { dt: number; time: number; night: boolean; enabled: boolean };
 
-const FIN_COLOR = 0x64879c; // no airline's: nobody has seen this aircraft
+const FIN_COLOR = 0x64879c; // no airline's colour, because the real aircraft is unknown
 
 export function buildSimulatedAircraft({
   flight: { key, code, service_date: date },
@@ -38,7 +38,7 @@ export function buildSimulatedAircraft({
   return model;
 }
 
-// Filled anew in each frame
+// Reused in each frame, so that drawing allocates nothing
 const engines = { ground: true, speed: 0, dt: 0, inferredParked: false, engineRunning: false };
 const lights = {
   enabled: true,
@@ -53,10 +53,10 @@ const lights = {
   project: false,
 };
 
-export function drawSimulatedAircraft({ model, plan, state, elapsed }: Performance, frame: AircraftFrame): void {
+export function drawSimulatedAircraft({ model, plan, state, elapsed }: ShownFlight, frame: AircraftFrame): void {
   turnModel(model, state.yaw, simulationPitch(state, plan.flight.direction, plan.equipment.model, elapsed), frame.dt);
   model.position.set(state.position[0], 0, state.position[2]);
-  settleAircraftOnGround(model, PAVING_M);
+  settleAircraftOnGround(model, PAVEMENT_HEIGHT_M);
   model.position.y += state.height;
 
   engines.ground = lights.ground = state.ground;

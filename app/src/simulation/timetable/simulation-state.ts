@@ -3,7 +3,7 @@ import type { GroundDispatchState } from '../../aircraft/motion/ground/pushback-
 
 type SimulationService = 'turnaround' | 'tugIn' | 'hook' | 'pushback' | 'dispatch' | 'marshal' | 'arrivalWork';
 
-/** A simulated flight at one moment of its timeline. Scene metres, radians, km/h, seconds. */
+/** State of a simulated flight at one moment of its timeline. Scene metres, radians, km/h, seconds. */
 export type SimulationState = {
   position: ScenePoint;
   yaw: number;
@@ -12,9 +12,9 @@ export type SimulationState = {
   ground: boolean;
   phase: string;
   finished: boolean;
-  /** Of the whole taxi, while it taxies. */
+  /** Duration of the current taxi, from its start to its end. */
   duration: number;
-  /** What its crew does, and for how long it has. */
+  /** Work of the ground crew, and the time since it began. "tugIn" and "hook" continue the time of "turnaround". */
   service: SimulationService | null;
   serviceTime: number;
   groundDispatch: GroundDispatchState | null;
@@ -39,11 +39,17 @@ export const PHASE = {
 
 const ON_GROUND_M = 0.01;
 const MOVES_ABOVE_KMH = 0.1;
-const ENGINES_OFF = new Set<string>([PHASE.waiting, PHASE.turnaround, PHASE.tugIn, PHASE.arrivalWork, PHASE.parked]);
-const AT_STAND = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
+const ENGINES_OFF_PHASES = new Set<string>([
+  PHASE.waiting,
+  PHASE.turnaround,
+  PHASE.tugIn,
+  PHASE.arrivalWork,
+  PHASE.parked,
+]);
+const STAND_PHASES = new Set<string>([PHASE.turnaround, PHASE.tugIn, PHASE.hook]);
 
-/** On its way, also in the moments when it does not move. */
-const UNDER_WAY = new Set<string>([
+/** Phases of taxi and flight, including short stops. */
+const MOVING_PHASES = new Set<string>([
   PHASE.taxiOut,
   PHASE.hold,
   PHASE.roll,
@@ -56,7 +62,7 @@ const UNDER_WAY = new Set<string>([
 export const createSimulationState = (): SimulationState =>
   writeState({ position: [0, 0, 0] } as SimulationState, 0, 0, 0, PHASE.parked);
 
-/** Writes all of a state: an aircraft that has no crew at work. */
+/** Overwrites every field of a state. No crew is at work in the result. */
 export function writeState(
   into: SimulationState,
   x: number,
@@ -81,11 +87,11 @@ export function writeState(
 
 export const isStanding = ({ ground, speed }: SimulationState): boolean => ground && speed <= MOVES_ABOVE_KMH;
 
-/** Worth showing rather than an aircraft that only waits at its stand or has arrived. */
+/** Whether a flight moves or is being prepared for departure. Such a flight is preferred to one that only stands. */
 export const isBusy = (state: SimulationState): boolean =>
-  UNDER_WAY.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
+  MOVING_PHASES.has(state.phase) || (state.service !== null && state.service !== 'arrivalWork');
 
-/** Before its pushback a departure is not yet on its way, whatever its crew does. */
-export const hasLeftStand = (state: SimulationState): boolean => isBusy(state) && !AT_STAND.has(state.phase);
+/** Whether a departure has begun its pushback, or an arrival has not parked yet. */
+export const isUnderWay = (state: SimulationState): boolean => isBusy(state) && !STAND_PHASES.has(state.phase);
 
-export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF.has(phase);
+export const areEnginesRunning = ({ phase }: SimulationState): boolean => !ENGINES_OFF_PHASES.has(phase);

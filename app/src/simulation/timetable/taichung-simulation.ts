@@ -17,15 +17,15 @@ import { createFlightPlans, delayedElapsed, type FlightPlan, timetableElapsed } 
 import { type ActivityFlight, activityFlights, type Board, flightCodesOf, timetableFlights } from './flights';
 import { bindSimulationPanels, type SimulationPanelCallbacks } from './panels';
 import { buildRunwayPaths } from './runway-paths';
-import { buildSimulatedAircraft, drawSimulatedAircraft, type Performance } from './simulated-aircraft';
-import { createSimulationState, hasLeftStand, isBusy } from './simulation-state';
+import { buildSimulatedAircraft, drawSimulatedAircraft, type ShownFlight } from './simulated-aircraft';
+import { createSimulationState, isBusy, isUnderWay } from './simulation-state';
 import { taxiSpeedProfile } from './taxi';
 import { flightSimulationState } from './timeline';
 
 type TaichungSimulationOptions = SimulationPanelCallbacks & {
   data: AirportSceneData;
   context: Pick<TaichungSurroundingsData, 'aprons' | 'taxiways'>;
-  /** The layer of all aircraft. */
+  /** Group of all aircraft, hidden when the user turns them off. */
   group: Object3D;
   camera: Camera;
   getObserved?(): readonly ObservationPosition[];
@@ -33,7 +33,7 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
   isLightingEnabled?(): boolean;
   /** Unix seconds. */
   now?(): number;
-  /** Limits the time that the crew's searches take in a frame. */
+  /** Measures how long the crew's path searches take, which is limited in each frame. */
   clock?: Clock;
   groundLook?: GroundLook | undefined;
   doc?: Document;
@@ -43,26 +43,26 @@ type TaichungSimulationOptions = SimulationPanelCallbacks & {
 export type TaichungSimulation = Built<typeof createTaichungSimulationSteps>;
 
 const REBUILD_S = 1;
-/** Page or layer were hidden for longer: nobody saw what the flight did meanwhile. */
-const UNSEEN_S = 5;
+/** A flight that was hidden for longer jumps to where the timetable has it. */
+const MAX_HIDDEN_S = 5;
 const BETWEEN_FLIGHTS_S = 3;
-const CONFLICT = { apartM: 200, heightM: 100 };
-const HELD_PHASE = '地勤動線待確認（模型推估）';
-/** One of each size that flies here. */
-const USUAL_TYPES = ['A320', 'A20N', 'B738', 'B38M', 'AT76', 'E190'];
-const NOBODY: readonly ObservationPosition[] = [];
+const CONFLICT = { distanceM: 200, heightM: 100 };
+const BLOCKED_PHASE = '地勤動線待確認（模型推估）';
+/** One aircraft type of each size that flies to Taichung. */
+const COMMON_TYPES = ['A320', 'A20N', 'B738', 'B38M', 'AT76', 'E190'];
+const NO_AIRCRAFT: readonly ObservationPosition[] = [];
 
 const codesOf = ({ row }: ObservationPosition): ObservedCodes => ({
   ...row,
   matchedRows: flightCodesOf(row.board_match?.flight_display).map((code) => ({ code })),
 });
 
-/** On its way in view. Whoever stands hidden because of a real aircraft, perhaps for hours, must not keep others away. */
-const isPlaying = ({ state, inConflict }: Performance): boolean => !inConflict && isBusy(state);
+/** Whether a flight is busy and visible. One that a real aircraft hides, perhaps for hours, may be replaced. */
+const isVisibleAndBusy = ({ state, inConflict }: ShownFlight): boolean => !inConflict && isBusy(state);
 
-/** Plays the flight that Taichung's board says is due and that no receiver hears: one at a time, on runway 18. */
+/** Simulates the flights of Taichung's board that no receiver reports: one at a time, on runway 18. */
 export function* createTaichungSimulationSteps(options: TaichungSimulationOptions) {
-  const { data, context, group, getBoard, getObserved = () => NOBODY, clock, groundLook } = options;
+  const { data, context, group, getBoard, getObserved = () => NO_AIRCRAFT, clock, groundLook } = options;
   const { isNight = () => false, isLightingEnabled = () => true, now = playedNow } = options;
   const { doc = document, events = window } = options;
   const path = buildRunwayPaths(data, context)['18'];
@@ -80,13 +80,13 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   });
   const plans = createFlightPlans(path, crew);
   const frame = { dt: 0, time: 0, night: false, enabled: true };
-  let shown: Performance | null = null;
+  let shown: ShownFlight | null = null;
   let rebuiltAt = -Infinity;
-  let seenAt = now();
+  let lastVisibleAt = now();
   let pauseS = 0;
   let lastDirection: string | null = null;
-  /** Of the flight that is due but could not start, because its crew was not ready. */
-  let heldKey: string | null = null;
+  /** Key of the flight that is due but waits for its ground crew. */
+  let awaitingCrewKey: string | null = null;
   let disposed = false;
   const panels = bindSimulationPanels({
     ...options,
@@ -95,7 +95,7 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     plans,
     now,
     shown: () => shown,
-    isAwaitingCrew: () => heldKey !== null,
+    isAwaitingCrew: () => awaitingCrewKey !== null,
   });
 
   function removeAircraft(): void {
@@ -110,29 +110,37 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
   function startFlight(plan: FlightPlan): void {
     const { key, direction } = plan.flight;
     removeAircraft();
-    if (!plans.isRouted(plan) || !crew.ready) {
-      heldKey = key;
+    if (!plans.routeCrew(plan) || !crew.ready) {
+      awaitingCrewKey = key;
       return;
     }
-    const isDelayed = direction === 'departure' && heldKey === key;
+    const isDelayed = direction === 'departure' && awaitingCrewKey === key;
     const elapsed = (isDelayed ? delayedElapsed : timetableElapsed)(plan, now());
     const model = buildSimulatedAircraft(plan);
     root.add(model);
-    shown = { plan, model, elapsed, state: createSimulationState(), phase: '', inConflict: false, isHeld: false };
+    shown = {
+      plan,
+      model,
+      elapsed,
+      state: createSimulationState(),
+      phase: '',
+      inConflict: false,
+      isBlockedByCrew: false,
+    };
     lastDirection = direction;
-    heldKey = null;
+    awaitingCrewKey = null;
     pauseS = 0;
     panels.flightStarted();
-    perform(shown, 0);
+    advanceFlight(shown, 0);
   }
 
-  /** Once off its stand, a flight goes on to its end: the board may give it another time, or say that it has left. */
+  /** Whether the board still has the flight, at whatever time, and neither cancelled nor reported by receivers. */
   function isStillListed({ key }: ActivityFlight, board: Board, observed: readonly ObservedCodes[]): boolean {
     const rows = timetableFlights(board, rebuiltAt, { replay: true, includeCancelled: true, observed });
     return rows.some((row) => row.key === key && !row.cancelled);
   }
 
-  /** A flight that receivers begin to hear leaves the list here, and with it the scene. */
+  /** Reads the board again. Removes the shown flight if receivers now report it: it is then drawn as observed. */
   function rebuildFlights(): void {
     rebuiltAt = now();
     const board = getBoard();
@@ -142,20 +150,21 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     const { flight, equipment } = shown.plan;
     if (shown.elapsed > shown.plan.duration) return void removeAircraft();
     const renewed = plans.find(flight.key);
+    // Once off its stand, a flight is shown to its end, even if the board gives another time or says that it has left.
     if (renewed?.flight.scene_epoch !== flight.scene_epoch) {
-      const goesOn = !shown.inConflict && hasLeftStand(shown.state) && isStillListed(flight, board, observed);
-      if (!goesOn) removeAircraft();
+      const staysShown = !shown.inConflict && isUnderWay(shown.state) && isStillListed(flight, board, observed);
+      if (!staysShown) removeAircraft();
       return;
     }
-    // It flies on as the type that it was built as.
+    // If the board now has another aircraft type, the flight keeps its model.
     shown.plan = renewed.equipment.model === equipment.model ? renewed : { ...shown.plan, flight: renewed.flight };
   }
 
-  function sample({ plan, state }: Performance, elapsed: number): void {
+  function sample({ plan, state }: ShownFlight, elapsed: number): void {
     flightSimulationState(path, plan.flight.direction, elapsed, plan.options, state);
   }
 
-  function perform(current: Performance, dt: number): void {
+  function advanceFlight(current: ShownFlight, dt: number): void {
     const { plan, model, state } = current;
     const { position } = state;
     sample(current, current.elapsed + dt);
@@ -164,10 +173,11 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     model.visible = crew.root.visible = !inConflict;
     if (inConflict) return void panels.hideLabel();
 
-    current.isHeld = plan.flight.direction === 'departure' && !crew.canAdvance(state, plan.options.profile, path);
-    if (current.isHeld) sample(current, current.elapsed);
+    current.isBlockedByCrew =
+      plan.flight.direction === 'departure' && !crew.canAdvance(state, plan.options.profile, path);
+    if (current.isBlockedByCrew) sample(current, current.elapsed);
     else current.elapsed += dt;
-    current.phase = current.isHeld ? HELD_PHASE : state.phase;
+    current.phase = current.isBlockedByCrew ? BLOCKED_PHASE : state.phase;
 
     frame.dt = dt;
     frame.time = now();
@@ -181,51 +191,51 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     pauseS = BETWEEN_FLIGHTS_S;
   }
 
-  /** To where the timetable has the flight, whose card stays open. */
-  function catchUp(current: Performance): void {
+  /** Moves the shown flight to where the timetable has it now. Its card stays open. */
+  function jumpToTimetable(current: ShownFlight): void {
     crew.reset();
     current.elapsed = timetableElapsed(current.plan, now());
     current.state = createSimulationState();
-    sample(current, current.elapsed); // whether it is under way is asked before it is drawn again
+    sample(current, current.elapsed); // rebuildFlights() reads the new state before it is drawn
   }
 
   function update(dt: number): void {
     if (!disposed) crew.tick(dt);
     root.visible = !disposed && !doc.hidden && group.visible;
     if (!root.visible) return void panels.hideLabel();
-    const unseenS = now() - seenAt;
-    seenAt += unseenS;
-    if (unseenS > UNSEEN_S) {
-      if (shown) catchUp(shown);
-      crew.retirement.finishAll(); // else the next flight would wait for them
+    const hiddenS = now() - lastVisibleAt;
+    lastVisibleAt += hiddenS;
+    if (hiddenS > MAX_HIDDEN_S) {
+      if (shown) jumpToTimetable(shown);
+      crew.retirement.finishAll(); // otherwise the next flight would wait until this crew has left
     }
     if (Math.abs(now() - rebuiltAt) >= REBUILD_S) {
       rebuildFlights();
-      const isFree = shown && !isPlaying(shown) && !plans.isBusyAt(shown.plan, rebuiltAt);
-      const busy = isFree && plans.firstBusy(rebuiltAt);
+      const isReplaceable = shown && !isVisibleAndBusy(shown) && !plans.isBusyAt(shown.plan, rebuiltAt);
+      const busy = isReplaceable && plans.firstBusy(rebuiltAt);
       if (busy) return void startFlight(busy);
     }
-    if (shown) return void perform(shown, clampStep(dt));
+    if (shown) return void advanceFlight(shown, clampStep(dt));
     pauseS -= clampStep(dt);
     if (pauseS > 0) return;
-    const due = plans.choose(now(), lastDirection);
+    const due = plans.chooseNext(now(), lastDirection);
     if (due) startFlight(due);
-    else heldKey = null;
+    else awaitingCrewKey = null;
   }
 
   /**
-   * Work for the time while the page loads, in steps. Without it the first departure would always have to wait for its
-   * crew's ways, and so start with their work instead of where the timetable has it.
+   * Plans the crew's paths and builds aircraft shapes while the page loads. Otherwise the first departure would wait
+   * for these paths, and then start with its crew's work instead of where the timetable has it.
    */
   function* prepareSteps(): BuildSteps<void> {
     yield void taxiSpeedProfile(path.arrival, true);
     yield void taxiSpeedProfile(path.departure);
-    for (const type of USUAL_TYPES) {
+    for (const type of COMMON_TYPES) {
       crew.departureDispatch(path, aircraftProfileFor(type));
-      disposeAircraftModel(yield* aircraftModelSteps(type)); // its shape stays: the first of each would halt a frame
+      disposeAircraftModel(yield* aircraftModelSteps(type)); // keeps only its shape, in a cache
     }
     while (!disposed && crew.dispatchStatus().some(({ status }) => status === 'pending')) yield crew.tick(0);
-    heldKey = null; // it could not start while the ways were unknown, and has missed nothing
+    awaitingCrewKey = null; // a flight that waited only for these paths starts where the timetable has it
   }
 
   function dispose(): void {
@@ -235,14 +245,14 @@ export function* createTaichungSimulationSteps(options: TaichungSimulationOption
     crew.dispose();
     root.removeFromParent();
     panels.dispose();
-    events.removeEventListener('pagehide', leave);
+    events.removeEventListener('pagehide', onPageHide);
   }
 
-  function leave(event: Event): void {
+  function onPageHide(event: Event): void {
     if (!(event as PageTransitionEvent).persisted) dispose();
   }
 
-  events.addEventListener('pagehide', leave);
+  events.addEventListener('pagehide', onPageHide);
   update(0);
 
   return {

@@ -5,37 +5,37 @@ import { type MeasuredPath, pathPose, pathYaw } from './measured-path';
 import { createSimulationState, PHASE, type SimulationState, writeState } from './simulation-state';
 
 type TaxiSpeedProfile = {
-  /** Metres along the path, m/s, seconds. */
+  /** `s` metres along the path, `v` m/s, `time` seconds since the start. */
   nodes: { s: number; v: number; time: number }[];
   duration: number;
 };
 
 type TaxiOptions = {
-  /** It comes from the runway, and need not start from rest. */
+  /** Whether the taxi begins at speed, at the runway exit. Otherwise it begins from rest. */
   arrival?: boolean;
   /** m/s */
   cruise?: number;
 };
 
 const TAXI_MPS = 6;
-const NODE = { apartM: 1.5, samples: 12, reachM: 0.06 };
-const LIMIT = { straight: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, slowestMps: 0.015 };
+const NODE = { spacingM: 1.5, samples: 12, reachM: 0.06 };
+const LIMIT = { straightCurvature: 0.0001, lateralMps2: 0.35, yawRate: (Math.PI / 60) * 0.82, minMps: 0.015 };
 const BRAKE_MPS2 = 0.45;
 const ACCELERATION_MPS2 = 0.35;
 const FROM_REST: TaxiOptions = {};
 
-/** Radians a metre. */
-function curvatureAt(path: MeasuredPath, s: number): number {
-  const from = Math.max(0, s - NODE.reachM);
-  const to = Math.min(path.length, s + NODE.reachM);
+/** Radians per metre. */
+function curvatureAt(path: MeasuredPath, distance: number): number {
+  const from = Math.max(0, distance - NODE.reachM);
+  const to = Math.min(path.length, distance + NODE.reachM);
   return Math.abs(wrapAngle(pathYaw(path, to) - pathYaw(path, from))) / Math.max(0.001, to - from);
 }
 
 function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiSpeedProfile {
-  const count = Math.max(2, Math.ceil(path.length / NODE.apartM));
+  const count = Math.max(2, Math.ceil(path.length / NODE.spacingM));
   const step = path.length / count;
-  // A node heeds the sharpest bend as far as either neighbour, so each stretch is sampled once for both of its ends.
-  const bends = Array.from({ length: count }, (_, index) => {
+  // Sharpest bend between each node and the next. It limits the speed at both nodes.
+  const sharpestBends = Array.from({ length: count }, (_, index) => {
     let sharpest = 0;
     for (let sample = 0; sample <= NODE.samples; sample++) {
       sharpest = Math.max(sharpest, curvatureAt(path, (index + sample / NODE.samples) * step));
@@ -43,10 +43,12 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
     return sharpest;
   });
   const nodes = Array.from({ length: count + 1 }, (_, index) => {
-    const bend = Math.max(bends[index - 1] ?? 0, bends[index] ?? 0);
+    const bend = Math.max(sharpestBends[index - 1] ?? 0, sharpestBends[index] ?? 0);
     const limit =
-      bend < LIMIT.straight ? cruise : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
-    return { s: index * step, v: Math.max(LIMIT.slowestMps, limit), time: 0 };
+      bend < LIMIT.straightCurvature
+        ? cruise
+        : Math.min(cruise, Math.sqrt(LIMIT.lateralMps2 / bend), LIMIT.yawRate / bend);
+    return { s: index * step, v: Math.max(LIMIT.minMps, limit), time: 0 };
   });
   if (!arrival) nodes[0].v = 0;
   nodes[count].v = 0;
@@ -61,21 +63,21 @@ function planSpeeds(path: MeasuredPath, arrival: boolean, cruise: number): TaxiS
   return { nodes, duration: nodes[count].time };
 }
 
-/** By cruise speed, negative for an arrival. */
+/** Cached profiles of each path, by cruise speed; the speed is negated for arrivals. */
 const profiles = new WeakMap<MeasuredPath, Map<number, TaxiSpeedProfile>>();
 
 export function taxiSpeedProfile(path: MeasuredPath, arrival = false, cruise = TAXI_MPS): TaxiSpeedProfile {
-  let known = profiles.get(path);
-  if (!known) profiles.set(path, (known = new Map()));
+  let cached = profiles.get(path);
+  if (!cached) profiles.set(path, (cached = new Map()));
   const key = arrival ? -cruise : cruise;
-  let profile = known.get(key);
-  if (!profile) known.set(key, (profile = planSpeeds(path, arrival, cruise)));
+  let profile = cached.get(key);
+  if (!profile) cached.set(key, (profile = planSpeeds(path, arrival, cruise)));
   return profile;
 }
 
 const pose = newPose();
 
-/** An aircraft `t` seconds after it set out on a path; before the start and after the end it stands there. */
+/** Returns the state of an aircraft `t` seconds after it began to taxi. Before and after the taxi, it stands still. */
 export function taxiState(
   path: MeasuredPath,
   t: number,

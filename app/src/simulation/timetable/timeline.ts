@@ -28,10 +28,10 @@ export type SimulationOptions = {
   dispatchPlan?: GroundDispatchPlan | null;
 };
 
-/** When the wheels touch or leave the ground, and when the flight is over: seconds of its timeline. */
+/** Seconds from the start of a flight's timeline to its touchdown or lift-off (`anchor`), and to its end. */
 export type ActivityTiming = { anchor: number; duration: number };
 
-/** Where the pushback's crew stands, in metres: see `DispatchOptions`. */
+/** Positions of the tug and the people in a pushback, as `DispatchOptions` explains them. */
 export const PUSHBACK_CREW = {
   crewSides: [-1],
   tugFacingOffset: Math.PI,
@@ -40,27 +40,27 @@ export const PUSHBACK_CREW = {
   wingOffset: 4,
 } satisfies DispatchOptions;
 
-const TUG = { leastM: 4.6, beforeNoseM: 0.5 };
+const TUG = { minDistanceM: 4.6, noseGapM: 0.5 };
 
 /** Seconds before the pushback at which each service begins. */
 const BEFORE_PUSHBACK_S = { turnaround: 28, tugIn: 12, hook: 4 };
-const PUSHED = { cruise: 0.8 };
-const LANDED = { arrival: true };
-const HOLD_S = 6;
+const PUSHBACK_TAXI = { cruise: 0.8 };
+const ARRIVAL_TAXI = { arrival: true };
+const RUNWAY_WAIT_S = 6;
 const TAKE_OFF = { accelerationMps2: 2.3, rollS: 32, gradient: 0.08, endsBeyondM: 1200 };
 const APPROACH = { speedMps: 65, lengthM: 2400, slope: Math.tan(MathUtils.degToRad(3)) };
 const APPROACH_S = APPROACH.lengthM / APPROACH.speedMps;
 const MARSHALLED_S = 15;
 const ARRIVAL_WORK_S = 45;
 const ROTATION = { fromKmh: 190, overKmh: 75, climbsWithinM: 60, tailClearM: 15 };
-const SEARCH = { longestS: 7200, halvings: 24 };
-const USUAL: SimulationOptions = {};
+const SEARCH = { maxS: 7200, halvings: 24 };
+const DEFAULT_OPTIONS: SimulationOptions = {};
 
-/** Metres from the nose gear to the middle of the tug, which faces the aircraft: its cab must stay clear of the nose. */
+/** Distance from the nose gear to the centre of the tug, metres. The tug faces the aircraft but must not touch it. */
 export const tugDistanceOf = (profile: AircraftProfile): number =>
   Math.max(
-    TUG.leastM,
-    profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.beforeNoseM,
+    TUG.minDistanceM,
+    profile.length / 2 - serviceSpotsOf(profile).noseGear + SERVICE_KINDS.tug.front + TUG.noseGapM,
   );
 
 export function planSimulationDispatch(
@@ -68,7 +68,7 @@ export function planSimulationDispatch(
   profile: AircraftProfile,
   actorRoutes?: DispatchOptions['actorRoutes'],
 ): GroundDispatchPlan {
-  const { position, yaw } = taxiState(pushback, Infinity, PUSHED);
+  const { position, yaw } = taxiState(pushback, Infinity, PUSHBACK_TAXI);
   const pushed: GroundPose = { point: [position[0], position[2]], yaw: yaw + Math.PI };
   const ahead = serviceSpotsOf(profile).noseGear + tugDistanceOf(profile);
   const tugStart = offsetPose(pushed, ahead, 0, PUSHBACK_CREW.tugFacingOffset);
@@ -77,20 +77,21 @@ export function planSimulationDispatch(
 
 export const isSameSize = (a: AircraftExtent, b: AircraftExtent): boolean => a.length === b.length && a.span === b.span;
 
-const unroutedPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
+const provisionalPlans = new WeakMap<RunwayPath, GroundDispatchPlan[]>();
 
-function unroutedPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
-  let plans = unroutedPlans.get(path);
-  if (!plans) unroutedPlans.set(path, (plans = []));
+/** Plan by which the team of a pushback leaves, until its real paths have been found. */
+function provisionalPlan(path: RunwayPath, profile: AircraftProfile): GroundDispatchPlan {
+  let plans = provisionalPlans.get(path);
+  if (!plans) provisionalPlans.set(path, (plans = []));
   for (const plan of plans) if (isSameSize(plan.profile, profile)) return plan;
   plans.push(planSimulationDispatch(path, profile));
   return plans[plans.length - 1];
 }
 
-/** A state that is written again keeps the record of its dispatch, too. */
+/** The dispatch record of each state, reused so that a frame allocates nothing. */
 const dispatches = new WeakMap<SimulationState, { plan: GroundDispatchPlan; state: GroundDispatchState }>();
 
-function dispatchAt(plan: GroundDispatchPlan, time: number, owner: SimulationState): GroundDispatchState {
+function sampleDispatch(plan: GroundDispatchPlan, time: number, owner: SimulationState): GroundDispatchState {
   const known = dispatches.get(owner);
   if (known?.plan === plan) return sampleGroundDispatch(plan, time, known.state);
   const state = sampleGroundDispatch(plan, time);
@@ -98,7 +99,7 @@ function dispatchAt(plan: GroundDispatchPlan, time: number, owner: SimulationSta
   return state;
 }
 
-function onRunway(
+function writeOnRunway(
   into: SimulationState,
   { a, u }: RunwayPath,
   phase: string,
@@ -117,111 +118,125 @@ function onRunway(
   );
 }
 
-function atStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, left: number): SimulationState {
+/** `remaining` is the time until the pushback, seconds. */
+function writeAtStand(into: SimulationState, { parking, parkingYaw }: RunwayPath, remaining: number): SimulationState {
   const { turnaround, tugIn, hook } = BEFORE_PUSHBACK_S;
-  const service = left > turnaround ? null : left > tugIn ? 'turnaround' : left > hook ? 'tugIn' : 'hook';
+  const service =
+    remaining > turnaround ? null : remaining > tugIn ? 'turnaround' : remaining > hook ? 'tugIn' : 'hook';
   writeState(into, parking[0], parking[1], parkingYaw, PHASE[service ?? 'waiting']);
   into.service = service;
-  into.serviceTime = Math.max(0, turnaround - left);
+  into.serviceTime = Math.max(0, turnaround - remaining);
   return into;
 }
 
-function takingOff(into: SimulationState, path: RunwayPath, t: number): SimulationState {
+function writeTakeOff(into: SimulationState, path: RunwayPath, t: number): SimulationState {
   const { accelerationMps2, rollS, gradient, endsBeyondM } = TAKE_OFF;
   const speed = accelerationMps2 * Math.min(t, rollS);
   const rolled = LINE_UP_M + (speed * Math.min(t, rollS)) / 2;
-  if (t < rollS) return onRunway(into, path, PHASE.roll, rolled, speed);
+  if (t < rollS) return writeOnRunway(into, path, PHASE.roll, rolled, speed);
   const flown = speed * (t - rollS);
-  onRunway(into, path, PHASE.climb, rolled + flown, speed, gradient * flown);
+  writeOnRunway(into, path, PHASE.climb, rolled + flown, speed, gradient * flown);
   into.finished = rolled + flown >= path.length + endsBeyondM;
   return into;
 }
 
-/** `t` counts from the start of the pushback. */
-function departing(into: SimulationState, path: RunwayPath, t: number, plan: GroundDispatchPlan): SimulationState {
-  const sincePush = t - taxiSpeedProfile(path.pushback, false, PUSHED.cruise).duration;
-  const taxied = sincePush - plan.duration;
-  if (taxied < 0) {
-    taxiState(path.pushback, t, PUSHED, into);
-    into.yaw += Math.PI; // tail first
+/** `t` is the time since the pushback began, seconds. */
+function writeDeparture(into: SimulationState, path: RunwayPath, t: number, plan: GroundDispatchPlan): SimulationState {
+  const sincePushbackEnd = t - taxiSpeedProfile(path.pushback, false, PUSHBACK_TAXI.cruise).duration;
+  const sinceTaxiStart = sincePushbackEnd - plan.duration;
+  if (sinceTaxiStart < 0) {
+    taxiState(path.pushback, t, PUSHBACK_TAXI, into);
+    into.yaw += Math.PI; // the aircraft is pushed tail first
     into.finished = false;
-    into.groundDispatch = sincePush < 0 ? null : dispatchAt(plan, sincePush, into);
+    into.groundDispatch = sincePushbackEnd < 0 ? null : sampleDispatch(plan, sincePushbackEnd, into);
     into.phase = into.groundDispatch?.label ?? PHASE.pushback;
-    into.service = sincePush < 0 ? 'pushback' : 'dispatch';
-    into.serviceTime = sincePush < 0 ? t : sincePush;
+    into.service = sincePushbackEnd < 0 ? 'pushback' : 'dispatch';
+    into.serviceTime = sincePushbackEnd < 0 ? t : sincePushbackEnd;
     return into;
   }
-  const held = taxied - taxiState(path.departure, taxied, undefined, into).duration;
-  if (held >= HOLD_S) return takingOff(into, path, held - HOLD_S);
+  const sinceTaxiEnd = sinceTaxiStart - taxiState(path.departure, sinceTaxiStart, undefined, into).duration;
+  if (sinceTaxiEnd >= RUNWAY_WAIT_S) return writeTakeOff(into, path, sinceTaxiEnd - RUNWAY_WAIT_S);
   into.finished = false;
-  if (held >= 0) into.phase = PHASE.hold;
-  else into.groundDispatch = dispatchAt(plan, sincePush, into);
+  if (sinceTaxiEnd >= 0) into.phase = PHASE.hold;
+  else into.groundDispatch = sampleDispatch(plan, sincePushbackEnd, into);
   return into;
 }
 
-function arriving(into: SimulationState, path: RunwayPath, t: number, parkedDuration: number): SimulationState {
+function writeArrival(into: SimulationState, path: RunwayPath, t: number, parkedDuration: number): SimulationState {
   const { speedMps, slope } = APPROACH;
-  const down = t - APPROACH_S;
-  if (down < 0)
-    return onRunway(into, path, PHASE.approach, TOUCHDOWN_M + speedMps * down, speedMps, -down * speedMps * slope);
+  const sinceTouchdown = t - APPROACH_S;
+  if (sinceTouchdown < 0)
+    return writeOnRunway(
+      into,
+      path,
+      PHASE.approach,
+      TOUCHDOWN_M + speedMps * sinceTouchdown,
+      speedMps,
+      -sinceTouchdown * speedMps * slope,
+    );
 
-  // It brakes evenly, to leave the runway at just the speed at which the taxi begins.
+  // Constant braking, so that the aircraft leaves the runway at the speed at which its taxi begins.
   const { nodes, duration } = taxiSpeedProfile(path.arrival, true);
   const rollS = (2 * (path.exitAt - TOUCHDOWN_M)) / (speedMps + nodes[0].v);
-  if (down < rollS) {
-    const speed = MathUtils.lerp(speedMps, nodes[0].v, down / rollS);
-    return onRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMps + speed) / 2) * down, speed);
+  if (sinceTouchdown < rollS) {
+    const speed = MathUtils.lerp(speedMps, nodes[0].v, sinceTouchdown / rollS);
+    return writeOnRunway(into, path, PHASE.rollout, TOUCHDOWN_M + ((speedMps + speed) / 2) * sinceTouchdown, speed);
   }
-  const parked = down - rollS - duration;
-  taxiState(path.arrival, down - rollS, LANDED, into);
-  into.finished = parked >= parkedDuration;
-  if (parked < 0) {
-    into.service = parked >= -MARSHALLED_S ? 'marshal' : null;
+  const sinceParked = sinceTouchdown - rollS - duration;
+  taxiState(path.arrival, sinceTouchdown - rollS, ARRIVAL_TAXI, into);
+  into.finished = sinceParked >= parkedDuration;
+  if (sinceParked < 0) {
+    into.service = sinceParked >= -MARSHALLED_S ? 'marshal' : null;
     return into;
   }
-  into.service = parked < ARRIVAL_WORK_S ? 'arrivalWork' : null;
+  into.service = sinceParked < ARRIVAL_WORK_S ? 'arrivalWork' : null;
   into.phase = PHASE[into.service ?? 'parked'];
-  into.serviceTime = parked;
+  into.serviceTime = sinceParked;
   return into;
 }
 
-/** A flight `t` seconds into its timeline. Frames pass `into`, a record of their own. */
+/** Returns the state of a flight `t` seconds into its timeline. A frame passes a record to reuse as `into`. */
 export function flightSimulationState(
   path: RunwayPath,
   direction: MovementKind,
   t: number,
-  { preparation = BEFORE_PUSHBACK_S.turnaround, parkedDuration = ARRIVAL_WORK_S, profile, dispatchPlan } = USUAL,
+  {
+    preparation = BEFORE_PUSHBACK_S.turnaround,
+    parkedDuration = ARRIVAL_WORK_S,
+    profile,
+    dispatchPlan,
+  } = DEFAULT_OPTIONS,
   into = createSimulationState(),
 ): SimulationState {
-  if (direction === 'arrival') return arriving(into, path, Math.max(0, t), parkedDuration);
-  if (t < preparation) return atStand(into, path, preparation - t);
-  return departing(
+  if (direction === 'arrival') return writeArrival(into, path, Math.max(0, t), parkedDuration);
+  if (t < preparation) return writeAtStand(into, path, preparation - t);
+  return writeDeparture(
     into,
     path,
     t - preparation,
-    dispatchPlan ?? unroutedPlan(path, profile ?? aircraftProfileFor('A320')),
+    dispatchPlan ?? provisionalPlan(path, profile ?? aircraftProfileFor('A320')),
   );
 }
 
 export function activityTiming(path: RunwayPath, direction: MovementKind, options?: SimulationOptions): ActivityTiming {
-  function firstTime(holds: (state: SimulationState) => boolean): number {
-    let [low, high] = [0, SEARCH.longestS];
+  function firstTimeWhen(isReached: (state: SimulationState) => boolean): number {
+    let [low, high] = [0, SEARCH.maxS];
     for (let halving = 0; halving < SEARCH.halvings; halving++) {
       const middle = (low + high) / 2;
-      if (holds(flightSimulationState(path, direction, middle, options))) high = middle;
+      if (isReached(flightSimulationState(path, direction, middle, options))) high = middle;
       else low = middle;
     }
     return high;
   }
   return {
-    anchor: firstTime(({ ground, height }) => (direction === 'arrival' ? ground : height > 0)),
-    duration: firstTime(({ finished }) => finished),
+    anchor: firstTimeWhen(({ ground, height }) => (direction === 'arrival' ? ground : height > 0)),
+    duration: firstTimeWhen(({ finished }) => finished),
   };
 }
 
 const smooth = (x: number): number => MathUtils.smoothstep(x, 0, 1);
 
-/** Radians, nose up: the flare, the lowering of the nose, the rotation and the climb. */
+/** Pitch of an aircraft in flare, rollout, take-off and climb. Radians, positive with the nose up. */
 export function simulationPitch(
   { phase, height, speed }: SimulationState,
   direction: MovementKind,
@@ -236,6 +251,6 @@ export function simulationPitch(
   }
   if (phase === PHASE.roll) return degToRad(nearGround * smooth((speed - ROTATION.fromKmh) / ROTATION.overKmh));
   if (phase !== PHASE.climb) return 0;
-  const wanted = lerp(rotate, climb, smooth(height / ROTATION.climbsWithinM));
-  return degToRad(Math.min(wanted, lerp(nearGround, climb, smooth(height / ROTATION.tailClearM))));
+  const climbPitch = lerp(rotate, climb, smooth(height / ROTATION.climbsWithinM));
+  return degToRad(Math.min(climbPitch, lerp(nearGround, climb, smooth(height / ROTATION.tailClearM))));
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { OfficialDisplayRow } from '../../flights/schedule-payload';
-import { at, boardOf, boardRow, DATE } from '../taichung-page.fixture';
+import { boardOf, boardRow, DATE, unixTimeAt } from '../taichung-page.fixture';
 import { chooseSimulationEquipment } from './equipment';
 import type { FlightPlan } from './flight-plans';
 import { activityFlights, timetableFlights } from './flights';
@@ -10,7 +10,7 @@ import { buildSimulatedAircraft, drawSimulatedAircraft } from './simulated-aircr
 import { createSimulationState, PHASE, writeState } from './simulation-state';
 import { taxiState } from './taxi';
 
-const NOON = at('12:00:00');
+const NOON = unixTimeAt('12:00:00');
 afterEach(() => void vi.useRealTimers());
 
 const verified = { source: 'tdx', service_date_verified: true };
@@ -21,7 +21,7 @@ test.each<[string, Partial<OfficialDisplayRow>, string | undefined]>([
   ['delayed to a time in its status', { status_display: '延誤 預計 12:40' }, '12:40 estimated'],
   ['delayed without a time', { status_display: '延誤' }, undefined],
   ['landed', { ...verified, status_display: '已到', actual: `${DATE}T03:55:00Z` }, '11:55 reported'],
-  ['landed at a time that nobody vouches for', { status_display: '已到', actual: `${DATE}T03:55:00Z` }, undefined],
+  ['landed at an unverified time', { status_display: '已到', actual: `${DATE}T03:55:00Z` }, undefined],
   ['departed', { direction: 'departure', status_display: '已飛', expected_or_actual_clock: '11:55' }, undefined],
   ['cancelled', { status_display: 'Cancelled' }, undefined],
   ['diverted', { status_display: '轉降 DIVERTED' }, undefined],
@@ -34,11 +34,11 @@ test.each<[string, Partial<OfficialDisplayRow>, string | undefined]>([
   );
 });
 
-test('only a recent board of today is played, and live only what is about to happen', () => {
+test('only a recent board of today is simulated; without `replay`, only flights that are due soon', () => {
   const played = (age: number, changes = {}) =>
     activityFlights(boardOf([boardRow()], NOON - age, changes), NOON).length;
   expect([played(1800, { status: 'stale' }), played(1801), played(-31)]).toEqual([1, 0, 0]);
-  expect(activityFlights(boardOf([boardRow()], at('23:59:00')), at('23:59:00') + 120)).toEqual([]);
+  expect(activityFlights(boardOf([boardRow()], unixTimeAt('23:59:00')), unixTimeAt('23:59:00') + 120)).toEqual([]);
 
   const rows = ['11:44', '11:45', '13:30', '13:31'].map((scheduled_clock) => boardRow({ scheduled_clock }));
   expect(timetableFlights(boardOf(rows, NOON), NOON).map((flight) => flight.scheduled_clock)).toEqual([
@@ -57,7 +57,7 @@ test.each([
   expect(chooseSimulationEquipment(row as never)).toEqual({ model, basis: expect.stringContaining(basis) });
 });
 
-test('an aircraft taxies a straight at 6 m/s and a bend of 25 m as its yaw rate allows', () => {
+test('an aircraft taxies at 6 m/s on a straight, and in a bend as slowly as its yaw rate requires', () => {
   const straight = measurePath([
     [0, 0],
     [600, 0],
@@ -84,7 +84,7 @@ test('propellers turn while the aircraft waits at the runway, and stop at its st
   expect([PHASE.waiting, PHASE.hold, PHASE.parked].map(turnIn)).toEqual([false, true, false]);
 });
 
-test('the schedule is asked for again quickly while it loads, but not for ever; good rows outlive bad answers', async () => {
+test('a loading schedule is requested again every 2 s, but only four times; good rows outlast failures', async () => {
   vi.useFakeTimers({ now: 0 });
   let answer: object | 'hangs' = boardOf([], NOON, { status: 'loading' });
   const asked: number[] = [];
