@@ -1,6 +1,9 @@
 import { MathUtils } from 'three';
 
-/** Speeds in m/s, rates in m/s². `correctionSpeed` is the most by which a vehicle catches up or falls back. */
+/**
+ * What a kind of vehicle can do, in m/s and m/s². To return to its estimated position, a vehicle drives at most
+ * `correctionSpeed` faster or slower than estimated.
+ */
 type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
 
 export const guidedMotionProfiles = {
@@ -10,31 +13,31 @@ export const guidedMotionProfiles = {
   lightRail: { maxSpeed: 50 / 3.6, acceleration: 0.8, braking: 1.2, correctionSpeed: 2 },
 } satisfies Record<string, GuidedMotionProfile>;
 
-/** Where the estimate puts a vehicle. Keep one record and write into it each frame. */
+/** A vehicle's estimated position and speed. Reuse one record for all frames. */
 export type GuidedMotionTarget = {
   distance: number;
-  /** −1 towards decreasing distance. */
+  /** 1 towards increasing distance, −1 towards decreasing. */
   sign?: number;
-  /** Names path and trip: with another one the vehicle starts anew at the target. */
+  /** Identifies path and trip. When it changes, the vehicle jumps to its estimated position. */
   key?: string;
-  /** Seconds. */
+  /** Time of the estimate, in seconds. */
   now: number;
   speed?: number;
-  /** False brings the vehicle to rest. */
+  /** False makes the vehicle brake and stop. */
   active?: boolean;
   speedLimit?: number | undefined;
-  /** Where the vehicle must stop. */
+  /** The vehicle never drives beyond this distance. */
   end?: number | undefined;
 };
 
-/** Where a vehicle is drawn. */
+/** The position and speed with which a vehicle is drawn. */
 export type GuidedMotionState = {
   key: string;
   sign: number;
   distance: number;
   speed: number;
   time: number;
-  /** It is far behind or ahead of its estimate. */
+  /** Whether the vehicle is far behind or ahead of its estimated position. */
   correcting: boolean;
 };
 
@@ -45,7 +48,10 @@ const CATCH_UP_S = 12;
 const FAR_OFF = { leastM: 30, runningS: 3 };
 const SPEED_PROBE_S = 0.5;
 
-/** Moves a drawn vehicle after an estimate that may jump, within what its kind can do. */
+/**
+ * Moves a vehicle towards its estimated position, which may jump, with the speed and acceleration of its `profile`.
+ * Changes `state` and returns it. Returns a new state if there was none, or if path, trip or direction have changed.
+ */
 export function stepGuidedMotion(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget | null | undefined,
@@ -74,7 +80,7 @@ export function stepGuidedMotion(
   }
   if (dt <= 0) return state;
 
-  // Slow frames tell less than has passed: with them every vehicle would fall behind.
+  // The frame loop limits dt. In slow frames more time has passed, and vehicles would fall behind.
   const step = Math.min(Math.max(dt, elapsed), LONGEST_STEP_S);
   const lag = (target.distance - state.distance) * sign;
   const limit = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
@@ -95,8 +101,8 @@ export function stepGuidedMotion(
 }
 
 /**
- * The estimate of a train at `time`, with the speed of the next half second written into it. The sampler is asked for
- * `time` last, so it may write into one record of its own.
+ * Returns a train's estimate at `time`, with its speed over the next half second. Calls `sampler` for `time` last, so
+ * that it may return the same record each time.
  */
 export function sampleWithSpeed<Train, Sample extends { distance: number; speed?: number }>(
   sampler: (train: Train, time: number) => Sample | null | undefined,
@@ -111,7 +117,7 @@ export function sampleWithSpeed<Train, Sample extends { distance: number; speed?
   return sample as Sample & { speed: number };
 }
 
-/** As `stepGuidedMotion`, for a vehicle that is under way when it is first drawn, and then must not start from rest. */
+/** Like `stepGuidedMotion`, but a vehicle that appears while it is driving starts with its speed, not from rest. */
 export function stepRunning(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget & { speed: number },
@@ -138,9 +144,9 @@ const eased: Required<GuidedMotionTarget> = {
 };
 
 /**
- * As `stepGuidedMotion`, for a train whose estimate eases over `wayM` in `runS` to the stop at `target.end`. Where a
- * timetable is too tight for that easing, or the train is late, it runs flat out and brakes for its platform: it would
- * else creep up to it and never stand there.
+ * Like `stepGuidedMotion`, for a train that runs `wayM` metres in `runS` seconds and stops at `target.end`. If it is
+ * late or the timetable is too tight, the train runs at full speed and brakes for the platform. Otherwise it would creep
+ * up to the platform and never stop there.
  */
 export function stepTimedRun(
   state: GuidedMotionState | undefined,
@@ -156,7 +162,7 @@ export function stepTimedRun(
     const fresh = stepRunning(undefined, target, dt, profile);
     if (!isTight || speed === 0) return fresh;
     const share = MathUtils.clamp(1 - ((target.end - distance) * sign) / wayM, 0, 1);
-    const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * share) / 3)); // smoothstep backwards
+    const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * share) / 3)); // inverse of smoothstep
     return runFlatOut(fresh, target.end, profile, wayM, underWayS);
   }
   Object.assign(eased, target);
@@ -171,11 +177,11 @@ export function stepTimedRun(
   return stepGuidedMotion(state, eased, dt, profile)!;
 }
 
-/** How fast a train may be so far before its platform. */
+/** Returns the highest speed at which a train can still brake gently within `wayM` metres. */
 export const speedBefore = (wayM: number, { braking }: GuidedMotionProfile): number =>
   Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, wayM));
 
-/** Puts a train where it has come to by running flat out for so long. */
+/** Moves a train to where it would be after `underWayS` seconds at full speed, if it started `wayM` before `end`. */
 export function runFlatOut(
   state: GuidedMotionState,
   end: number,

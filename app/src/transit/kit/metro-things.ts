@@ -6,7 +6,10 @@ import type { TrackPoint } from './network-data';
 
 type Told = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
 
-/** A train for as long as the layer has it. `tell` is given its latest record, also when it is gone. */
+/**
+ * Makes a train selectable. `tell` returns its card and view distance. The function passed to it returns the train's
+ * latest record, even after the train has left the layer.
+ */
 export function trainThing<Train extends MetroTrain>(
   trains: ReadonlyMap<string, Train>,
   id: string,
@@ -25,7 +28,7 @@ export function trainThing<Train extends MetroTrain>(
   };
 }
 
-/** A station or an exit. One below ground is looked at from above. */
+/** Makes a station or an exit selectable. For underground ones, the camera looks at the ground above them. */
 export function placeThing(
   [x, y, z]: TrackPoint,
   told: Told & Pick<SceneThing, 'kind' | 'id' | 'followName'>,

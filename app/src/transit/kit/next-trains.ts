@@ -2,12 +2,12 @@ import { escapeHtml } from '../../core/text';
 import type { MetroStation } from './network-data';
 import type { ArrivalRow } from './sound/station-audio';
 
-// All times are Unix seconds on the server's clock.
+// All times in this file are Unix seconds on the server's clock.
 
-/** One observed arrival of a train at a station, and what follows from it. */
+/** A train that was observed at a station, with the estimated times of its stop and of its run to the next station. */
 export type TaipeiArrivalEstimate = {
   id: string;
-  /** The Wenhu line, BR, when missing. */
+  /** Defaults to BR, the Wenhu line. */
   line?: string;
   station: string;
   station_name: string;
@@ -22,10 +22,10 @@ export type TaipeiArrivalEstimate = {
   estimated_arrival_at: number;
 };
 
-/** The body of /api/metro?airport=TSA. */
+/** The response of /api/metro?airport=TSA. */
 export type TaipeiMetroArrivals = {
   server_time: number;
-  /** "delayed" when updates have stopped. */
+  /** "delayed" after updates have stopped. */
   status: string;
   observed_at: number;
   fetched_at: number;
@@ -50,7 +50,7 @@ const LONGEST_DWELL_S = 120;
 const WENHU = 'BR';
 const SOUNDING_LINES = [WENHU, 'R', 'G', 'O', 'BL'];
 
-/** The next train of each line and destination at a station. */
+/** Lists the next train of each line and destination at a station. */
 export function listNextTrains(
   arrivals: Pick<TaipeiMetroArrivals, 'observed_at' | 'estimates' | 'regional_estimates'> | null | undefined,
   station: Pick<MetroStation, 'id' | 'transfer_codes'>,
@@ -72,11 +72,11 @@ export function listNextTrains(
 
 function timesAt(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
   const { observed_at: seen, estimated_arrival_at: due } = estimate;
-  // However long ago: a train is observed at the station before, and many runs take longer than an answer is fresh.
+  // The observation may be older than FRESH_S, because many runs from the previous station take longer than that.
   if (!(seen <= now && now < estimate.expires_at)) return undefined;
   const departure = seen + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: seen, departure };
-  // Once due it stands there, as in the scene, until the next answer tells.
+  // After its due time, the train counts as standing at the station until the estimate expires, as in the scene.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(due);
   return isComing ? { arrival: due, departure: due } : undefined;
 }
@@ -94,7 +94,7 @@ export function formatNextTrains(
   return `<h3 class="metro-direction">下一班車</h3>${list}`;
 }
 
-/** What a Taipei station's sounds go by. The Wenhu line plays no music when a train comes in. */
+/** Lists the trains that trigger sounds at a Taipei station. The Wenhu line has no arrival music. */
 export function buildStationSoundRows(
   estimates: readonly TaipeiArrivalEstimate[],
   station: string | null | undefined,

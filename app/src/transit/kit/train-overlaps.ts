@@ -8,12 +8,15 @@ const WIDTH_M = { lightRail: 2.7, metro: 3.18 };
 const LIGHT_RAIL_LINE = 'C';
 const USUAL_CAR_M = 14;
 
-/** Estimates may put two trains in one place: hides the one that came second. Call it after every update. */
+/**
+ * Returns a function that hides trains which overlap another one, because estimated positions may coincide. Trains that
+ * were visible in the previous frame have priority. Call the function after every update.
+ */
 export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTrain>) => void {
   const occupancy = createTrackOccupancy();
   const outline = createTrainOutline();
   const keptIn = new WeakMap<MetroTrain, number>();
-  /** The trains of this frame; written over in each. */
+  /** The visible trains of this frame. Only the first `count` entries are valid. */
   const present: MetroTrain[] = [];
   let count = 0;
   let frame = 0;
@@ -22,7 +25,7 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
     if (train.visible && train.model?.root.visible) present[count++] = train;
   }
 
-  /** No other train is within both their lengths. Most are alone, and nobody need know the ground that they cover. */
+  /** Whether no other train is near enough to overlap. Most trains are alone and skip the exact test. */
   function isAlone({ position, model }: MetroTrain): boolean {
     for (let i = 0; i < count; i++) {
       const other = present[i];
@@ -64,7 +67,7 @@ export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTr
   };
 }
 
-/** The line through a train's visible cars from front to rear. It must be sampled in that order. */
+/** Creates a path through a train's visible cars, from front to rear. Call `sample` with ascending distances only. */
 function createTrainOutline() {
   const points: Vector3[] = [];
   const distances: number[] = [];
@@ -87,17 +90,17 @@ function createTrainOutline() {
 
   const outline = {
     length: 0,
-    /** False when no car is visible. */
+    /** Computes the path of a train. Returns false when none of its cars is visible. */
     trace({ cars, spec }: TrainModel): boolean {
       count = cursor = outline.length = 0;
       for (let i = 0; i < cars.length; i++) {
         const car = cars[i];
         if (!car.visible) continue;
-        // A hidden car is not placed, so it tells no direction.
+        // Hidden cars keep an old position, so the direction follows from visible neighbours only.
         const before = i > 0 && cars[i - 1].visible ? cars[i - 1] : car;
         const after = before === car && cars[i + 1]?.visible ? cars[i + 1] : car;
         const apart = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
-        // In a curve a car points elsewhere than its neighbour lies, and its ends would reach over the next track.
+        // Use the car's own heading. In curves, the direction to its neighbour would put its ends over the next track.
         along.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
         if (along.dot(rearwards) < 0) along.negate();
         rearwards.copy(along).setY(apart > 0 ? (after.position.y - before.position.y) / apart : 0);

@@ -26,7 +26,7 @@ const brands: Partial<Record<AirportMrtType, MeshBasicMaterial>> = {};
 
 export const carMaterials = (type: AirportMrtType): CarMaterials => (materials[type] ??= createMaterials(type));
 
-/** The lettering on a car's side; there is none where nothing can be painted. */
+/** Returns the material of the lettering on a car's side. Undefined where no canvas is available, as in unit tests. */
 export function serviceBrandMaterial(type: AirportMrtType): MeshBasicMaterial | undefined {
   if (brands[type] || typeof document === 'undefined') return brands[type];
   const canvas = Object.assign(document.createElement('canvas'), { width: 1024, height: 128 });

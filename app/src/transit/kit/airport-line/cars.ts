@@ -1,4 +1,4 @@
-// Metres in the car's frame: +x to the cab, y up from the rail, z across.
+// All positions are in the car's frame, in metres: +x towards the cab, y up from the rail, z across.
 import { BoxGeometry, CylinderGeometry, Group, type Material, Mesh, PlaneGeometry } from 'three';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { BOGIE_INSET_M } from '../trains/car-poses';
@@ -8,7 +8,7 @@ import type { AirportMrtType } from './report';
 import { airportMrtTrainSpecs } from './train-specs';
 
 type CarBuild = { shapes: MergedShapes; paint: CarMaterials; half: number; hasCab: boolean; isLuggage: boolean };
-/** Lays a panel on a car's side; a higher layer covers a lower one. */
+/** Adds a panel to a car's side. Panels with a higher `layer` cover those with a lower one. */
 type AddPanel = (x: number, y: number, width: number, height: number, material: Material, layer: number) => void;
 
 const SIDE_Z = 1.456;
@@ -18,7 +18,7 @@ const SIDE_PATTERN = [...'WDWWDWWD'];
 const WINDOW_M = 1.44;
 const DOOR_M = 1.55;
 const LAMP_Z = 0.88;
-/** Offsets from the lamps' line outwards, and heights. */
+/** Outline of a windscreen: distance from LAMP_Z outwards, and height. */
 const WINDSCREEN = [
   [-0.37, 1.91],
   [-0.37, 3.27],
@@ -34,7 +34,7 @@ const noseSection = (half: number) => section(half, 1.4, 3.58);
 
 const built = new Map<string, Group>();
 
-/** Each car is built once: clone it. */
+/** Returns the model of a car. All trains share it, so clone it before use. */
 export function buildAirportMrtCar(type: AirportMrtType, index: number): Group {
   const key = `${type}/${index}`;
   if (!built.has(key)) built.set(key, buildCar(type, index));
@@ -76,7 +76,7 @@ function addBody({ shapes, paint, half, hasCab }: CarBuild): void {
   shapes.add(shell.roof, paint.roof);
   shapes.box(2 * half - 1.1, 0.42, 2.2, 0, 0.48, 0, paint.dark);
   shapes.box(4.3, 0.34, 1.75, -1, 0.58, 0, paint.dark);
-  shapes.box(0.42, 0.5, 1.8, -half - 0.04, 2, 0, paint.dark); // the gangway
+  shapes.box(0.42, 0.5, 1.8, -half - 0.04, 2, 0, paint.dark); // gangway to the next car
   for (const end of SIDES) {
     shapes.box(2.5, 0.22, 1.65, end * 2.7, 3.75, 0, paint.roof);
     for (const side of SIDES) shapes.box(2.2, 0.05, 0.1, end * 2.7, 3.88, side * 0.65, paint.seam);
@@ -90,7 +90,7 @@ function addSide({ shapes, paint, half, hasCab, isLuggage }: CarBuild, side: num
     shapes.mappedQuad(onSide, -width / 2, width / 2, -height / 2, height / 2, material);
   };
   const rear = -half + 0.3;
-  const front = half - (hasCab ? 2.2 : 0.3); // where the passengers' part ends
+  const front = half - (hasCab ? 2.2 : 0.3); // end of the passenger compartment
   const middle = (rear + front) / 2;
   panel(middle, STRIPE_Y, front - rear, 0.32, paint.stripe, 0);
   panel(middle, 3.17, front - rear, 0.11, paint.stripe, 0);
@@ -132,7 +132,7 @@ function addLuggageDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
 
 function addCab({ shapes, paint, half }: CarBuild): void {
   const nose = noseSection(half);
-  const faceAt = (y: number) => half + 0.07 - 0.07 * Math.max(0, y - 2.8); // it leans back above 2.8 m
+  const faceAt = (y: number) => half + 0.07 - 0.07 * Math.max(0, y - 2.8); // leans back above 2.8 m
   const topAt = (z: number) => roofProfileHeight(z, nose.width, nose.shoulder, nose.roof) - 0.025;
   function strip(y0: number, y1: number, z: number, reach: number, material: Material, standOff = 0.025): void {
     const xAt = (y: number) => faceAt(y) + standOff;
@@ -155,7 +155,7 @@ function addCab({ shapes, paint, half }: CarBuild): void {
     shapes.add(lampDisc(z + side * 0.16), paint.tail);
     shapes.add(new BoxGeometry(0.055, 0.68, 0.035).rotateX(side * 0.25).translate(half + 0.16, 2.25, z), paint.dark);
   }
-  // The door in the middle, and the destination above it
+  // The end door in the middle, and the destination display above it
   strip(1, 3.06, 0, 0.49, paint.dark, 0.065);
   strip(1.04, 3.02, 0, 0.455, paint.stripe, 0.09);
   strip(1.04, 1.88, 0, 0.455, paint.steel, 0.12);

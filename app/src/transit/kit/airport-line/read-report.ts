@@ -4,7 +4,7 @@ import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport 
 
 const serviceOf = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
 
-/** Skips a train without id, direction or kind. Throws when the trains are no list, or one is of an unknown kind. */
+/** Reads a response of /api/metro. Skips trains without id, direction or vehicle type; throws if a type is unknown. */
 export function readMetroReport(payload: unknown): MetroReport {
   const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
     fieldsOf(payload);

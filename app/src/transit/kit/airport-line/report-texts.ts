@@ -13,7 +13,7 @@ import {
 const LISTED = { most: 4, afterLeavingS: 15 };
 const COMING_IN_S = 25;
 
-/** Unix seconds as Taipei's 08:05. */
+/** Formats Unix seconds as a time in Taipei, such as 08:05. */
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
   Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
@@ -41,7 +41,7 @@ function arrivalNote({ time_basis, arrival, departure }: AirportLineArrival, now
   return arrival < now && departure >= now ? ' · 停站／候車' : '';
 }
 
-/** The next departures of a station, in one direction or in both. */
+/** Returns a station's next departures as HTML. `direction` null lists both directions. */
 export function nextArrivalsMarkup(
   feed: Pick<MetroReport, 'arrivals' | 'station_names'>,
   stationId: string,

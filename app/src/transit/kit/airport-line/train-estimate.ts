@@ -11,7 +11,7 @@ import { directionSign } from '../network-data';
 import { easeRun, type TrackPath } from '../track-path';
 import { type MetroTrainReport, segmentAt, type TimelineEntry, type TrainSegment } from './report';
 
-/** `distance` is along the track, `state` a text for the user, `next` the id of the next stop. */
+/** `distance` is in metres along the track, `state` a text for the user, `next` the id of the next stop. */
 export type TrainEstimate = { distance: number; state: string; next: string };
 export type TrainProgress = Pick<MetroTrainReport, 'segment' | 'timeline' | 'observed_at'> & { direction: string };
 type Anchors = Pick<TrackPath, 'anchor'>;
@@ -19,7 +19,7 @@ type Anchors = Pick<TrackPath, 'anchor'>;
 const NOMINAL = { speed: 22, leastS: 12 };
 const BACK_TIMING = { speed: 25, sinceReportS: 60, slackM: 0.1 };
 const RAMP_SHARE = 0.12;
-/** Only a report lets a train arrive. */
+/** Maximum progress between two stations by estimate. The train arrives only when a report says so. */
 const MOST_PROGRESS = 0.995;
 const OVERDUE_S = 15;
 const COMING_IN_S = 25;
@@ -32,7 +32,10 @@ function entryOf(timeline: readonly TimelineEntry[], station: string): TimelineE
   return undefined;
 }
 
-/** Where between its two stations a train is; null when the track lacks one, or they lie against its direction. */
+/**
+ * Estimates where a train is between the two stations of its segment. Returns null if one of them is not on the track,
+ * or if they are in the wrong order for the train's direction.
+ */
 export function estimateTrainPosition(
   report: TrainProgress,
   path: Anchors,
@@ -78,7 +81,7 @@ function writeStanding({ segment, timeline }: TrainProgress, at: number, now: nu
   return into;
 }
 
-/** When a train passes a station at which it does not stop. */
+/** Estimates when a train passes a station without stopping, from its arrival at a later stop. */
 function timeBackFromLaterStop({ timeline, observed_at }: TrainProgress, path: Anchors, at: number, sign: number) {
   for (let i = 0; i < timeline.length; i++) {
     const { station, arrival } = timeline[i];
@@ -92,7 +95,7 @@ function timeBackFromLaterStop({ timeline, observed_at }: TrainProgress, path: A
 
 const scratch: TrainSegment = ['', ''];
 
-/** Moves a train after its estimate. Some timetables ask for more than it can do: then it is late, and stops at its platform. */
+/** Moves a train towards its estimated position. If the timetable is too tight for the train, it arrives late. */
 export function stepAirportMrtTrain(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget & { speed: number; sign: number },

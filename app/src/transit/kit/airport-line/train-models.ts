@@ -23,7 +23,7 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
   return { root, cars, spec, look, dispose: giveOwnGlass(root) };
 }
 
-/** Builds every kind of car ahead of the first report, which would else have to build them all at once. */
+/** Builds all cars in time slices before the first report arrives. Otherwise they would be built in one long task. */
 export function* prepareAirportMrtCarSteps(): BuildSteps<void> {
   for (const type of ['commuter', 'express'] as const) {
     for (const index of airportMrtTrainSpecs[type].cars.keys()) yield buildAirportMrtCar(type, index);

@@ -33,7 +33,7 @@ export type RailSystem = keyof typeof railSystems;
 export type RailIdentity = { name: string; line: string; english: string; color: string; title: string };
 
 export const SERVICE_NAMES: Record<string, string> = { express: '直達車', commuter: '普通車' };
-/** For direction 0 and direction 1. */
+/** Last stations of each line, for direction 0 and direction 1. */
 const KAOHSIUNG_TERMINI: Record<string, [string, string]> = { R: ['岡山車站', '小港'], O: ['大寮', '哈瑪星'] };
 
 const stripDirectionWords = (text: string | null | undefined): string =>
@@ -61,7 +61,7 @@ export function railIdentity(system: RailSystem, line: string, destination = '')
 export const serviceHeadline = (destination: string | undefined, serviceType = ''): string =>
   joinWords(SERVICE_NAMES[serviceType], towards(destination));
 
-/** Lets the style sheet colour an element by its line. */
+/** Marks an element with its line, so that the style sheet can colour it. */
 export function applyRailIdentity<Target extends HTMLElement>(
   element: Target,
   system: RailSystem,

@@ -8,14 +8,14 @@ import {
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { plainColour } from './still-batches';
 
-/** From the track's middle to a rail, standard gauge. */
+/** Distance from the centre line of a track to its rails, standard gauge. */
 export const RAIL_OFFSET_M = 0.7175;
 const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
 
 export const matte = (color: number, roughness = 0.8) => plainColour(new MeshStandardMaterial({ color, roughness }));
 export const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
 
-/** For the underground view. */
+/** Creates a transparent material for the underground view. */
 export const seeThrough = (color: ColorRepresentation, opacity: number) =>
   new MeshBasicMaterial({
     color,
@@ -24,7 +24,7 @@ export const seeThrough = (color: ColorRepresentation, opacity: number) =>
     depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true,
-    toneMapped: false, // it must stand out against white roofs
+    toneMapped: false, // bright enough to stand out against white roofs
   });
 
 export function createNetworkMaterials() {
@@ -67,7 +67,7 @@ export function setNetworkNight({ glass, platform, lamp }: NetworkMaterials, on:
   lamp.visible = on;
 }
 
-/** Bright sleeper ends under the rails every 0.65 m; they fade where a pixel covers too much track. */
+/** Draws bright sleeper ends under the rails every 0.65 m. They fade out at distances where they would flicker. */
 function withSleepers(bed: MeshStandardMaterial): MeshStandardMaterial {
   addShaderPatch(bed, 'rail-sleepers', (shader) => {
     const declared = '#include <common>\nvarying vec2 vTrackPlace;';

@@ -26,9 +26,9 @@ const ELEVATED_STATION_M = 104;
 const HEADING_REACH_M = 20;
 
 /**
- * Two tracks, S and N, with their viaducts, tunnels and stations; heights in the data are above `terrainHeight`. All of
- * it takes about a dozen draws. With `batched: false` the caller may change `structure` and `ghostStructure` first, and
- * then hands both to `batchStillMeshes`.
+ * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
+ * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the caller can still change
+ * `structure` and `ghostStructure`, and then passes both to `batchStillMeshes`.
  */
 export const buildMetroNetwork = atOnce(buildMetroNetworkSteps);
 

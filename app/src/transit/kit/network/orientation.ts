@@ -4,7 +4,7 @@ import { createTrackPath, planOf, trackYaw } from '../track-path';
 
 const PROBES = 19;
 
-/** Trains keep right: where S lies on the left of N, the two exchange everything but their ids. */
+/** Makes trains drive on the right: if track S lies to the left of track N, the two tracks swap their ids. */
 export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track[]): Track[] {
   const south = tracks.find(({ id }) => id === 'S');
   const north = tracks.find(({ id }) => id === 'N');

@@ -1,4 +1,4 @@
-// A station's frame: x along the line, z across it, the origin at the station's position.
+// Coordinates are in the station's frame: x along the line, z across it, the origin at the station's position.
 import { nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack, PlatformLayoutKind, RunningDirection, TrackPoint } from '../network-data';
 import { planOf } from '../track-path';
@@ -7,16 +7,16 @@ type FramePoint = [x: number, z: number];
 
 type StationTrack = {
   direction: RunningDirection;
-  /** At the station's origin. */
+  /** The track's z at the middle of the station. */
   z: number;
   number: number;
   service: 'all' | 'commuter' | 'express' | 'siding';
-  /** The network's data hold this track. */
+  /** Whether the network data contain this track. If not, it is derived from a main track. */
   mapped: boolean;
   auxiliary?: boolean;
   id?: string;
 };
-/** A track as a platform sees it: `z` is the platform's edge, `points` the line of its warning strip. */
+/** The edge of a platform along a track. `z` is the position of the edge, `points` the line of its warning strip. */
 type PlatformEdge = StationTrack & { points: FramePoint[] };
 export type Platform = {
   type: 'side' | 'island';
@@ -35,7 +35,7 @@ const OUTLINE_STEP_M = 6;
 export const UNDERGROUND_STATION_M = 118;
 const ELEVATED_PLATFORM_M = 65;
 
-/** Which tracks pass through a station, and the platforms between or beside them, curved as the tracks are. */
+/** Returns a station's tracks, and the outlines of its platforms, which follow the curves of the tracks. */
 export function layoutStationPlatforms(
   station: MetroStation,
   tracks: readonly Pick<MetroTrack, 'id' | 'points' | 'stations'>[],
@@ -64,7 +64,7 @@ export function layoutStationPlatforms(
   const steps = Math.ceil(length / OUTLINE_STEP_M);
   const alongs = Array.from({ length: steps + 1 }, (_, i) => length * (i / steps - 0.5));
 
-  /** A track that the data lack keeps its distance from the main track of its direction. */
+  /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
   function courseOf(track: StationTrack): FramePoint[] {
     const { points } = sidings.find(({ id }) => track.auxiliary && id === track.id) ?? mainTrack(track.direction);
     const nominal = track.mapped ? track.z : (track.direction === 'S' ? south : north).z;
@@ -134,7 +134,7 @@ export function layoutStationPlatforms(
   return { kind: kind!, ...arranged, width: 2 * reach + 1 };
 }
 
-/** A winding line may pass `x` more than once: the passage nearest to `nominal` counts. */
+/** Returns the z at which a line passes `x`, the one nearest to `nominal` if the line passes `x` several times. */
 function lateralAt(line: readonly FramePoint[], x: number, nominal: number): number {
   let nearest = Infinity;
   for (let i = 1; i < line.length; i++) {
@@ -148,7 +148,7 @@ function lateralAt(line: readonly FramePoint[], x: number, nominal: number): num
   return Number.isFinite(nearest) ? nearest : nominal;
 }
 
-/** Along and beside a station's tracks, metres from its middle. */
+/** Returns a function that converts scene coordinates to the station's frame. */
 function frameAt([originX, , originZ]: TrackPoint, heading: number): (x: number, z: number) => FramePoint {
   const cos = Math.cos(heading);
   const sin = Math.sin(heading);

@@ -1,4 +1,4 @@
-// In the station's frame: x along the line, z across it, y up from the rails.
+// Coordinates are in the station's frame: x along the line, z across it, y up from the rails.
 
 import { BoxGeometry, type Material, type Mesh, type Object3D } from 'three';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
@@ -16,7 +16,7 @@ function box(name: string, size: [number, number, number], y: number, z: number,
   return namedMesh(name, new BoxGeometry(...size).translate(0, y, z), material);
 }
 
-/** Platforms with their warning strips, the floor under them and their lamps; underground also columns and a ceiling. */
+/** Adds platforms with warning strips, a floor and lamps. Underground stations also get columns and a ceiling. */
 export function addStationPlatforms(
   station: Object3D,
   { platforms, width }: PlatformLayout,
@@ -50,7 +50,7 @@ function addPlatform(
   for (const edge of edges) {
     station.add(namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.22, 0.39), materials.yellow));
     if (edge.service !== 'commuter' && edge.service !== 'express') continue;
-    const inwards = Math.sign(z - edge.z) * 0.3; // 0.48 m from the edge, and curved like it
+    const inwards = Math.sign(z - edge.z) * 0.3; // from the warning strip towards the middle of the platform
     const line = edge.points.map(([x, across]): [number, number] => [x, across + inwards]);
     station.add(namedMesh('service-band', buildRibbonGeometry(line, 0.28, 0.41), materials[edge.service]));
   }

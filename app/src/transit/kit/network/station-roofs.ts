@@ -10,7 +10,7 @@ const COLUMN_M = 5.3;
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourse, platforms, shapes, paint } = site;
   if (structure.roof === 'xihu') {
-    // The concourse lies above the tracks, under one vault.
+    // Here the concourse lies above the tracks, and one vault covers it all.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
     for (const side of SIDES) shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
     addVault(site, 0, width + 2, concourse + 3.7);
@@ -41,7 +41,7 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   }
 }
 
-/** A curved sheet: `along` is 0 or 1, `across` goes from 0 to 1. */
+/** Adds a curved sheet through the points that `at` returns. `along` is 0 or 1, `across` goes from 0 to 1 in steps. */
 function addSheet({ shapes, paint }: StationSite, steps: number, at: (along: number, across: number) => Point): void {
   const sheet = new PlaneGeometry(1, 1, 1, steps);
   const { position, uv } = sheet.attributes;
@@ -64,7 +64,7 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
   }
 }
 
-/** A warped wing that rises towards the tracks; those of the two sides are shifted against each other. */
+/** Adds a warped roof that rises towards the tracks. The roofs of the two platforms are offset along the line. */
 function addWing(site: StationSite, platform: Platform): void {
   const { structure, length, shapes, paint } = site;
   const side = sideOf(platform);

@@ -6,7 +6,7 @@ const PLATFORM_Y = 0.4;
 
 type Flight = { x: number; z: number; run: number; width: number; from: number; to: number; rise: number };
 
-/** Steps that climb along +x, centred on `x`. */
+/** Adds a flight of steps that climbs towards +x. `x` is its middle. */
 function addFlight({ shapes, paint }: StationSite, { x, z, run, width, from, to, rise }: Flight): void {
   const steps = Math.ceil(Math.abs(to - from) / rise);
   for (let i = 0; i < steps; i++) {
@@ -40,7 +40,7 @@ function addUsualEntrance(site: StationSite, x: number, side: number): void {
   if (top > street) shapes.box(2.8, top - street, 2.8, x, (top + street) / 2, z, paint.glass);
   const run = MathUtils.clamp((level - street + 0.15) * 1.3, 3, 20);
   addFlight(site, { x: x - run / 2, z: z + side * 3, run, width: 2, from: street, to: level, rise: 0.3 });
-  shapes.box(2.8, 0.3, 6.5, x + 1.4, level - 0.15, z + side * 0.75, paint.concrete); // from the stair's head into the station
+  shapes.box(2.8, 0.3, 6.5, x + 1.4, level - 0.15, z + side * 0.75, paint.concrete); // landing
   shapes.box(9, 0.25, 4, x, level + 2.8, z + side * 1.5, paint.roof);
 }
 

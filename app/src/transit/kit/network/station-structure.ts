@@ -21,7 +21,7 @@ const HALF_DECK_M = 0.225;
 const HALF_DOOR_M = 2.5;
 const PIER_TOP_Y = -0.9;
 
-/** The schematic building of a station above the ground. `group` must stand at its place already. */
+/** Adds the schematic building of an elevated station to `group`, which must already have its position and rotation. */
 export function buildStationStructure(
   group: Object3D,
   { width, platforms }: PlatformLayout,

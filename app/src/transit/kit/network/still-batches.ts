@@ -13,7 +13,7 @@ import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-togeth
 import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
 import { holdStill } from '../../../scene/contracts/resting-matrices';
 
-/** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
+/** Marks a material as a plain colour that never changes. Meshes with such materials share one draw call. */
 export function plainColour<Paint extends Material>(material: Paint): Paint {
   material.userData['plainColour'] = true;
   return material;
@@ -27,8 +27,8 @@ function drawKey({ material, renderOrder }: Mesh): string {
 }
 
 /**
- * Draws all meshes under `root` with one draw for each material, or each kind of plain colour, however many stations
- * they are. Each can still be tapped, but none moved or hidden alone: hide `root`, or a material by its `visible`.
+ * Merges the meshes under `root`, so that each material takes one draw call, and all plain colours of a kind share one.
+ * The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
  */
 export const batchStillMeshes = atOnce(batchStillMeshSteps);
 
@@ -51,7 +51,7 @@ export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
   holdStill(root);
 }
 
-/** The whole is drawn as far as its farthest part. */
+/** Draws the merged mesh as long as the camera is near enough for any of its members. */
 function limitSight(drawn: Object3D, members: readonly Mesh[]): void {
   const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
   if (metres < Infinity) drawWithin(metres, drawn);
@@ -67,7 +67,7 @@ function bakeColours(members: readonly Mesh[]): void {
     const { attributes, index } = mesh.geometry;
     const colours = new Float32Array(attributes['position'].count * paint.length);
     for (let at = 0; at < colours.length; at += paint.length) colours.set(paint, at);
-    mesh.geometry = new BufferGeometry() // the old one may be a ghost's, too
+    mesh.geometry = new BufferGeometry() // a new one, because copies in the underground view may share the old one
       .setIndex(index)
       .setAttribute('position', attributes['position'])
       .setAttribute('color', new BufferAttribute(colours, paint.length));

@@ -23,9 +23,9 @@ import { plainColour } from './still-batches';
 import { buildTrackRibbon } from './track-ribbon';
 import { GHOST_ORDER } from './underground-view';
 
-/** A box of a viaduct's supports: its size and its middle. */
+/** A box that is part of a viaduct's pier. `position` is its centre. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
-/** A column that ends so far `below` the track, and a cap across it. */
+/** A column and the crossbeam on it (`cap`). `below` is the distance from the track down to the top of the column. */
 type PierShape = { width: number; below: number; cap?: { size: TrackPoint; below: number } };
 
 export const PIER_SPACING_M = 42;
@@ -33,7 +33,7 @@ const VIADUCT_PIER: PierShape = { width: 2.1, below: 0.65, cap: { size: [2.5, 0.
 const SIDING_PIER: PierShape = { width: 1.6, below: 0.65 };
 export const SIDING_PIERS_FROM_M = 10;
 const VIADUCT_FROM_M = 2;
-/** Across the track, and up from it. */
+/** Cross-section of a tunnel: metres across the track, and above it. */
 const TUNNEL_PROFILE = [
   [-2.5, 0],
   [-2.5, 4.3],
@@ -46,7 +46,7 @@ const SEEN_M = { rail: 1200, piers: 2500 };
 const FAR_LINE = { liftM: 12, widthPx: 2.5 };
 const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
 
-/** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
+/** Creates the path of a track whose heights are relative to the terrain. Negative heights count as underground. */
 export function layOnTerrain<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
@@ -59,11 +59,11 @@ export function namedMesh(name: string, geometry: BufferGeometry, material: Mate
   return Object.assign(new Mesh(geometry, material), { name, renderOrder });
 }
 
-/** Seen from afar a rail is much narrower than a pixel. */
+/** Creates a rail that is drawn only near the camera. From farther away it is much narrower than a pixel. */
 export const railMesh = (name: string, geometry: BufferGeometry, material: Material): Mesh =>
   drawWithin(SEEN_M.rail, namedMesh(name, geometry, material));
 
-/** The bed with its sleepers, and two rails. */
+/** Builds a track bed with its sleepers, and two rails. */
 export function buildRails(
   path: TrackPath,
   { bed, rail }: { bed: Material; rail: Material },
@@ -85,7 +85,7 @@ function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number
   return y - terrainHeight(x, z);
 }
 
-/** What stands from the ground up to a track, or `aside` of it to its right. None where there is no room for it. */
+/** Builds the pier under a track, or `aside` metres to its right. Returns an empty list where the track is too low. */
 export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight, shape: PierShape, aside = 0): Pier[] {
   const { width, below, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
@@ -98,7 +98,7 @@ export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight
   return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
 }
 
-/** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
+/** Builds the beam and the piers under a track, where it is high enough. `fromM` is the minimum height for the beam. */
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
@@ -113,7 +113,7 @@ export function buildViaduct(
   return { beam, supports };
 }
 
-/** The tunnel as the underground view shows it: its floor, and a ring now and then. */
+/** Builds a tunnel for the underground view: its floor, and its outline at regular distances. */
 export function buildTunnelGhost(
   path: TrackPath,
   { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>,
@@ -145,7 +145,7 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
   return { group, piers };
 }
 
-/** A track that leaves the main one before a station, runs `shift` metres to its right, and joins it again. */
+/** Builds a track that leaves the main track before a station, runs `shift` metres to its right, and joins it again. */
 export function buildInnerTrack(
   main: TrackPath,
   centre: number,
@@ -187,7 +187,7 @@ export function instancePiers(piers: readonly Pier[], material: Material): Insta
   return mesh;
 }
 
-/** From kilometres away a track is narrower than a pixel: this line stands for it then. It starts hidden. */
+/** Builds a line that replaces a track when the camera is kilometres away. Hidden at first. */
 export function buildFarLine(
   path: TrackPath,
   color: ColorRepresentation,
@@ -197,7 +197,7 @@ export function buildFarLine(
   const corners = path.points
     .filter((_, i) => path.distances[i] >= start && path.distances[i] <= end)
     .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + FAR_LINE.liftM, z]);
-  // From so far away depth is too coarse to keep it above the ground.
+  // No depth test: at this distance, the depth buffer is too coarse to keep the line above the ground.
   const paint = new LineMaterial({
     color,
     linewidth: FAR_LINE.widthPx,
@@ -213,7 +213,6 @@ export function namedGroup(name: string, userData: Object3D['userData'] = {}): G
   return Object.assign(new Group(), { name, userData });
 }
 
-/** A box by its size and its middle. */
 export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
   const box = namedMesh(name, new BoxGeometry(...size), material);
   box.position.fromArray(middle);
@@ -221,7 +220,7 @@ export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, mat
   return box;
 }
 
-/** Whether a city's far lines show: once the user asked for the whole network, until the camera comes down again. */
+/** Decides when the lines of the network overview are visible: from `ask` until the camera descends below `aboveM`. */
 export function createFarView(aboveM: number) {
   let isAsked = false;
   let isHigh = false;

@@ -7,8 +7,8 @@ const SAME_PLACE_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
 
 /**
- * A strip along the drawn part of a path. `offset` is to the right of increasing distance, `skirt` the depth of a closed
- * beam under it. Texture places are metres: across, and along the path.
+ * Builds a flat strip along the visible section of a path. `offset` moves it to the right, facing increasing distance;
+ * `lift` raises it. `skirt` turns it into a closed beam of that depth. The UVs are metres across and along the path.
  */
 export function buildTrackRibbon(
   path: TrackPath,
@@ -46,7 +46,7 @@ export function buildTrackRibbon(
     }
   }
 
-  const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // right, left, and back underneath
+  const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // top right, top left, bottom left, bottom right
   const index: number[] = [];
   for (let i = 0; i + 1 < breaks.length; i++) {
     const middle = (breaks[i] + breaks[i + 1]) / 2;

@@ -13,11 +13,11 @@ import {
 import { seeThrough } from './materials';
 import { plainColour } from './still-batches';
 
-/** Draws a second scene over the finished picture, as if the ground were glass. */
+/** Draws a second scene over the finished frame, so that it is visible through the ground. */
 export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera: Camera): void {
   const { autoClear, info } = renderer;
   const { autoReset } = info;
-  info.autoReset = false; // its draws count as part of the picture
+  info.autoReset = false; // count the draw calls of both scenes as one frame
   renderer.autoClear = false;
   try {
     renderer.clearDepth();
@@ -28,14 +28,15 @@ export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera:
   }
 }
 
-/** What every metro's model has: its group in the scene, its underground view, and the two switches. Both start on. */
+/** Creates what all metro models share: a group for the main scene, an underground view, and a switch for each. */
 export function createNetworkFrame(name: string) {
   const root = new Group();
   root.name = name;
   const ghostStructure = new Group();
   const ghostTrains = new Group();
+  // A hidden mesh, so that the shader program of underground trains is compiled while the page loads.
   const unlit = new Mesh(new BoxGeometry(), new MeshBasicMaterial());
-  unlit.visible = false; // its program is made ahead for the first train that goes underground
+  unlit.visible = false;
   const overlay = new Scene().add(ghostStructure, ghostTrains, unlit);
   let xray = true;
 
@@ -48,7 +49,7 @@ export function createNetworkFrame(name: string) {
     overlay,
     ghostStructure,
     ghostTrains,
-    // Extend this record with Object.assign: a spread would freeze these two.
+    // Add members with Object.assign(frame, …): a spread would copy the present values of these getters.
     get visible() {
       return root.visible;
     },
@@ -80,7 +81,7 @@ function stationOpacity(mesh: Mesh): number {
   return OPACITIES[mesh.name] ?? ((mesh.material as Material).transparent ? OPACITY.glass : OPACITY.other);
 }
 
-/** Makes see-through copies of stations. The copies of all stations share their materials. */
+/** Creates transparent copies of stations for the underground view. All copies share their materials. */
 export function createStationGhosts() {
   const copies = new Map<string, { source: MeshStandardMaterial; ghost: MeshBasicMaterial }>();
 
@@ -95,7 +96,7 @@ export function createStationGhosts() {
   }
 
   return {
-    /** Call it before the station is batched. The copy has the station's picking keys. */
+    /** Copies a station. Call it before `batchStillMeshes` merges the station's meshes. */
     copy(station: Object3D, opacityOf = stationOpacity): Object3D {
       const copy = station.clone(true);
       copy.traverse((part) => {
@@ -106,7 +107,7 @@ export function createStationGhosts() {
       });
       return copy;
     },
-    /** After the sources were switched for night or day: the copies take their glow, and lamps come and go. */
+    /** Updates colours and lamps of the copies. Call it after the original materials were switched to day or night. */
     followSources(): void {
       for (const { source, ghost } of copies.values()) {
         ghost.visible = source.visible;

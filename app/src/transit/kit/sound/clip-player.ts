@@ -7,7 +7,7 @@ import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/
 export type ClipPlayerState = 'idle' | 'muted' | 'loading' | 'ready' | 'playing' | 'blocked' | 'error';
 type Clip = { url: string };
 
-/** What a player needs of the page; tests bring their own. */
+/** The parts of the page that a player uses. Tests replace them. */
 export type AudioSurroundings = {
   settings?: SoundSettings;
   makeContext?(): AudioContext;
@@ -18,17 +18,17 @@ export type AudioSurroundings = {
 
 type ClipPlayerOptions = AudioSurroundings & {
   gain: number;
-  /** How many played keys are remembered. */
+  /** Maximum number of played keys that `hasPlayed` remembers. */
   memory: number;
-  /** What a clip that cannot be read leads to; "blocked" makes the settings offer their retry button. */
+  /** The player's state after a clip could not be loaded. With "blocked", the settings show a retry button. */
   failedLoad?: 'error' | 'blocked';
-  /** The clips are ready again after a retry. */
+  /** Called after a retry, whether the clips could be loaded or not. */
   onRetried?(): void;
 };
 
 const MEDIA_PRIORITY = 2;
 
-/** A reader of the app's sound files, which may lie in an airport's package. */
+/** Returns a function that loads a sound file from the airport's installed package or from the server. */
 export const createAudioReader = (failure: string) => async (url: string) => {
   const response = await fetch((await currentRuntime()?.audioUrl?.(url)) ?? url);
   if (!response.ok) throw new Error(failure);
@@ -36,8 +36,8 @@ export const createAudioReader = (failure: string) => async (url: string) => {
 };
 
 /**
- * Plays short clips of a station or a train, one at a time. It follows the station sound switch, the page's
- * visibility and the system's media controls, and gives way to the live stream. When a clip is due is the owner's to say.
+ * Plays short clips of a station or a train, one at a time. Obeys the switch for station sounds, the page's visibility
+ * and the system's media controls, and is silent while the live stream plays. The caller decides when a clip is due.
  */
 export function createClipPlayer<Played extends Clip>({
   gain,
@@ -138,7 +138,7 @@ export function createClipPlayer<Played extends Clip>({
     settings.reportMetroBlocked(false);
   }
 
-  /** Loads the clips of one place. `scope` tells the live stream where the listener is. */
+  /** Loads the clips of a station or a train. `scope` identifies the place for the live stream. */
   function select(scope: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;
@@ -165,7 +165,7 @@ export function createClipPlayer<Played extends Clip>({
     });
   }
 
-  /** Ask before each look for a due clip. `isHere`: the selected place is the one in view. */
+  /** Returns whether a clip may start now. `isHere` tells whether the user still looks at the selected place. */
   function mayPlay(isHere: boolean): boolean {
     if (isPovLivePlaying()) {
       if (isHere && selection?.scope) setPovScope(selection.scope, scopeOwner);
@@ -200,7 +200,7 @@ export function createClipPlayer<Played extends Clip>({
     entry.update(true);
   }
 
-  /** Replaces what sounds, and remembers `key` as played. Without a `title` the system's media controls get no entry. */
+  /** Plays a clip instead of the current one, and remembers `key`. Clips with a `title` appear in the media controls. */
   function play(clip: Played, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
@@ -283,7 +283,7 @@ export function createClipPlayer<Played extends Clip>({
     get state() {
       return state;
     },
-    /** Settles when the selection's clips are loaded or have failed. */
+    /** Resolves when the selected clips have been loaded, or could not be loaded. */
     get ready() {
       return ready;
     },
@@ -295,7 +295,7 @@ export function createClipPlayer<Played extends Clip>({
 
 const RESUME_WAIT_MS = 1500;
 
-/** A browser that withholds sound never answers the request for it. */
+/** Resolves with the request, or after 1.5 s, because `AudioContext.resume()` never settles while sound is blocked. */
 function settlesSoon(request: Promise<void> | undefined): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, RESUME_WAIT_MS);

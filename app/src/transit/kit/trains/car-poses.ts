@@ -4,11 +4,11 @@ import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
 const COUPLING_M = 0.2;
-/** From a car's end to the middle of its bogie. */
+/** Distance from a car's end to the centre of its bogie. */
 export const BOGIE_INSET_M = 3.1;
 const SAME_BOGIE_M = 0.01;
 
-/** `local` is the bogie's x in its car. */
+/** A bogie's pose in the scene. `local` is its x in the car's frame. */
 type BogiePose = { local: number; position: TrackPoint; angle: number };
 type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
 
@@ -22,7 +22,7 @@ const createCarPose = (): CarPose => ({
   ],
 });
 
-/** Where the middle of each car is, the front car first. */
+/** Returns the distance along the track to the centre of each car, front car first. */
 export function carCentreDistances(
   { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
   frontDistance: number,
@@ -42,7 +42,7 @@ const BOGIE_YAW_REACH_M = 1;
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** A car's body rides on the chord between its bogies. The last car is turned, so that its cab looks back. */
+/** Computes a car's pose from the two points of the path under its bogies. The last car faces backwards. */
 function carPose(
   path: SampledPath,
   centre: number,
@@ -57,7 +57,7 @@ function carPose(
   for (let i = 0; i < 2; i++) {
     const bogie = into.bogies[i];
     bogie.local = i === 0 ? -reach : reach;
-    // One call for all three points: engines put it in its place, and then its numbers cost no memory.
+    // A single call of `sample` for all three points, so that the engine inlines it. Otherwise each number allocates.
     for (let side = -1; side <= 1; side++) {
       const point = side === 0 ? bogie.position : side < 0 ? behind : ahead;
       path.sample(centre + bogie.local * facing + side * BOGIE_YAW_REACH_M, point);
@@ -76,7 +76,7 @@ function carPose(
 
 const intoCar = new Quaternion();
 
-/** Sets a car, and those of its children whose `bogie` says where they belong. */
+/** Moves a car and its bogies, which are the children with `userData.bogie`: their x in the car's frame. */
 function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
   car.rotation.set(0, angle, pitch, 'XYZ');
@@ -92,11 +92,11 @@ function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose
   }
 }
 
-/** The copy of a car in its train's ghost. */
+/** Returns the copy of a car in the underground view. */
 export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): Object3D =>
   ghost.children[model.root.children.indexOf(car)];
 
-/** Puts a ghost's car and its bogies where the real ones are. */
+/** Gives a car's copy in the underground view the same pose, and its bogies theirs. */
 function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   ghostCar.position.copy(car.position);
   ghostCar.rotation.copy(car.rotation);
@@ -108,7 +108,7 @@ function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   }
 }
 
-/** Whether any car is on the drawn part of the track, and whether any of those is under the ground. */
+/** Whether any car is on the visible section of the track, and whether any of these cars is underground. */
 type TrainSighting = { inScene: boolean; underground: boolean };
 
 export type RunningPath = SampledPath & Pick<TrackPath, 'visible_range' | 'isUnderground'>;
@@ -116,7 +116,7 @@ export type RunningPath = SampledPath & Pick<TrackPath, 'visible_range' | 'isUnd
 const centres: number[] = [];
 const pose = createCarPose();
 
-/** Sets every car of a train whose middle is at `centre`. A ghost's car shows only where the track is underground. */
+/** Places all cars of a train whose middle is at `centre`. The underground view shows only those below the ground. */
 export function placeTrain(
   model: TrainModel,
   ghost: Object3D | undefined,

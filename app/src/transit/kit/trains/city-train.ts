@@ -1,4 +1,4 @@
-// What the trains of the two cities' metros share: they are copies of one pattern, and get a body only when needed.
+// Trains of the Taipei and Kaohsiung metros. All trains of a kind are clones of one model, made when first needed.
 import { Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { carCentreDistances } from './car-poses';
@@ -15,15 +15,15 @@ import {
 export type CityTrainModel = TrainModel & { night(on: boolean): void };
 
 export type CityTrainKind = {
-  /** In the package of vehicles. */
+  /** The model's key in the package of vehicle geometries. */
   key: string;
   spec: TrainSpec;
   look: FarLook;
-  /** The colours of the meshes called "glass", and how brightly they glow when lit. */
+  /** Colours of the meshes named "glass" while the train is dark and lit, and their emissive intensity when lit. */
   windows: { dark: number; lit: number; glow: number };
-  /** The meshes that show only while the train is lit. */
+  /** Names of the meshes that are visible only while the train is lit. */
   nightLamps?: readonly string[];
-  /** Its children are the cars, the front one first. It is built once. */
+  /** Builds the model that all trains of this kind clone. Its children are the cars, front car first. Called once. */
   buildPattern(): Object3D;
 };
 
@@ -35,7 +35,7 @@ function meshesOf(root: Object3D): Mesh[] {
   return meshes;
 }
 
-/** A train by day, along x. It owns its glass alone: shapes and all other paints are those of its kind. */
+/** Creates an unlit train along x. Except for its glass, it shares geometries and materials with trains of its kind. */
 export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
   if (!patterns.has(kind)) patterns.set(kind, kind.buildPattern());
@@ -56,7 +56,7 @@ export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   return { root, cars, spec, look, night, dispose: () => glass.dispose() };
 }
 
-/** A train's model and ghost, once it has them. */
+/** A train's model, and its copy for the underground view. Both are missing until `embodyTrain` is called. */
 export type TrainBody = DisplayedTrain & {
   model?: CityTrainModel;
   meshes?: Mesh[];
@@ -64,7 +64,7 @@ export type TrainBody = DisplayedTrain & {
   ghostMaterials?: GhostMaterials;
 };
 
-/** Gives a train its model and a copy for the underground view; a tap knows both as the train `id`. */
+/** Gives a train its model, and a copy of it for the underground view. Taps identify the train by `id`. */
 export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel): void {
   model.root.userData['metroTrain'] = id;
   train.model = model;
@@ -75,7 +75,7 @@ export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel)
   train.cabinLit = false;
 }
 
-/** The ghost takes the model's colours and lamps. */
+/** Switches the lights of a train, also in the underground view. */
 export function lightTrain(train: TrainBody, on: boolean): void {
   const { model, meshes, ghostMeshes } = train;
   if (on === train.cabinLit || !model || !meshes || !ghostMeshes) return;
@@ -92,7 +92,7 @@ export function showTrain({ model, ghost }: DisplayedTrain, on: boolean, ghostOn
   if (ghost) ghost.visible = on && ghostOn;
 }
 
-/** Takes a train out of the scene and releases what it alone owns. */
+/** Removes a train from the scene and disposes the materials that only this train uses. */
 export function releaseTrain({ model, ghost, ghostMaterials }: TrainBody): void {
   model?.root.removeFromParent();
   ghost?.removeFromParent();

@@ -18,7 +18,7 @@ import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
-/** Each surface has a colour of its own, or takes the train's: the shares of body, stripe and window. */
+/** Surfaces of a car. `paint` is how much each shows of the train's body colour, stripe colour and window light. */
 const SURFACES = {
   body: { color: 0x000000, paint: [1, 0, 0] },
   stripe: { color: 0x000000, paint: [0, 1, 0] },
@@ -29,7 +29,7 @@ const SURFACES = {
 const WINDOWS = 6;
 const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
 
-/** Any number of far rail cars, of any line and size, in one draw. `unlit` suits the underground view. */
+/** Draws distant rail cars of any line and size in one draw call. Use `unlit` in the underground view. */
 export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const bodies = new Float32Array(capacity * 3);
   const stripes = new Float32Array(capacity * 4);
@@ -45,7 +45,7 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const places = mesh.instanceMatrix.array;
   const size = new Vector3();
   const colors = new Map<number, Color>();
-  /** What the car in each place was painted as: its colours are written, and sent, only when that changes. */
+  /** What each instance was last painted with. Its colours are uploaded again only when that changes. */
   const painted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
   let count = 0;
 
@@ -65,16 +65,16 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
 
   return {
     mesh,
-    /** One car of this frame. `place` is its matrix (+x along it, y up from the rail) and is overwritten. */
+    /** Adds a car to this frame. `place` is the car's matrix, +x along it and y up from the rail. It is overwritten. */
     add(place: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
       const { elements } = place.scale(size.set(spec.cars[car], look.height, look.width));
-      // Written one by one: the toolkit's own copying costs memory for each number.
+      // A loop, because the copying methods of three.js allocate memory for each number.
       for (let i = 0; i < 16; i++) places[count * 16 + i] = elements[i];
       if (painted[count].look !== look || painted[count].lit !== lit) paint(look, lit);
       count++;
     },
-    /** Ends the frame. */
+    /** Uploads the cars of this frame, and begins the next frame. */
     commit(): void {
       mesh.count = count;
       mesh.visible = count > 0;
@@ -91,7 +91,7 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
   };
 }
 
-/** One metre long, high and wide. */
+/** Builds a car one metre long, high and wide. Each instance scales it to its own size. */
 function buildUnitCar(): BufferGeometry {
   const shapes = createMergedShapes(new Group());
   const [body, stripe, window, roof, under] = Object.keys(SURFACES).map((name) => new MeshBasicMaterial({ name }));

@@ -2,18 +2,18 @@ import { Box3, Vector3 } from 'three';
 import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
-/** A stretch of single track that several routes use. `index` names it; `reverse` says this route runs it backwards. */
+/** A section of single track that several routes share. With `reverse`, this route runs through it backwards. */
 type SharedTrackPart = { index: number; start: number; end: number; reverse?: boolean };
 
 type Reservation = {
   key: string;
   width: number;
-  /** x, y, z of each sample; the list may be longer than what is used of it. */
+  /** x, y, z of points along the train. Only the first `used` numbers are valid. */
   points: number[];
   used: number;
-  /** Around everything that could touch another train. */
+  /** Bounding box of the train with its safety margin. */
   box: Box3;
-  /** Pairs of a shared part's index and the direction in which it is held. */
+  /** Shared sections that the train occupies, as pairs of index and direction. Only the first `usedLocks` are valid. */
   locks: number[];
   usedLocks: number;
 };
@@ -33,9 +33,9 @@ const createReservation = (): Reservation => ({
   usedLocks: 0,
 });
 
-/** Who stands where on the tracks. Records are used again, so a frame allocates nothing. */
+/** Records which parts of the tracks are occupied by trains. Reuses its records, so that frames allocate nothing. */
 export function createTrackOccupancy() {
-  /** The first `count` are held; the one after them is where a request is tried out. */
+  /** The first `count` records are reservations. The next one holds a request while it is checked. */
   const records = [createReservation()];
   let count = 0;
   const point: TrackPoint = [0, 0, 0];
@@ -65,7 +65,10 @@ export function createTrackOccupancy() {
     return -1;
   }
 
-  /** Takes `length` metres around `centre` for `key`. When another train is in the way, the key keeps what it had. */
+  /**
+   * Reserves `length` metres of track around `centre` for the train `key`. If another train is in the way, it returns
+   * false, and the train keeps its former reservation.
+   */
   function reserve(
     key: string,
     path: SampledPath,
