@@ -145,8 +145,8 @@ const eased: Required<GuidedMotionTarget> = {
 
 /**
  * Like `stepGuidedMotion`, for a train that runs `wayM` metres in `runS` seconds and stops at `target.end`. If it is
- * late or the timetable is too tight, the train runs at full speed and brakes for the platform. Otherwise it would creep
- * up to the platform and never stop there.
+ * late or the timetable is too tight, the train runs at full speed and brakes for the platform. Otherwise it would
+ * creep up to the platform and never stop there.
  */
 export function stepTimedRun(
   state: GuidedMotionState | undefined,

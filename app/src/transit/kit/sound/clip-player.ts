@@ -200,7 +200,7 @@ export function createClipPlayer<Played extends Clip>({
     entry.update(true);
   }
 
-  /** Plays a clip instead of the current one, and remembers `key`. Clips with a `title` appear in the media controls. */
+  /** Plays a clip instead of the current one, and remembers `key`. Media controls show clips that have a `title`. */
   function play(clip: Played, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
