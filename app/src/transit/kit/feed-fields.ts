@@ -1,7 +1,7 @@
 // Functions that read single fields of a server response. A value of the wrong type counts as missing.
 import { isRecord, number, text } from '../../core/shape';
 
-const LATEST_S = 32_503_680_000; // the year 3000
+const MAX_TIME_S = 32_503_680_000; // the year 3000
 
 export type Fields = Readonly<Record<string, unknown>>;
 
@@ -13,4 +13,4 @@ export const textOf = (value: unknown): string => text(value) ?? String(number(v
 export const numberOf = (value: unknown): number => number(value) ?? Number.NaN;
 /** Returns Unix seconds from 1970 to the year 3000, and NaN for anything else. */
 export const timeOf = (value: unknown): number =>
-  typeof value === 'number' && value >= 0 && value < LATEST_S ? value : Number.NaN;
+  typeof value === 'number' && value >= 0 && value < MAX_TIME_S ? value : Number.NaN;

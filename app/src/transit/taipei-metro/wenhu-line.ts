@@ -1,12 +1,12 @@
 import type { Object3D } from 'three';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { buildRibbonGeometry } from '../../scene/blocks/geometry/surface-geometry';
-import { matte, type NetworkMaterials, seeThrough } from '../kit/network/materials';
+import { matte, type NetworkMaterials, translucent } from '../kit/network/materials';
 import { layoutStationPlatforms, type Platform } from '../kit/network/platform-layout';
 import { every } from '../kit/network/station-site';
 import { buildStationStructure } from '../kit/network/station-structure';
-import { plainColour } from '../kit/network/still-batches';
-import { instancePiers, namedBox, namedGroup, namedMesh, type Pier, pierAt } from '../kit/network/track-parts';
+import { markPlainColour } from '../kit/network/still-batches';
+import { buildPier, createPierInstances, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroStation, MetroTrack } from '../kit/network-data';
@@ -24,7 +24,7 @@ export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
   return (path.piers ?? every(TAIPEI_PIER_SPACING_M, from, to))
     .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
     .flatMap((distance) =>
-      pierAt(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
+      buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
     );
 }
 
@@ -33,7 +33,7 @@ const isRaisedOn = (path: TrackPath) => (distance: number) =>
 
 /** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
 export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
-  yield instancePiers(piersUnder(path), materials.concrete);
+  yield createPierInstances(piersUnder(path), materials.concrete);
   const running = matte(0xc9cbc4);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
@@ -50,7 +50,7 @@ export const buildGuidewayGhost = (path: TrackPath): Object3D =>
   namedMesh(
     'Covered railway xray',
     buildTrackRibbon(path, 3.8, 0, 0.1, true),
-    plainColour(seeThrough(0xd9a866, 0.5)),
+    markPlainColour(translucent(0xd9a866, 0.5)),
     GHOST_ORDER.track,
   );
 

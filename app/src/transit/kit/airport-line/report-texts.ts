@@ -10,7 +10,7 @@ import {
   type MetroTrainReport,
 } from './report';
 
-const LISTED = { most: 4, afterLeavingS: 15 };
+const LISTED = { maxRows: 4, afterDepartureS: 15 };
 const COMING_IN_S = 25;
 
 /** Formats Unix seconds as a time in Taipei, such as 08:05. */
@@ -49,9 +49,9 @@ export function nextArrivalsMarkup(
   now: number,
 ): string {
   const rows = (feed.arrivals[stationId] ?? [])
-    .filter((row) => (!direction || row.direction === direction) && row.departure >= now - LISTED.afterLeavingS)
+    .filter((row) => (!direction || row.direction === direction) && row.departure >= now - LISTED.afterDepartureS)
     .sort((a, b) => a.departure - b.departure)
-    .slice(0, LISTED.most);
+    .slice(0, LISTED.maxRows);
   const rowMarkup = (row: AirportLineArrival) => `<div class="metro-arrival">${serviceTag(row.service_type)}
     <span>往 ${escapeHtml(feed.station_names[row.destination] || row.destination)}<small>${escapeHtml(row.platform || '月台未提供')}${arrivalNote(row, now)}</small></span>
     <strong>${clockText(row.departure)} 發車</strong></div>`;

@@ -52,18 +52,18 @@ export type MetroReport = {
   source: string;
 };
 
-const LIVE_FOR_S = 90;
-const TIMETABLE_AGE_S = { least: -120, most: 7200 };
+const MAX_LIVE_AGE_S = 90;
+const TIMETABLE_AGE_S = { min: -120, max: 7200 };
 const JUST_ARRIVED_S = 30;
 
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
   train.position_basis === 'timetable';
 
 /** Whether the last response is recent. `answeredAt` is when it arrived; the positions in it can be older. */
-export const isAnswerFresh = (now: number, answeredAt: number): boolean => now - answeredAt <= LIVE_FOR_S;
+export const isResponseFresh = (now: number, answeredAt: number): boolean => now - answeredAt <= MAX_LIVE_AGE_S;
 
 export const isFeedLive = (feed: MetroReport, now: number, answeredAt: number): boolean =>
-  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && isAnswerFresh(now, answeredAt);
+  feed.status === 'live_estimated' && now - feed.observed_at <= MAX_LIVE_AGE_S && isResponseFresh(now, answeredAt);
 
 export function isTrainReportValid(
   train: MetroTrainReport,
@@ -72,10 +72,10 @@ export function isTrainReportValid(
   answeredAt: number,
 ): boolean {
   if (!isTimetableBased(train)) {
-    return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= LIVE_FOR_S;
+    return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= MAX_LIVE_AGE_S;
   }
   const age = now - train.timetable_fetched_at;
-  return now < train.valid_until && age >= TIMETABLE_AGE_S.least && age <= TIMETABLE_AGE_S.most;
+  return now < train.valid_until && age >= TIMETABLE_AGE_S.min && age <= TIMETABLE_AGE_S.max;
 }
 
 /** Returns the stations between which a train runs. For timetable-based trains, writes them into `into`. */
@@ -84,10 +84,10 @@ export function segmentAt(train: MetroTrainReport, now: number, into: TrainSegme
   const { timeline } = train;
   for (let i = 0; i < timeline.length; i++) {
     const stop = timeline[i];
-    const stands = stop.arrival <= now && now < stop.departure;
-    if (!stands && !(i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival)) continue;
+    const isStanding = stop.arrival <= now && now < stop.departure;
+    if (!isStanding && !(i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival)) continue;
     into[0] = stop.station;
-    into[1] = timeline[stands ? i : i + 1].station;
+    into[1] = timeline[isStanding ? i : i + 1].station;
     return into;
   }
   return null;

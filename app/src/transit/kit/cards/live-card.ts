@@ -2,7 +2,7 @@ import { escapeHtml, safeLink } from '../../../core/text';
 import './transit.css';
 
 /** Returns a link that opens in a new tab, or only its text if the address is not http or https. */
-export function outsideLink(url: unknown, text: string, className = ''): string {
+export function externalLink(url: unknown, text: string, className = ''): string {
   const href = safeLink(url);
   if (!href) return `<span class="${className}">${escapeHtml(text)}</span>`;
   return `<a class="${className}" href="${escapeHtml(href)}" target="_blank" rel="noopener noreferrer">${escapeHtml(text)} ↗</a>`;

@@ -12,7 +12,7 @@ export type MetroPanelControls = {
 };
 
 /** Connects the controls that all metro panels share. Returns a function that calls `render` if the panel is open. */
-export function bindMetroPanelFrame(
+export function bindMetroPanelControls(
   { network, onOpen, onRefresh, onOverview, onHidden }: MetroPanelControls,
   render: () => void,
 ): () => void {
@@ -43,7 +43,7 @@ export function bindMetroPanelFrame(
 }
 
 /** Shows in the top bar what the camera looks at. */
-export function nameView(name: string): void {
+export function showViewName(name: string): void {
   const line = document.getElementById('view-name');
   if (line) line.textContent = name;
 }
@@ -64,7 +64,7 @@ export function renderTrainList(list: Element | null, markup: string): void {
 }
 
 /** Calls `switches[id]` when the switch with that id is changed. The list may be rendered again in between. */
-export function onRowSwitched(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
+export function onSwitchChange(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
   list?.addEventListener('change', ({ target }) => {
     const { id, checked } = target as HTMLInputElement;
     switches[id]?.(checked);

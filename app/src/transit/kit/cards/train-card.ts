@@ -24,7 +24,7 @@ type TrainCardFields = {
   focusId?: string;
   focusText?: string;
   /** Whether the scene never shows this train, so that the user cannot follow it. */
-  isUndrawn?: boolean;
+  isNeverDrawn?: boolean;
 };
 
 const FOLLOW_TRAIN = '跟隨列車';
@@ -38,7 +38,7 @@ export const dataNote = (text: string): string =>
 
 /** Returns the card of a train, without the close button. */
 export function metroDetailMarkup(fields: TrainCardFields): string {
-  const { destination, departure, segment, footnote, extra = '', isUndrawn = false } = fields;
+  const { destination, departure, segment, footnote, extra = '', isNeverDrawn = false } = fields;
   const { followId = 'follow-metro', focusId = 'metro-focus', focusText = '移至列車' } = fields;
   const { english, title } = railIdentity(fields.system, fields.line);
   const facts: [string, Text][] = [
@@ -55,7 +55,7 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   ${segment ? `<p class="metro-segment">列車區間：${escapeHtml(segment)}</p>` : ''}
   ${footnote ? dataNote(footnote) : ''}${extra}
   <div class="actions metro-detail-actions">
-  ${isUndrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
+  ${isNeverDrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
   ${locateButton(focusId, focusText, { icon: 'plus' })}</div>`;
 }
 

@@ -5,7 +5,7 @@ import type { MetroStation, MetroTrack } from '../network-data';
 import { buildMetroNetwork } from './metro-network';
 import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms } from './platform-layout';
-import { createFarView } from './track-parts';
+import { createOverviewSwitch } from './track-parts';
 
 /** Creates a track along +x, `right` metres to the right of the line's centre. It bends at x = 1010. */
 const track = (id: string, right: number, y = 10): MetroTrack => ({
@@ -94,9 +94,9 @@ test('an underground station can be tapped, is lit at night, and is hidden witho
 });
 
 test('the overview lines appear when the camera is high, and disappear when it descends', () => {
-  const view = createFarView(2000);
+  const view = createOverviewSwitch(2000);
   const play = (...heights: number[]) => heights.map(view.isShown);
   expect(play(9000, 100)).toEqual([false, false]);
-  view.ask();
+  view.request();
   expect(play(100, 1900, 2100, 9000, 1900, 9000)).toEqual([false, false, true, true, false, false]);
 });

@@ -17,7 +17,7 @@ export function addRoofs(site: StationSite): void {
     return;
   }
   for (const platform of platforms) {
-    if (structure.roof === 'offset-wings') addWing(site, platform);
+    if (structure.roof === 'offset-wings') addWingRoof(site, platform);
     else addRoofOnColumns(site, platform);
   }
 }
@@ -42,7 +42,11 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
 }
 
 /** Adds a curved sheet through the points that `at` returns. `along` is 0 or 1, `across` goes from 0 to 1 in steps. */
-function addSheet({ shapes, paint }: StationSite, steps: number, at: (along: number, across: number) => Point): void {
+function addCurvedRoof(
+  { shapes, paint }: StationSite,
+  steps: number,
+  at: (along: number, across: number) => Point,
+): void {
   const sheet = new PlaneGeometry(1, 1, 1, steps);
   const { position, uv } = sheet.attributes;
   for (let i = 0; i < position.count; i++) position.setXYZ(i, ...at(uv.getX(i), uv.getY(i)));
@@ -57,7 +61,7 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
     base + 1.8 * Math.cos((across - 0.5) * Math.PI) - drop,
     z + (across - 0.5) * span,
   ];
-  addSheet(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
+  addCurvedRoof(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
   for (const x of every(12, -length / 2 + 3, length / 2)) {
     const rib = every(1 / 8, 0, 1).map((across) => arch(x, across, 0.16));
     shapes.rail(rib, 0.11, paint.concrete);
@@ -65,12 +69,12 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
 }
 
 /** Adds a warped roof that rises towards the tracks. The roofs of the two platforms are offset along the line. */
-function addWing(site: StationSite, platform: Platform): void {
+function addWingRoof(site: StationSite, platform: Platform): void {
   const { structure, length, shapes, paint } = site;
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   const heightAt = (across: number) => 5.1 + 2.26 * (1 - across) - 0.75 * Math.sin(Math.PI * across);
-  addSheet(site, 8, (along, across) => [
+  addCurvedRoof(site, 8, (along, across) => [
     4 * side + (along - 0.5) * (length + 8 - 5 * across) + side * (across - 0.5) * 10,
     heightAt(across),
     platform.z + side * (across - 0.5) * span,

@@ -26,12 +26,12 @@ export function addStairs(site: StationSite): void {
     const z = platform.z + side * Math.max(0, platform.width / 2 - 1);
     const run = Math.min(15, 1.5 * climb);
     if (climb > 0.5) addFlight(site, { x, z, run, width: 1.5, from: concourse, to: level, rise: 0.25 });
-    if (!ENTRANCE_STAIRS[id]) addUsualEntrance(site, x, side);
+    if (!ENTRANCE_STAIRS[id]) addDefaultEntrance(site, x, side);
   });
   for (const [x, z] of ENTRANCE_STAIRS[id] ?? []) addListedEntrance(site, x, z);
 }
 
-function addUsualEntrance(site: StationSite, x: number, side: number): void {
+function addDefaultEntrance(site: StationSite, x: number, side: number): void {
   const { width, concourse, ground, shapes, paint } = site;
   const z = side * (width / 2 + 2);
   const street = ground(x, z) + 0.15;

@@ -32,8 +32,8 @@ export function buildStationStructure(
   if (!structure) return;
   group.updateMatrix();
   function ground(x: number, z: number): number {
-    const place = new Vector3(x, 0, z).applyMatrix4(group.matrix);
-    return terrainHeight(place.x, place.z) - group.position.y;
+    const scenePoint = new Vector3(x, 0, z).applyMatrix4(group.matrix);
+    return terrainHeight(scenePoint.x, scenePoint.z) - group.position.y;
   }
   const groundY = ground(0, 0);
   const door = CONCOURSE_DOORS[id];
@@ -84,7 +84,7 @@ function addPiers({ structure, length, width, ground, shapes, paint }: StationSi
 
 function addConcourse({ id, structure, length, width, concourse, shapes, paint }: StationSite): void {
   shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourse, 0, paint.concrete);
-  const isClad = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
+  const hasFacadePanels = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
   for (const side of SIDES) {
     const doorX = CONCOURSE_DOORS[id]?.side === side ? CONCOURSE_DOORS[id].x : Infinity;
     function addWall(from: number, to: number, height: number, y: number, z: number, material: Material): void {
@@ -98,7 +98,7 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     const wallZ = side * (width / 2 - 0.8);
     addWall(-0.37 * length, 0.37 * length, 3.5, 1.9, wallZ, paint.glass);
     shapes.box(0.78 * length, 0.5, 0.45, 0, concourse + 3.7, wallZ, paint.concrete);
-    if (!isClad) continue;
+    if (!hasFacadePanels) continue;
 
     const faceZ = side * (width / 2 - 0.62);
     addWall(-0.41 * length, -0.12 * length, 1.74, 0.97, faceZ, paint.facade);

@@ -3,7 +3,7 @@ import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { TrackPoint } from '../network-data';
 import type { TrackPath } from '../track-path';
 
-const SAME_PLACE_M = 0.001;
+const MIN_SPACING_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
 
 /**
@@ -17,21 +17,22 @@ export function buildTrackRibbon(
   lift = 0,
   undergroundOnly = false,
   skirt = 0,
-  predicate?: (distance: number) => boolean,
+  isIncluded?: (distance: number) => boolean,
 ): BufferGeometry {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const breaks = [start];
+  const sectionDistances = [start];
   for (const distance of path.distances) {
-    if (distance > breaks.at(-1)! + SAME_PLACE_M && distance < end - SAME_PLACE_M) breaks.push(distance);
+    if (distance > sectionDistances.at(-1)! + MIN_SPACING_M && distance < end - MIN_SPACING_M)
+      sectionDistances.push(distance);
   }
-  breaks.push(end);
+  sectionDistances.push(end);
 
   const positions: number[] = [];
   const uvs: number[] = [];
   const edges = [offset + width / 2, offset - width / 2];
   const drops = skirt ? [0, skirt] : [0];
   const direction = (from: TrackPoint, to: TrackPoint) => new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
-  for (const distance of breaks) {
+  for (const distance of sectionDistances) {
     const point = path.sample(distance);
     const incoming = direction(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
     const outgoing = direction(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
@@ -48,9 +49,9 @@ export function buildTrackRibbon(
 
   const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // top right, top left, bottom left, bottom right
   const index: number[] = [];
-  for (let i = 0; i + 1 < breaks.length; i++) {
-    const middle = (breaks[i] + breaks[i + 1]) / 2;
-    if ((undergroundOnly && !path.isUnderground(middle)) || predicate?.(middle) === false) continue;
+  for (let i = 0; i + 1 < sectionDistances.length; i++) {
+    const middle = (sectionDistances[i] + sectionDistances[i + 1]) / 2;
+    if ((undergroundOnly && !path.isUnderground(middle)) || isIncluded?.(middle) === false) continue;
     for (let face = 0; face < (skirt ? ring.length : 1); face++) {
       const a = i * ring.length + ring[face];
       const b = i * ring.length + ring[(face + 1) % ring.length];

@@ -28,10 +28,10 @@ type StationAudioUpdate = {
 type NamedClip = StationClip & { key: string; event: StationEvent };
 
 const GAIN = 0.35;
-const REMEMBERED_KEYS = 512;
+const MAX_REMEMBERED_KEYS = 512;
 const DAY_S = 86_400;
 /** The time window in which each sound is due, the most urgent sound first. */
-const WINDOWS: readonly [StationEvent, (row: ArrivalRow, time: number) => boolean][] = [
+const DUE_WINDOWS: readonly [StationEvent, (row: ArrivalRow, time: number) => boolean][] = [
   ['doors', ({ arrival, departure }, time) => arrival <= time + 1 && departure - time >= 1 && departure - time <= 12],
   ['departure', ({ departure }, time) => time >= departure && time - departure <= 4],
   ['arrival', ({ arrival, departure }, time) => arrival - time >= -2 && arrival - time <= 25 && departure >= time],
@@ -61,7 +61,7 @@ export function createStationAudio({
     ...surroundings,
     settings,
     gain: GAIN,
-    memory: REMEMBERED_KEYS,
+    maxRememberedKeys: MAX_REMEMBERED_KEYS,
     onRetried: () => lastUpdate && update(lastUpdate),
   });
 
@@ -83,7 +83,7 @@ export function createStationAudio({
     player.select(`metro:${id}`, clips);
   }
 
-  function concerns(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
+  function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
     return (
       (!row.events || row.events.includes(clip.event)) &&
       (!row.station || row.station === id) &&
@@ -96,16 +96,20 @@ export function createStationAudio({
   function update(request: StationAudioUpdate): boolean {
     const { station, rows = [], time, visible = true } = request;
     lastUpdate = request;
-    const here = selected;
-    if (!player.mayPlay(here !== undefined && here.id === station && visible) || !here) return false;
-    for (const [event, isDue] of WINDOWS) {
+    const selection = selected;
+    if (!player.canPlay(selection !== undefined && selection.id === station && visible) || !selection) return false;
+    for (const [event, isDue] of DUE_WINDOWS) {
       if (player.current && (event === 'arrival' || event === player.current.event)) continue;
-      for (const clip of here.clips) {
+      for (const clip of selection.clips) {
         if (clip.event !== event) continue;
         const keyOf = ({ direction, trip_id, vehicle_no, departure }: ArrivalRow) =>
-          [clip.key, here.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join('/');
-        const due = rows.find((row) => isDue(row, time) && concerns(row, clip, here) && !player.hasPlayed(keyOf(row)));
-        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${here.id}`);
+          [clip.key, selection.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join(
+            '/',
+          );
+        const due = rows.find(
+          (row) => isDue(row, time) && appliesTo(row, clip, selection) && !player.hasPlayed(keyOf(row)),
+        );
+        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${selection.id}`);
       }
     }
     return false;

@@ -16,26 +16,26 @@ import type { TrackPoint } from '../network-data';
 export const BOTH_SIDES = [-1, 1];
 
 /** Creates a material for cars. Its meshes get the same name. */
-export const carPaint = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
+export const createCarMaterial = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
   new MeshStandardMaterial({ name, color, ...more });
-export const carLamp = (name: string, color: number) => new MeshBasicMaterial({ name, color });
+export const createLampMaterial = (name: string, color: number) => new MeshBasicMaterial({ name, color });
 
 /** Collects the parts of a car or a bogie, and merges all parts of one material into one mesh. */
 export function createCarParts(parent: Object3D) {
   const shapes = createMergedShapes(parent);
-  const names = new Map<unknown, Set<string>>();
-  const note = (part: string, material: Material) =>
-    names.set(material, (names.get(material) ?? new Set<string>()).add(part));
+  const partNames = new Map<unknown, Set<string>>();
+  const recordPartName = (part: string, material: Material) =>
+    partNames.set(material, (partNames.get(material) ?? new Set<string>()).add(part));
 
   function add(part: string, material: Material, shape: BufferGeometry): void {
-    note(part, material);
+    recordPartName(part, material);
     shapes.add(shape, material);
   }
 
   return {
     add,
     box(part: string, material: Material, size: TrackPoint, middle: TrackPoint): void {
-      note(part, material);
+      recordPartName(part, material);
       shapes.box(...size, ...middle, material);
     },
     /** Adds a flat disc on a car's end. It faces away from the middle of the car. */
@@ -52,7 +52,7 @@ export function createCarParts(parent: Object3D) {
     finish(): void {
       for (const mesh of shapes.finish()) {
         mesh.name = (mesh.material as Material).name;
-        mesh.userData['parts'] = [...names.get(mesh.material)!];
+        mesh.userData['parts'] = [...partNames.get(mesh.material)!];
         mesh.geometry.deleteAttribute('uv');
         mesh.castShadow = true;
       }

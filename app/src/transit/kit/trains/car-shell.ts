@@ -13,7 +13,7 @@ export function roofProfileHeight(z: number, halfWidth: number, shoulder: number
   return shoulder + (roof - shoulder) * Math.sqrt(Math.max(0, 1 - across * across));
 }
 
-function shapeOf(positions: number[], index?: number[]): BufferGeometry {
+function createGeometry(positions: number[], index?: number[]): BufferGeometry {
   const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
   if (index) shape.setIndex(index);
   shape.computeVertexNormals();
@@ -28,7 +28,7 @@ export function buildCarShell(
   sections: readonly CarSection[],
   { bottom = 0.8, segments = 20 } = {},
 ): { body: BufferGeometry; roof: BufferGeometry } {
-  const ring = segments + 3;
+  const ringSize = segments + 3;
   const positions: number[] = [];
   function addRing({ x, width, shoulder, roof }: CarSection): void {
     positions.push(x, bottom, -width);
@@ -43,20 +43,20 @@ export function buildCarShell(
   const body: number[] = [];
   const roof: number[] = [];
   for (let i = 0; i + 1 < sections.length; i++) {
-    for (let k = 0; k < ring; k++) {
-      const here = i * ring + k;
-      const next = i * ring + ((k + 1) % ring);
-      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ring, here, next + ring, here + ring);
+    for (let k = 0; k < ringSize; k++) {
+      const here = i * ringSize + k;
+      const next = i * ringSize + ((k + 1) % ringSize);
+      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ringSize, here, next + ringSize, here + ringSize);
     }
   }
-  const rear = sections.length * ring;
-  const front = rear + ring;
-  for (let j = 1; j + 1 < ring; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
+  const rear = sections.length * ringSize;
+  const front = rear + ringSize;
+  for (let j = 1; j + 1 < ringSize; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
 
-  const { position, normal } = shapeOf(positions, [...body, ...roof]).attributes;
-  const part = (index: number[]) =>
+  const { position, normal } = createGeometry(positions, [...body, ...roof]).attributes;
+  const createPart = (index: number[]) =>
     new BufferGeometry().setAttribute('position', position).setAttribute('normal', normal).setIndex(index);
-  return { body: part(body), roof: part(roof) };
+  return { body: createPart(body), roof: createPart(roof) };
 }
 
 type CarEndStrip = {
@@ -81,7 +81,7 @@ export function buildCarEndStrip({ y0, y1, z0, z1, xAt, topAt, segments = 12 }: 
     const at = column * 2;
     if (column < segments) index.push(at, at + 3, at + 2, at, at + 1, at + 3);
   }
-  return shapeOf(positions, index);
+  return createGeometry(positions, index);
 }
 
 /** Builds a polygon on a car's end from an outline in either winding order. It faces +x. */
@@ -95,5 +95,5 @@ export function buildCarEndPolygon(
     if (ShapeUtils.area(corners) > 0) corners.reverse(); // seen from +x, z points to the left
     return corners.flatMap(({ x: z, y }) => [xAt(y, z), y, z]);
   });
-  return shapeOf(positions);
+  return createGeometry(positions);
 }

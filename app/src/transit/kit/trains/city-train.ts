@@ -4,10 +4,10 @@ import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { carCentreDistances } from './car-poses';
 import type { DisplayedTrain } from './train-display';
 import {
+  cloneGlassMaterials,
   cloneOpaqueGhost,
   type FarLook,
   type GhostMaterials,
-  giveOwnGlass,
   type TrainModel,
   type TrainSpec,
 } from './train-model';
@@ -24,10 +24,10 @@ export type CityTrainKind = {
   /** Names of the meshes that are visible only while the train is lit. */
   nightLamps?: readonly string[];
   /** Builds the model that all trains of this kind clone. Its children are the cars, front car first. Called once. */
-  buildPattern(): Object3D;
+  buildTemplate(): Object3D;
 };
 
-const patterns = new WeakMap<CityTrainKind, Object3D>();
+const templates = new WeakMap<CityTrainKind, Object3D>();
 
 function meshesOf(root: Object3D): Mesh[] {
   const meshes: Mesh[] = [];
@@ -38,9 +38,9 @@ function meshesOf(root: Object3D): Mesh[] {
 /** Creates an unlit train along x. Except for its glass, it shares geometries and materials with trains of its kind. */
 export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
-  if (!patterns.has(kind)) patterns.set(kind, kind.buildPattern());
-  const root = useBundledGeometry(patterns.get(kind)!.clone(), key);
-  giveOwnGlass(root, ['glass']);
+  if (!templates.has(kind)) templates.set(kind, kind.buildTemplate());
+  const root = useBundledGeometry(templates.get(kind)!.clone(), key);
+  cloneGlassMaterials(root, ['glass']);
   const cars = [...root.children];
   for (const [i, x] of carCentreDistances(spec, spec.length / 2, 'S').entries()) cars[i].position.x = x;
   if (!spec.hasRearCab) cars[cars.length - 1].rotation.y = Math.PI;
@@ -56,8 +56,8 @@ export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   return { root, cars, spec, look, night, dispose: () => glass.dispose() };
 }
 
-/** A train's model, and its copy for the underground view. Both are missing until `embodyTrain` is called. */
-export type TrainBody = DisplayedTrain & {
+/** A train's model, and its copy for the underground view. Both are missing until `addTrainModel` is called. */
+export type TrainWithModel = DisplayedTrain & {
   model?: CityTrainModel;
   meshes?: Mesh[];
   ghostMeshes?: Mesh[];
@@ -65,7 +65,7 @@ export type TrainBody = DisplayedTrain & {
 };
 
 /** Gives a train its model, and a copy of it for the underground view. Taps identify the train by `id`. */
-export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel): void {
+export function addTrainModel(train: TrainWithModel, id: string, model: CityTrainModel): void {
   model.root.userData['metroTrain'] = id;
   train.model = model;
   train.ghostMaterials = new Map();
@@ -76,7 +76,7 @@ export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel)
 }
 
 /** Switches the lights of a train, also in the underground view. */
-export function lightTrain(train: TrainBody, on: boolean): void {
+export function setTrainLights(train: TrainWithModel, on: boolean): void {
   const { model, meshes, ghostMeshes } = train;
   if (on === train.cabinLit || !model || !meshes || !ghostMeshes) return;
   train.cabinLit = on;
@@ -87,13 +87,13 @@ export function lightTrain(train: TrainBody, on: boolean): void {
   }
 }
 
-export function showTrain({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
+export function setTrainVisible({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
   if (model) model.root.visible = on;
   if (ghost) ghost.visible = on && ghostOn;
 }
 
 /** Removes a train from the scene and disposes the materials that only this train uses. */
-export function releaseTrain({ model, ghost, ghostMaterials }: TrainBody): void {
+export function disposeTrain({ model, ghost, ghostMaterials }: TrainWithModel): void {
   model?.root.removeFromParent();
   ghost?.removeFromParent();
   for (const material of ghostMaterials?.values() ?? []) material.dispose();

@@ -43,7 +43,7 @@ export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: bo
  * Replaces the glass materials of a cloned train with copies, so that its lights do not change other trains. Returns a
  * function that disposes the copies.
  */
-export function giveOwnGlass(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
+export function cloneGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
   const copies = new Map<Material, Material>();
   root.traverse((part) => {
     if (!(part instanceof Mesh) || !names.includes(part.name)) return;
@@ -67,7 +67,7 @@ export function cloneOpaqueGhost(
   object: Object3D,
   { materials = new Map() }: { materials?: GhostMaterials } = {},
 ): Object3D {
-  function unlit(source: Material): Material {
+  function unlitCopyOf(source: Material): Material {
     const material = materials.get(source) ?? createUnlitCopy(source);
     materials.set(source, material);
     return material;
@@ -75,7 +75,7 @@ export function cloneOpaqueGhost(
   const ghost = object.clone(true);
   ghost.traverse((part) => {
     if (!(part instanceof Mesh)) return;
-    part.material = Array.isArray(part.material) ? part.material.map(unlit) : unlit(part.material);
+    part.material = Array.isArray(part.material) ? part.material.map(unlitCopyOf) : unlitCopyOf(part.material);
     part.renderOrder = 0;
     part.castShadow = part.receiveShadow = false;
   });
