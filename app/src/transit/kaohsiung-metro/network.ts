@@ -1,9 +1,9 @@
 import type { Object3D } from 'three';
+import { series } from '../../core/plan';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';
-import { every } from '../kit/network/station-site';
 import { mergeStaticMeshSteps } from '../kit/network/still-batches';
 import type { MetroTrack } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
@@ -89,7 +89,7 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
   const end = red.length + SECTION_OVERRUN_M;
   const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
     const sampler = offsetTrackSampler(red, true, offset);
-    const points = [...every(STEP_M, start, end - 0.01), end].map((distance) => sampler.sample(distance));
+    const points = [...series(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
       const { along, point } = nearestTrackPoint(path, station.position);

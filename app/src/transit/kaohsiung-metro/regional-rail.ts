@@ -9,12 +9,12 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
+import { series } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
 import { matte, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
-import { every } from '../kit/network/station-site';
 import { markPlainColour, mergeStaticMeshSteps } from '../kit/network/still-batches';
 import {
   buildOverviewLine,
@@ -234,7 +234,7 @@ function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight
     const [x, y, z] = path.sample(distance);
     return y - terrainHeight(x, z) >= VIADUCT.fromM;
   };
-  return every(VIADUCT.supportEveryM, 12, path.length)
+  return series(12, path.length, VIADUCT.supportEveryM)
     .filter(isRaised)
     .flatMap((distance) => buildPier(path, distance, terrainHeight, shape, offset));
 }

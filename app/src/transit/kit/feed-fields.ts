@@ -1,11 +1,8 @@
 // Functions that read single fields of a server response. A value of the wrong type counts as missing.
-import { isRecord, number, text } from '../../core/shape';
+import { type Fields, isRecord, number, text } from '../../core/shape';
 
 const MAX_TIME_S = 32_503_680_000; // the year 3000
 
-export type Fields = Readonly<Record<string, unknown>>;
-
-export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {});
 export const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const rowsOf = (value: unknown): Fields[] => itemsOf(value).filter(isRecord);
 /** Converts numbers to text, because some feeds send codes and names without quotes. */

@@ -7,6 +7,7 @@ import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
 import { showViewName } from '../kit/cards/metro-panel';
+import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
 import { stationThing, trainThing } from '../kit/metro-things';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
@@ -180,7 +181,7 @@ export async function createTaoyuanMetroLayer({
     search: () =>
       data.stations.map(({ id, name }) => ({
         id,
-        title: name.replace(/站?$/, '站'),
+        title: stationTitle(name),
         code: `${id} 機場捷運`,
         type: 'metroStation',
       })),

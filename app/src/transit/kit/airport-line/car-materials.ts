@@ -1,28 +1,29 @@
-import { CanvasTexture, MeshBasicMaterial, MeshStandardMaterial, SRGBColorSpace } from 'three';
+import { CanvasTexture, MeshBasicMaterial, SRGBColorSpace } from 'three';
+import { createCarMaterial, createLampMaterial } from '../trains/car-parts';
 import type { AirportMrtType } from './report';
 import { airportMrtTrainSpecs, STEEL } from './train-specs';
 
-const litMaterial = (
-  name: string,
-  color: number,
-  roughness: number,
-  metalness = 0,
-  emissive = 0,
-  emissiveIntensity = 0,
-) => new MeshStandardMaterial({ name, color, roughness, metalness, emissive, emissiveIntensity });
-const unlitMaterial = (name: string, color: number) => new MeshBasicMaterial({ name, color });
-
 const createMaterials = (type: AirportMrtType) => ({
-  steel: litMaterial('steel', STEEL, 0.48, 0.55),
-  roof: litMaterial('roof', 0xd8dce0, 0.7, 0.2),
-  stripe: litMaterial('stripe', airportMrtTrainSpecs[type].stripe, 0.4, 0.2),
-  glass: litMaterial('glass', 0x183442, 0.17, 0.3, 0x416d80, 0.12),
-  cabinGlass: litMaterial('cabinGlass', 0x183442, 0.2, 0.1, 0xffe4b4, 0),
-  interiorLamp: unlitMaterial('interiorLamp', 0xffe8bd),
-  dark: litMaterial('dark', 0x20282e, 0.7),
-  seam: litMaterial('seam', 0x72818b, 0.6),
-  lamp: unlitMaterial('lamp', 0xfff3c6),
-  tail: unlitMaterial('tail', 0xfa474b),
+  steel: createCarMaterial('steel', STEEL, { roughness: 0.48, metalness: 0.55 }),
+  roof: createCarMaterial('roof', 0xd8dce0, { roughness: 0.7, metalness: 0.2 }),
+  stripe: createCarMaterial('stripe', airportMrtTrainSpecs[type].stripe, { roughness: 0.4, metalness: 0.2 }),
+  glass: createCarMaterial('glass', 0x183442, {
+    roughness: 0.17,
+    metalness: 0.3,
+    emissive: 0x416d80,
+    emissiveIntensity: 0.12,
+  }),
+  cabinGlass: createCarMaterial('cabinGlass', 0x183442, {
+    roughness: 0.2,
+    metalness: 0.1,
+    emissive: 0xffe4b4,
+    emissiveIntensity: 0,
+  }),
+  interiorLamp: createLampMaterial('interiorLamp', 0xffe8bd),
+  dark: createCarMaterial('dark', 0x20282e, { roughness: 0.7 }),
+  seam: createCarMaterial('seam', 0x72818b, { roughness: 0.6 }),
+  lamp: createLampMaterial('lamp', 0xfff3c6),
+  tail: createLampMaterial('tail', 0xfa474b),
 });
 
 export type CarMaterials = ReturnType<typeof createMaterials>;

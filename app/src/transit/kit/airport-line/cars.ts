@@ -1,6 +1,7 @@
 // All positions are in the car's frame, in metres: +x towards the cab, y up from the rail, z across.
 import { BoxGeometry, CylinderGeometry, Group, type Material, Mesh, PlaneGeometry } from 'three';
 import { createMergedShapes, type MergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
+import { BOTH_SIDES } from '../trains/car-parts';
 import { BOGIE_INSET_M } from '../trains/car-poses';
 import { buildCarEndPolygon, buildCarEndStrip, buildCarShell, roofProfileHeight } from '../trains/car-shell';
 import { type CarMaterials, carMaterials, serviceBrandMaterial } from './car-materials';
@@ -28,7 +29,6 @@ const WINDSCREEN = [
   [0.35, 3.12],
   [0.35, 1.97],
 ];
-const SIDES = [-1, 1];
 
 const section = (x: number, width: number, roof: number) => ({ x, width, roof, shoulder: Math.min(3.23, roof - 0.24) });
 const noseSection = (half: number) => section(half, 1.4, 3.58);
@@ -60,7 +60,7 @@ function buildCar(type: AirportMrtType, index: number): Group {
     isLuggage,
   };
   addBody(build);
-  for (const side of SIDES) addSide(build, side);
+  for (const side of BOTH_SIDES) addSide(build, side);
   if (hasCab) addCab(build);
   for (const mesh of build.shapes.finish()) {
     if (mesh.name === 'interiorLamp') mesh.visible = false;
@@ -68,7 +68,7 @@ function buildCar(type: AirportMrtType, index: number): Group {
     mesh.userData['endLight'] = true;
     mesh.visible = mesh.name === 'tail' ? isLast : !isLast;
   }
-  for (const end of SIDES) car.add(buildBogie(build.paint, end * (build.halfLength - BOGIE_INSET_M)));
+  for (const end of BOTH_SIDES) car.add(buildBogie(build.paint, end * (build.halfLength - BOGIE_INSET_M)));
   addLettering(car, type, isLuggage ? -1.5 : 0);
   if (isLast) car.rotation.y = Math.PI;
   return car;
@@ -84,9 +84,9 @@ function addBody({ shapes, paint, halfLength, hasCab }: CarBuild): void {
   shapes.box(2 * halfLength - 1.1, 0.42, 2.2, 0, 0.48, 0, paint.dark);
   shapes.box(4.3, 0.34, 1.75, -1, 0.58, 0, paint.dark);
   shapes.box(0.42, 0.5, 1.8, -halfLength - 0.04, 2, 0, paint.dark); // gangway to the next car
-  for (const end of SIDES) {
+  for (const end of BOTH_SIDES) {
     shapes.box(2.5, 0.22, 1.65, end * 2.7, 3.75, 0, paint.roof);
-    for (const side of SIDES) shapes.box(2.2, 0.05, 0.1, end * 2.7, 3.88, side * 0.65, paint.seam);
+    for (const side of BOTH_SIDES) shapes.box(2.2, 0.05, 0.1, end * 2.7, 3.88, side * 0.65, paint.seam);
   }
 }
 
@@ -126,7 +126,7 @@ function addDoor(panel: AddPanel, paint: CarMaterials, x: number): void {
   panel(x, 2.02, DOOR_M, 2.1, paint.seam, 1);
   panel(x, 2.02, 1.45, 2, paint.steel, 2);
   panel(x, STRIPE_Y, 1.45, 0.32, paint.stripe, 3);
-  for (const leaf of SIDES) panel(x + leaf * 0.38, 2.47, 0.54, 0.94, paint.cabinGlass, 3);
+  for (const leaf of BOTH_SIDES) panel(x + leaf * 0.38, 2.47, 0.54, 0.94, paint.cabinGlass, 3);
   panel(x, 2.02, 0.035, 2, paint.dark, 4);
 }
 
@@ -149,7 +149,7 @@ function addCab({ shapes, paint, halfLength }: CarBuild): void {
     new CylinderGeometry(0.105, 0.105, 0.055, 12).rotateZ(Math.PI / 2).translate(halfLength + 0.155, 1.4, z);
 
   strip(1.78, 3.57, 0, 1.385, paint.stripe);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const z = side * LAMP_Z;
     const windscreen = WINDSCREEN.map(([out, y]) => [z + side * out, y] as const);
     shapes.add(
@@ -184,8 +184,8 @@ function buildBogie(paint: CarMaterials, x: number): Group {
   bogie.userData['bogie'] = x;
   const shapes = createMergedShapes(bogie);
   shapes.box(2.65, 0.42, 1.9, 0, 0.5, 0, paint.dark);
-  for (const end of SIDES) {
-    for (const side of SIDES) {
+  for (const end of BOTH_SIDES) {
+    for (const side of BOTH_SIDES) {
       shapes.strut([end * 0.92, 0.37, side - 0.09], [end * 0.92, 0.37, side + 0.09], 0.35, paint.seam, 14);
     }
   }
@@ -197,7 +197,7 @@ function addLettering(car: Group, type: AirportMrtType, x: number): void {
   const material = serviceBrandMaterial(type);
   if (!material) return;
   const shape = new PlaneGeometry(2.6, 0.32);
-  for (const side of SIDES) {
+  for (const side of BOTH_SIDES) {
     const plate = new Mesh(shape, material);
     plate.name = 'brand';
     plate.position.set(x, STRIPE_Y, side * 1.52);

@@ -1,7 +1,8 @@
 import { PlaneGeometry } from 'three';
+import { series } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { every, isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
+import { isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
@@ -29,14 +30,14 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   else addVault(site, platform.z, platform.width + OVERHANG_M, 4.95);
 
   const back = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
-  for (const x of every(isFlat ? 8 : 12, -length / 2 + 3, length / 2)) {
+  for (const x of series(-length / 2 + 3, length / 2, isFlat ? 8 : 12)) {
     shapes.box(0.32, COLUMN_M, 0.32, x, 0.2 + COLUMN_M / 2, back, paint.concrete);
   }
   if (structure.roof === 'flat-louvres') {
-    for (const y of every(0.32, 1.6, 4.8)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
+    for (const y of series(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
   }
   if (structure.roof === 'flat-screens') {
-    for (const x of every(1.15, -length / 2 + 3, length / 2 - 3))
+    for (const x of series(-length / 2 + 3, length / 2 - 3, 1.15))
       shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
   }
 }
@@ -62,8 +63,8 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
     z + (across - 0.5) * span,
   ];
   addCurvedRoof(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
-  for (const x of every(12, -length / 2 + 3, length / 2)) {
-    const rib = every(1 / 8, 0, 1).map((across) => arch(x, across, 0.16));
+  for (const x of series(-length / 2 + 3, length / 2, 12)) {
+    const rib = series(0, 1, 1 / 8).map((across) => arch(x, across, 0.16));
     shapes.rail(rib, 0.11, paint.concrete);
   }
 }
@@ -83,7 +84,7 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const outwards = platform.width / 2 - 0.18;
   const back = platform.z + side * outwards;
   const top = heightAt(0.5 + outwards / span) - 0.05;
-  for (const x of every(8, -length / 2 + 4, length / 2 - 3)) {
+  for (const x of series(-length / 2 + 4, length / 2 - 3, 8)) {
     shapes.box(0.3, top - 0.2, 0.3, x, (top + 0.2) / 2, back, paint.concrete);
     shapes.strut([x, 3.6, back], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
   }

@@ -26,7 +26,3 @@ export const SIDES = [-1, 1];
 export const sideOf = ({ z }: Platform): number => (z < -0.01 ? -1 : 1);
 
 export const isFlatRoof = (roof = ''): boolean => roof === 'split-flat' || roof.startsWith('flat-');
-
-/** Returns the numbers from `from` to `to` in steps, both ends included. */
-export const every = (step: number, from: number, to: number): number[] =>
-  Array.from({ length: Math.max(0, Math.floor((to - from) / step + 1e-9) + 1) }, (_, i) => from + i * step);

@@ -1,11 +1,12 @@
 import { BoxGeometry, Group, type Material, Mesh, type Object3D, Vector3 } from 'three';
+import { series } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroStation } from '../network-data';
 import { matte } from './materials';
 import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
-import { every, isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
+import { isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
 import { addStairs } from './station-stairs';
 import {
   CONCOURSE_DOORS,
@@ -72,7 +73,7 @@ export function buildStationStructure(
 
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
   const [spacing, along, across] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
-  for (const x of every(spacing, -length / 2 + 5, length / 2)) {
+  for (const x of series(-length / 2 + 5, length / 2, spacing)) {
     for (const side of SIDES) {
       const z = side * (width / 2 - 0.8);
       const foot = ground(x, z);
@@ -103,7 +104,7 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     const faceZ = side * (width / 2 - 0.62);
     addWall(-0.41 * length, -0.12 * length, 1.74, 0.97, faceZ, paint.facade);
     addWall(0.12 * length, 0.41 * length, 1.74, 0.97, faceZ, paint.facade);
-    for (const x of every(4, -0.34 * length, 0.38 * length)) {
+    for (const x of series(-0.34 * length, 0.38 * length, 4)) {
       if (Math.abs(x - doorX) > HALF_DOOR_M)
         shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
     }
@@ -120,7 +121,8 @@ function addGlazedBase({ length, width, shapes, paint }: StationSite, foot: numb
   for (const side of SIDES) {
     const z = (side * width) / 2;
     shapes.box(0.93 * length, height, 0.16, 0, middle, z, paint.glass);
-    for (const x of every(4, -0.465 * length, 0.465 * length)) shapes.box(0.14, height, 0.26, x, middle, z, paint.roof);
+    for (const x of series(-0.465 * length, 0.465 * length, 4))
+      shapes.box(0.14, height, 0.26, x, middle, z, paint.roof);
     shapes.box(0.93 * length, 0.92, 0.33, 0, top - 0.71, z + side * 0.1, paint.accent);
   }
 }

@@ -14,6 +14,7 @@ import {
 import { Line2 } from 'three/addons/lines/Line2.js';
 import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
 import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
+import { seriesBelow } from '../../../core/plan';
 import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
@@ -77,8 +78,7 @@ export function buildRails(
 
 function evenPierDistances(path: TrackPath, first = 0): number[] {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const count = Math.max(0, Math.ceil((end - start - first) / PIER_SPACING_M));
-  return Array.from({ length: count }, (_, i) => start + first + i * PIER_SPACING_M);
+  return seriesBelow(start + first, end, PIER_SPACING_M);
 }
 
 function heightAboveTerrain(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number {
