@@ -7,8 +7,8 @@ import type { TrackPoint } from './network-data';
 type ThingDetails = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
 
 /**
- * Makes a train selectable. `describe` returns its card and view distance. It can get the train's latest record from
- * `latest`, even after the train has left the layer.
+ * Makes a train selectable. `describe` returns the train's card and view distance. `latest()` returns the train's last
+ * record, even after the train has left the layer.
  */
 export function trainThing<Train extends MetroTrain>(
   trains: ReadonlyMap<string, Train>,

@@ -59,20 +59,20 @@ const JUST_ARRIVED_S = 30;
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
   train.position_basis === 'timetable';
 
-/** Whether the last response is recent. `answeredAt` is when it arrived; the positions in it can be older. */
-export const isResponseFresh = (now: number, answeredAt: number): boolean => now - answeredAt <= MAX_LIVE_AGE_S;
+/** Whether the last response, received at `receivedAt`, is recent. The positions in it can be older. */
+export const isResponseFresh = (now: number, receivedAt: number): boolean => now - receivedAt <= MAX_LIVE_AGE_S;
 
-export const isFeedLive = (feed: MetroReport, now: number, answeredAt: number): boolean =>
-  feed.status === 'live_estimated' && now - feed.observed_at <= MAX_LIVE_AGE_S && isResponseFresh(now, answeredAt);
+export const isFeedLive = (feed: MetroReport, now: number, receivedAt: number): boolean =>
+  feed.status === 'live_estimated' && now - feed.observed_at <= MAX_LIVE_AGE_S && isResponseFresh(now, receivedAt);
 
 export function isTrainReportValid(
   train: MetroTrainReport,
   feed: MetroReport,
   now: number,
-  answeredAt: number,
+  receivedAt: number,
 ): boolean {
   if (!isTimetableBased(train)) {
-    return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= MAX_LIVE_AGE_S;
+    return isFeedLive(feed, now, receivedAt) && now - train.observed_at <= MAX_LIVE_AGE_S;
   }
   const age = now - train.timetable_fetched_at;
   return now < train.valid_until && age >= TIMETABLE_AGE_S.min && age <= TIMETABLE_AGE_S.max;

@@ -47,7 +47,7 @@ export function estimateTrainPosition(
   const end = stationDistance(path, segment[1]);
   const sign = directionSign(report.direction);
   if (!Number.isFinite(start) || !Number.isFinite(end)) return null;
-  if (segment[0] === segment[1]) return estimateAtStation(report, start, now, into);
+  if (segment[0] === segment[1]) return estimateStandingTrain(report, start, now, into);
   if ((end - start) * sign <= 0) return null;
 
   const from = findStop(timeline, segment[0]);
@@ -73,7 +73,12 @@ export function estimateTrainPosition(
   return into;
 }
 
-function estimateAtStation({ segment, timeline }: TrainProgress, distance: number, now: number, into: TrainEstimate) {
+function estimateStandingTrain(
+  { segment, timeline }: TrainProgress,
+  distance: number,
+  now: number,
+  into: TrainEstimate,
+) {
   const stop = findStop(timeline, segment[0]);
   into.distance = distance;
   into.state = stop && now > stop.departure + OVERDUE_S ? '等候位置更新' : '停站';

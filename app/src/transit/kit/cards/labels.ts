@@ -92,22 +92,22 @@ export type TransitLabel = ReturnType<typeof createTransitLabel>;
 /** Keeps labels from overlapping. Labels that are placed first have priority. */
 export function createLabelSpace() {
   const boxes: number[] = [];
-  let used = 0;
+  let usedLength = 0;
   return {
     /** Call it before all labels are placed again. */
     clear(): void {
-      used = 0;
+      usedLength = 0;
     },
     /** Reserves a box around (x, y). Returns false if it overlaps a reserved box. */
     reserve(x: number, y: number, width: number, height: number): boolean {
-      for (let i = 0; i < used; i += 4) {
+      for (let i = 0; i < usedLength; i += 4) {
         const isBeside = 2 * Math.abs(x - boxes[i]) >= width + boxes[i + 2];
         if (!isBeside && 2 * Math.abs(y - boxes[i + 1]) < height + boxes[i + 3]) return false;
       }
-      boxes[used++] = x;
-      boxes[used++] = y;
-      boxes[used++] = width;
-      boxes[used++] = height;
+      boxes[usedLength++] = x;
+      boxes[usedLength++] = y;
+      boxes[usedLength++] = width;
+      boxes[usedLength++] = height;
       return true;
     },
   };

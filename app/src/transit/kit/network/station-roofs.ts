@@ -6,7 +6,7 @@ import { isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
-const COLUMN_M = 5.3;
+const COLUMN_HEIGHT_M = 5.3;
 
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourse, platforms, shapes, paint } = site;
@@ -29,16 +29,16 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   if (isFlat) shapes.box(length + 4, 0.38, platform.width + OVERHANG_M, 0, 5.6, platform.z, paint.roof);
   else addVault(site, platform.z, platform.width + OVERHANG_M, 4.95);
 
-  const back = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
+  const columnZ = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
   for (const x of series(-length / 2 + 3, length / 2, isFlat ? 8 : 12)) {
-    shapes.box(0.32, COLUMN_M, 0.32, x, 0.2 + COLUMN_M / 2, back, paint.concrete);
+    shapes.box(0.32, COLUMN_HEIGHT_M, 0.32, x, 0.2 + COLUMN_HEIGHT_M / 2, columnZ, paint.concrete);
   }
   if (structure.roof === 'flat-louvres') {
-    for (const y of series(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
+    for (const y of series(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, columnZ, paint.roof);
   }
   if (structure.roof === 'flat-screens') {
     for (const x of series(-length / 2 + 3, length / 2 - 3, 1.15))
-      shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
+      shapes.box(0.095, 2.85, 0.14, x, 1.8, columnZ, paint.roof);
   }
 }
 
@@ -81,14 +81,14 @@ function addWingRoof(site: StationSite, platform: Platform): void {
     platform.z + side * (across - 0.5) * span,
   ]);
 
-  const outwards = platform.width / 2 - 0.18;
-  const back = platform.z + side * outwards;
-  const top = heightAt(0.5 + outwards / span) - 0.05;
+  const columnOffset = platform.width / 2 - 0.18;
+  const columnZ = platform.z + side * columnOffset;
+  const columnTopY = heightAt(0.5 + columnOffset / span) - 0.05;
   for (const x of series(-length / 2 + 4, length / 2 - 3, 8)) {
-    shapes.box(0.3, top - 0.2, 0.3, x, (top + 0.2) / 2, back, paint.concrete);
-    shapes.strut([x, 3.6, back], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
+    shapes.box(0.3, columnTopY - 0.2, 0.3, x, (columnTopY + 0.2) / 2, columnZ, paint.concrete);
+    shapes.strut([x, 3.6, columnZ], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
   }
-  shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, back, paint.concrete);
+  shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, columnZ, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
   for (const end of SIDES) {
     shapes.box(
@@ -97,7 +97,7 @@ function addWingRoof(site: StationSite, platform: Platform): void {
       0.16,
       4 * side + end * 0.34 * length,
       1.31,
-      back + side * 0.24,
+      columnZ + side * 0.24,
       paint.facade,
     );
   }

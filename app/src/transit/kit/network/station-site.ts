@@ -5,7 +5,7 @@ import type { Platform } from './platform-layout';
 
 export type StructureMaterials = Record<'concrete' | 'roof' | 'glass' | 'accent', Material>;
 
-/** What all parts of a station's building need. Frame: x along the line, z across it, y up from the rails. */
+/** Data that all parts of a station's building share. Frame: x along the line, z across it, y up from the rails. */
 export type StationSite = {
   id: string;
   structure: StationStructure;

@@ -41,8 +41,8 @@ export function buildStationStructure(
   const concourse = door
     ? ground(door.x, door.side * (width / 2 - 0.8)) + HALF_DECK_M
     : Math.max(structure.concourse_offset ?? groundY, groundY + HALF_DECK_M);
-  const colour = FACADE_COLOURS[structure.facade ?? ''];
-  const paint = { ...materials, facade: colour === undefined ? materials.accent : matte(colour) };
+  const facadeColour = FACADE_COLOURS[structure.facade ?? ''];
+  const paint = { ...materials, facade: facadeColour === undefined ? materials.accent : matte(facadeColour) };
   const shapes = createMergedShapes(group);
   const site: StationSite = {
     id,
@@ -72,13 +72,13 @@ export function buildStationStructure(
 }
 
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
-  const [spacing, along, across] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
+  const [spacing, pierLength, pierWidth] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
   for (const x of series(-length / 2 + 5, length / 2, spacing)) {
     for (const side of SIDES) {
       const z = side * (width / 2 - 0.8);
-      const foot = ground(x, z);
-      if (foot < PIER_TOP_Y)
-        shapes.box(along, PIER_TOP_Y - foot, across, x, (PIER_TOP_Y + foot) / 2, z, paint.concrete);
+      const groundY = ground(x, z);
+      if (groundY < PIER_TOP_Y)
+        shapes.box(pierLength, PIER_TOP_Y - groundY, pierWidth, x, (PIER_TOP_Y + groundY) / 2, z, paint.concrete);
     }
   }
 }
@@ -108,22 +108,23 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
       if (Math.abs(x - doorX) > HALF_DOOR_M)
         shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
     }
-    const board = NAME_BOARDS_M[structure.facade ?? ''];
-    if (board) shapes.box(board, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
+    const boardLength = NAME_BOARDS_M[structure.facade ?? ''];
+    if (boardLength)
+      shapes.box(boardLength, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
   }
 }
 
-function addGlazedBase({ length, width, shapes, paint }: StationSite, foot: number): void {
-  const top = -1.3;
-  if (foot >= top) return;
-  const [height, middle] = [top - foot, (top + foot) / 2];
-  shapes.box(0.96 * length, 0.5, width + 1, 0, top, 0, paint.concrete);
+function addGlazedBase({ length, width, shapes, paint }: StationSite, groundY: number): void {
+  const topY = -1.3;
+  if (groundY >= topY) return;
+  const [height, centreY] = [topY - groundY, (topY + groundY) / 2];
+  shapes.box(0.96 * length, 0.5, width + 1, 0, topY, 0, paint.concrete);
   for (const side of SIDES) {
     const z = (side * width) / 2;
-    shapes.box(0.93 * length, height, 0.16, 0, middle, z, paint.glass);
+    shapes.box(0.93 * length, height, 0.16, 0, centreY, z, paint.glass);
     for (const x of series(-0.465 * length, 0.465 * length, 4))
-      shapes.box(0.14, height, 0.26, x, middle, z, paint.roof);
-    shapes.box(0.93 * length, 0.92, 0.33, 0, top - 0.71, z + side * 0.1, paint.accent);
+      shapes.box(0.14, height, 0.26, x, centreY, z, paint.roof);
+    shapes.box(0.93 * length, 0.92, 0.33, 0, topY - 0.71, z + side * 0.1, paint.accent);
   }
 }
 

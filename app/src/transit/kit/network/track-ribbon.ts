@@ -29,33 +29,34 @@ export function buildTrackRibbon(
 
   const positions: number[] = [];
   const uvs: number[] = [];
-  const edges = [offset + width / 2, offset - width / 2];
-  const drops = skirt ? [0, skirt] : [0];
-  const direction = (from: TrackPoint, to: TrackPoint) => new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
+  const edgeOffsets = [offset + width / 2, offset - width / 2];
+  const depths = skirt ? [0, skirt] : [0];
+  const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
+    new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
   for (const distance of sectionDistances) {
     const point = path.sample(distance);
-    const incoming = direction(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
-    const outgoing = direction(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
+    const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
+    const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
     if (outgoing.lengthSq() === 0) outgoing.copy(incoming);
     const mitre = incoming.add(outgoing).normalize();
     mitre.divideScalar(Math.max(0.5, mitre.dot(outgoing)));
-    for (const drop of drops) {
-      for (const edge of edges) {
+    for (const drop of depths) {
+      for (const edge of edgeOffsets) {
         positions.push(point[0] - mitre.y * edge, point[1] + lift - drop, point[2] + mitre.x * edge);
         uvs.push(edge, distance);
       }
     }
   }
 
-  const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // top right, top left, bottom left, bottom right
+  const cornerOrder = skirt ? [0, 1, 3, 2] : [0, 1]; // top right, top left, bottom left, bottom right
   const index: number[] = [];
   for (let i = 0; i + 1 < sectionDistances.length; i++) {
     const middle = (sectionDistances[i] + sectionDistances[i + 1]) / 2;
     if ((undergroundOnly && !path.isUnderground(middle)) || isIncluded?.(middle) === false) continue;
-    for (let face = 0; face < (skirt ? ring.length : 1); face++) {
-      const a = i * ring.length + ring[face];
-      const b = i * ring.length + ring[(face + 1) % ring.length];
-      index.push(a, a + ring.length, b, b, a + ring.length, b + ring.length);
+    for (let face = 0; face < (skirt ? cornerOrder.length : 1); face++) {
+      const a = i * cornerOrder.length + cornerOrder[face];
+      const b = i * cornerOrder.length + cornerOrder[(face + 1) % cornerOrder.length];
+      index.push(a, a + cornerOrder.length, b, b, a + cornerOrder.length, b + cornerOrder.length);
     }
   }
   return new BufferGeometry()

@@ -66,8 +66,8 @@ export function createTrackOccupancy() {
   }
 
   /**
-   * Reserves `length` metres of track around `centre` for the train `key`. If another train is in the way, it returns
-   * false, and the train keeps its former reservation.
+   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another one is in the way;
+   * the train then keeps its former reservation.
    */
   function reserve(
     key: string,
