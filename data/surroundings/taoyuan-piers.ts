@@ -1,6 +1,6 @@
 import { boundsOf, boundsRing, type PlanPoint, type Polyline } from '../../app/src/core/plan';
 import { USUAL_ROAD_WIDTH_M } from '../../app/src/scene/blocks/roads/surfaces';
-import { buildViaduct, PIER_SPACING_M, SIDING_PIERS_FROM_M } from '../../app/src/transit/kit/network/track-parts';
+import { buildViaduct, FIRST_SIDING_PIER_M, PIER_SPACING_M } from '../../app/src/transit/kit/network/track-parts';
 import { createTrackPath } from '../../app/src/transit/kit/track-path';
 import { taoyuanRoads } from '../airports/taoyuan/roads';
 import { once } from '../lib/once';
@@ -24,7 +24,7 @@ export const taoyuanMetroOnPiers = once(() => {
     tracks: placeMetroPiers(plan, network.tracks, PIER_SPACING_M),
     stations: network.stations.map(({ auxiliary_tracks: sidings, ...station }) => ({
       ...station,
-      ...(sidings && { auxiliary_tracks: placeMetroPiers(plan, sidings, PIER_SPACING_M, SIDING_PIERS_FROM_M) }),
+      ...(sidings && { auxiliary_tracks: placeMetroPiers(plan, sidings, PIER_SPACING_M, FIRST_SIDING_PIER_M) }),
     })),
   };
 });

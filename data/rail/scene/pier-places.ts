@@ -10,7 +10,7 @@ import {
 } from '../../../app/src/core/plan';
 import { PIER_SPACING_M } from '../../../app/src/transit/kit/network/track-parts';
 import type { TrackRange } from '../../../app/src/transit/kit/network-data';
-import { planOf, type TrackRecord } from '../../../app/src/transit/kit/track-path';
+import { type TrackRecord, toPlan } from '../../../app/src/transit/kit/track-path';
 import type { NationalTrack } from '../../../app/src/transit/national-rail/rail-data';
 import { oncePer } from '../../lib/once';
 import { round2 } from '../../lib/plan';
@@ -66,7 +66,7 @@ export const placeMetroPiers = <Track extends TrackRecord>(
   firstM = 0,
 ): Track[] =>
   tracks.map((track) => {
-    const line = planOf(track.points);
+    const line = toPlan(track.points);
     const [from, to] = track.visible_range ?? [0, polylineLength(line)];
     return { ...track, piers: plan(line, everyM, [from + firstM, to]) };
   });

@@ -1,5 +1,5 @@
 import type { Camera } from 'three';
-import { createTransitLabel, type TransitLabel, WHOLE_VIEW } from '../kit/cards/labels';
+import { createTransitLabel, NO_MARGINS, type TransitLabel } from '../kit/cards/labels';
 import { endpointTexts, operatorText } from './arrivals';
 import { COACH_STATES, type PreparedCoach } from './coaches';
 
@@ -18,7 +18,7 @@ export function createCoachLabels(parent: HTMLElement | null, camera: Camera, on
       className: 'bus bus-vehicle',
       camera,
       parent,
-      margins: WHOLE_VIEW,
+      margins: NO_MARGINS,
       overhang: OVERHANG,
       onPress: () => onPress(id),
     });

@@ -5,8 +5,8 @@ import {
   type GuidedMotionState,
   type GuidedMotionTarget,
   guidedMotionProfiles,
-  speedBefore,
-  stepRunning,
+  maxApproachSpeed,
+  stepWithRunningStart,
 } from '../kit/guided-motion';
 import { isOutdated } from './arrivals';
 import type { BusArrivalReport, BusVehicle, RouteIdentity } from './network';
@@ -236,13 +236,13 @@ function drive(coach: PreparedCoach, path: RoutePiece, speed: number, now: numbe
     const lagM = target.distance - (coach.motion?.distance ?? target.distance);
     target.speed = coach.motion && lagM > LATE.byM ? Math.max(speed, LATE.drivesMps) : speed;
     const aheadM = speed > 0 ? coach.haltAt - target.distance : 0; // who is reported standing is driven no farther
-    const toHaltMps = speedBefore(aheadM + lagM, guidedMotionProfiles.bus);
+    const toHaltMps = maxApproachSpeed(aheadM + lagM, guidedMotionProfiles.bus);
     target.speedLimit = Math.min(coach.speedLimit ?? Infinity, toHaltMps);
     target.active = age < RECKONED_S;
     target.key = path.key;
     target.now = now;
     target.end = path.length;
-    coach.motion = stepRunning(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
+    coach.motion = stepWithRunningStart(coach.motion, target, dt ?? 0, guidedMotionProfiles.bus);
     if (dt && pose.aheadM !== 0) meltAhead(pose, coach.motion.speed, dt);
   }
   return poseAt(path.points, path.elevations, coach.motion!.distance + pose.aheadM, onPath);

@@ -1,7 +1,8 @@
 import type { SourceLink } from '../../core/capabilities';
 import type { GeoPoint } from '../../core/geo-frame';
+import { type Fields, fields } from '../../core/shape';
 import { parseTaipeiTime } from '../../core/taipei-time';
-import { type Fields, fieldsOf, itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
+import { itemsOf, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 
 // Once read, every time is in Unix seconds, a missing number is NaN and a missing text is empty.
 
@@ -86,7 +87,7 @@ const isoTimeOf = (value: unknown) => timeOf(parseTaipeiTime(textOf(value)));
 
 const readStop = (row: Fields): BusStop => ({
   ...texts(row, ['id', 'name', 'layout', 'floor', 'location', 'accuracy', 'position_quality']),
-  coordinate: placeOf(fieldsOf(row['coordinate'])),
+  coordinate: placeOf(fields(row['coordinate'])),
   model_position: itemsOf(row['model_position']).map(numberOf),
   source_ids: itemsOf(row['source_ids']).map(textOf),
   live_stop_names: itemsOf(row['live_stop_names']).map(textOf),
@@ -142,7 +143,7 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
   notice: textOf,
   verified_on: textOf,
   stale: (value) => value === true,
-  realtime: (block) => readRealtime(fieldsOf(block)),
+  realtime: (block) => readRealtime(fields(block)),
 };
 
 /**
@@ -150,10 +151,10 @@ const READERS: { [Member in keyof BusNetwork]-?: (value: unknown) => BusNetwork[
  * answer that has no live data says so, and leaves the last ones, which grow old by themselves.
  */
 export function readBusNetwork(payload: unknown, network: BusNetwork = { stops: [], sources: [] }): BusNetwork {
-  const fields = fieldsOf(payload);
-  const given = Object.entries(READERS).filter(([member]) => member in fields);
+  const response = fields(payload);
+  const given = Object.entries(READERS).filter(([member]) => member in response);
   const last = network.realtime;
-  Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(fields[member])])));
+  Object.assign(network, Object.fromEntries(given.map(([member, read]) => [member, read(response[member])])));
   const { status = '', message = '' } = network.realtime ?? {};
   if (last && isOffline(network)) network.realtime = { ...last, status, message };
   return network;

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../core/text';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
-import { outsideLink } from '../kit/cards/live-card';
+import { externalLink } from '../kit/cards/live-card';
 import { busArrivalsMarkup } from './arrivals';
 import type { BusNetwork, BusStop, BusStopRoute } from './network';
 
@@ -9,7 +9,7 @@ const paragraph = (text: string | undefined, className = '') =>
 
 const routeMarkup = ({ number, direction, operator, note, url, timetable }: BusStopRoute) =>
   `<article class="bus-route"><h4>${escapeHtml(number)} <span>往 ${escapeHtml(direction)}</span></h4>
-  ${paragraph(operator)}${paragraph(note)}${timetable && outsideLink(url, timetable)}</article>`;
+  ${paragraph(operator)}${paragraph(note)}${timetable && externalLink(url, timetable)}</article>`;
 
 /** Where a stop is, its live arrivals, routes, notice and sources. */
 export function busStopDetailMarkup({ stop }: SceneFeature & { stop?: BusStop }, network: BusNetwork): string {
@@ -21,5 +21,5 @@ export function busStopDetailMarkup({ stop }: SceneFeature & { stop?: BusStop },
   ${paragraph(stop.accuracy, 'bus-accuracy')}
   <div class="bus-routes" role="group" aria-label="主要客運路線">${stop.routes.map(routeMarkup).join('')}</div>
   ${paragraph(network.notice)}${paragraph(`核實日期 ${network.verified_on || '未提供'}${doubt}`, 'bus-reviewed')}
-  <div class="bus-sources">${sources.map(({ url, title }) => outsideLink(url, title)).join('')}</div>`;
+  <div class="bus-sources">${sources.map(({ url, title }) => externalLink(url, title)).join('')}</div>`;
 }

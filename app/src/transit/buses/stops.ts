@@ -5,7 +5,7 @@ import { geoToSceneOrNull } from '../../runtime/location/tracker';
 import { createMergedShapes } from '../../scene/blocks/geometry/merged-shapes';
 import type { SceneFeature } from '../../scene/contracts/scene-data';
 import type { SceneModel } from '../../scene/contracts/scene-model';
-import { batchStillMeshes } from '../kit/network/still-batches';
+import { mergeStaticMeshes } from '../kit/network/still-batches';
 import type { BusNetwork, BusStop } from './network';
 import { T1_BUS_ANCHOR, T1_BUS_LAYOUT } from './t1-bus-place';
 
@@ -60,7 +60,7 @@ export function addBusWaitingAreas(model: SceneModel, stops: readonly BusStopFea
     model.features.set(id, object);
     model.selectables.push(object);
   }
-  batchStillMeshes(shelters);
+  mergeStaticMeshes(shelters);
   return group;
 }
 

@@ -1,8 +1,9 @@
+import { fields } from '../../core/shape';
 import { OFFICIAL_PAGES, OUTSIDE_PAGES } from '../../core/sources';
 import { escapeHtml } from '../../core/text';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { stationRowMarkup } from '../kit/cards/live-card';
-import { fieldsOf, itemsOf, rowsOf, textOf } from '../kit/feed-fields';
+import { itemsOf, rowsOf, textOf } from '../kit/feed-fields';
 
 /** The ids that the bays have in the stops' source: platforms 1 to 3, then the roadside stop. */
 const BAY_STOP_IDS = ['1117', '1120', '1134', '67'];
@@ -10,11 +11,11 @@ export const ROADSIDE_BAY = 3;
 const GROUPS = 7;
 
 function readGuide(payload: unknown) {
-  const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = fieldsOf(payload);
+  const { airport, display_only, eta_enabled, stops, groups, source, stop_source, realtime } = fields(payload);
   const fits = airport === 'RCMQ' && display_only === true && eta_enabled === false && Array.isArray(stops);
   if (!fits || itemsOf(groups).length !== GROUPS) throw new Error('乘車資訊格式不符');
   const [platforms, ...connections] = itemsOf(groups)
-    .map(fieldsOf)
+    .map(fields)
     .map(({ title, rows }) => ({ title: textOf(title), rows: itemsOf(rows).map((row) => itemsOf(row).map(textOf)) }));
   return {
     stops: rowsOf(stops).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) })),
@@ -23,9 +24,9 @@ function readGuide(payload: unknown) {
     bays: platforms.rows,
     /** Their rows are [place, route, description]. */
     connections,
-    status: textOf(fieldsOf(realtime)['message']),
-    published: textOf(fieldsOf(source)['page_updated']),
-    checked: textOf(fieldsOf(stop_source ?? source)['retrieved_at']).slice(0, 10),
+    status: textOf(fields(realtime)['message']),
+    published: textOf(fields(source)['page_updated']),
+    checked: textOf(fields(stop_source ?? source)['retrieved_at']).slice(0, 10),
   };
 }
 type Guide = ReturnType<typeof readGuide>;

@@ -1,6 +1,6 @@
 import { type Material, type Mesh, type Object3D, Raycaster, Vector3 } from 'three';
-import { matte, seeThrough } from '../kit/network/materials';
-import { plainColour } from '../kit/network/still-batches';
+import { matte, translucent } from '../kit/network/materials';
+import { markPlainColour } from '../kit/network/still-batches';
 import { namedBox, namedGroup } from '../kit/network/track-parts';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroEntrance, TrackPoint } from '../kit/network-data';
@@ -78,7 +78,7 @@ export function buildAirportConcourse(
   }
 
   const ghost = group.clone();
-  const xray = plainColour(seeThrough(0x9ee5c7, 0.35));
+  const xray = markPlainColour(translucent(0x9ee5c7, 0.35));
   ghost.traverse(
     (part) => 'material' in part && Object.assign(part, { material: xray, renderOrder: GHOST_ORDER.station }),
   );

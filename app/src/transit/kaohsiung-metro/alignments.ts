@@ -164,7 +164,7 @@ function* buildKaohsiungAlignmentSteps(
     return {
       source,
       station,
-      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).at,
+      at: nearestTrackPoint(physical, stationPositions[station] ?? sourcePath.sample(source)).along,
     };
   });
   const misplaced = anchors.find(({ at }, i) => i > 0 && at <= anchors[i - 1].at);

@@ -2,7 +2,7 @@ import { TRANSPORT_PAGES } from '../../core/sources';
 import { escapeHtml, safeLink } from '../../core/text';
 import { clockText } from '../kit/airport-line/report-texts';
 import { railIdentity } from '../kit/cards/identity';
-import { outsideLink } from '../kit/cards/live-card';
+import { externalLink } from '../kit/cards/live-card';
 import { cardHeading, metroDetailMarkup, placeActions, stationTitle } from '../kit/cards/train-card';
 import type { MetroEntrance } from '../kit/network-data';
 import { formatNextTrains } from '../kit/next-trains';
@@ -22,7 +22,7 @@ export const trainTitle = ({ report, destination }: KaohsiungTrain): string =>
 export const exitTitle = ({ id }: MetroEntrance): string => `R4 出口 ${id}`;
 
 const actions = (text: string) =>
-  placeActions('khh-metro-focus', text, outsideLink(TRANSPORT_PAGES.kaohsiungMetroArrivals, '官方到站查詢', 'button'));
+  placeActions('khh-metro-focus', text, externalLink(TRANSPORT_PAGES.kaohsiungMetroArrivals, '官方到站查詢', 'button'));
 
 export const exitCard = (exit: MetroEntrance): string =>
   `${cardHeading(EYEBROW, exitTitle(exit), TERMINAL_TAGS[exit.terminal ?? ''] ?? '車站出口')}<p>${escapeHtml(exit.destination)}</p>${actions('移至出口')}`;
@@ -76,6 +76,6 @@ export function trainCard(train: KaohsiungTrain, names: StationNames): string {
     quality: '官方時刻表 · 位置推估',
     segment: `${nameOf(previous)} → ${nameOf(next)}`,
     footnote: `依官方時刻表推估 · ${serviceDay}`,
-    extra: safeLink(source) && `<p>${outsideLink(source, '官方時刻表')}</p>`,
+    extra: safeLink(source) && `<p>${externalLink(source, '官方時刻表')}</p>`,
   });
 }

@@ -3,7 +3,13 @@ import { serviceHeadline } from '../kit/cards/identity';
 import { directionSign, type RunningDirection, type TrackPoint } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import { placeTrain } from '../kit/trains/car-poses';
-import { embodyTrain, lightTrain, releaseTrain, showTrain, type TrainBody } from '../kit/trains/city-train';
+import {
+  addTrainModel,
+  disposeTrain,
+  setTrainLights,
+  setTrainVisible,
+  type TrainWithModel,
+} from '../kit/trains/city-train';
 import { buildKaohsiungMetroTrainModel, kaohsiungMetroTrainSpec } from './metro-train-model';
 import { ABOVE_TRAIN_M, type TrainOptions } from './timetable-trains';
 
@@ -17,7 +23,7 @@ type DemonstrationRunState = {
   modelOnly: true;
 };
 
-export type DemonstrationTrain = TrainBody & {
+export type DemonstrationTrain = TrainWithModel & {
   kind: 'demonstration';
   id: string;
   direction: RunningDirection;
@@ -93,7 +99,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
       position: new Vector3(),
       visible: false,
     };
-    embodyTrain(train, id, buildKaohsiungMetroTrainModel());
+    addTrainModel(train, id, buildKaohsiungMetroTrainModel());
     train.label = labels.addTrain(
       { id, line: 'R', position: train.position, onPress: () => onSelect(id) },
       serviceHeadline(destination),
@@ -112,9 +118,9 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
       const centre = state.head - (directionSign(direction) * TRAIN_M) / 2;
       train.visible = placeTrain(model!, ghost, track, centre, direction, sighting).inScene;
       train.position.fromArray(track.sample(centre, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
-      lightTrain(train, isNight() || sighting.underground);
+      setTrainLights(train, isNight() || sighting.underground);
     }
-    showTrain(train, train.visible, network.xray);
+    setTrainVisible(train, train.visible, network.xray);
   }
 
   const isFinished = ({ state }: DemonstrationTrain) => state?.finished !== false;
@@ -137,7 +143,7 @@ export function createDemonstration({ network, trains, labels, isNight, onSelect
       if (on && pair.length === 0) pair.push(create('S'), create('N'));
       update(0);
     },
-    destroy: () => pair.forEach(releaseTrain),
+    destroy: () => pair.forEach(disposeTrain),
   };
 }
 

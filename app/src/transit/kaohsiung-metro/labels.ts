@@ -1,6 +1,6 @@
 import { type Camera, Vector3 } from 'three';
 import { applyRailIdentity } from '../kit/cards/identity';
-import { CLEAR_OF_TOP_BAR, createLabelRoom, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
+import { CLEAR_OF_TOP_BAR, createLabelSpace, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
 import type { KaohsiungMetroNetwork } from './network';
 import { CROSSING, type KaohsiungLine, type KaohsiungStation } from './rail-data';
 
@@ -44,7 +44,7 @@ type LabelOptions = { camera: Camera; network: KaohsiungMetroNetwork; isCrowded:
 /** The labels of stations, exits and trains. In a crowd the more important one stays. */
 export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptions) {
   const entries: Entry[] = [];
-  const room = createLabelRoom();
+  const room = createLabelSpace();
 
   function add(subject: Subject, text: string, train?: Entry['train']) {
     const label = createTransitLabel({
@@ -52,7 +52,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
       camera,
       margins: CLEAR_OF_TOP_BAR,
       onPress: subject.onPress,
-      fits: (x, y) => !isCrowded || room.take(x, y, entry.width, BOX.height),
+      fits: (x, y) => !isCrowded || room.reserve(x, y, entry.width, BOX.height),
     });
     const entry: Entry = { ...subject, label, width: 0, train, priority: 0 };
     const element = applyRailIdentity(label.element, 'kaohsiung', subject.line);

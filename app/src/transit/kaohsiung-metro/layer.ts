@@ -5,11 +5,11 @@ import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import { finishInSlices } from '../../scene/blocks/geometry/build-steps';
 import { markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
-import { nameView } from '../kit/cards/metro-panel';
+import { showViewName } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
 import { placeThing, stationThing, trainThing } from '../kit/metro-things';
-import { createFarView } from '../kit/network/track-parts';
+import { createOverviewSwitch } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { kaohsiungStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -31,7 +31,7 @@ type KaohsiungMetroOptions = MetroLayerOptions & {
 
 const VIEW_M = { station: 380, exit: 220, exitFocus: 200, train: 180 };
 const OVERVIEW = { narrowPx: 720, narrow: 3, wide: 1.8 };
-const FAR_ABOVE_M = 2000;
+const OVERVIEW_MIN_HEIGHT_M = 2000;
 const ALL_LABELS = { stations: true, trains: true };
 
 /** Kaohsiung's metro and light rail: the lines, the timetable's trains, their cards and the stations' sounds. */
@@ -55,7 +55,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   const timetableTrains = createKaohsiungTimetableTrains({ ...trainOptions, data, timetable, camera, terrainHeight });
   const demonstration = createDemonstration(trainOptions);
   const server = followServerClock(fetcher, clock);
-  const farView = createFarView(FAR_ABOVE_M);
+  const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   let chosen: string | undefined;
   let chosenStation: string | undefined;
   let night = false;
@@ -107,11 +107,11 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
   });
 
   function showOverview(): void {
-    farView.ask();
+    overviewSwitch.request();
     const { min, max } = new Box3().setFromArray(stations.flatMap(({ position }) => position));
     const reach = viewportSize.width < OVERVIEW.narrowPx ? OVERVIEW.narrow : OVERVIEW.wide;
     moveCamera([(min.x + max.x) / 2, 0, (min.z + max.z) / 2], Math.hypot(max.x - min.x, max.z - min.z) * reach);
-    nameView(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
+    showViewName(data.regional ? WHOLE_NETWORK_NAME : '高雄捷運 · R3－R4A');
   }
 
   function mark(id: string, isChosen: boolean): void {
@@ -181,7 +181,7 @@ export async function createKaohsiungMetroLayer(options: KaohsiungMetroOptions) 
       night = !night;
       network.setNight(night);
     }
-    network.setFar(farView.isShown(camera.position.y));
+    network.setFar(overviewSwitch.isShown(camera.position.y));
     if (Math.abs(now - lastTick) < 1) return;
     lastTick = now;
     tick(now);

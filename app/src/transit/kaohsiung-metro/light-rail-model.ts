@@ -2,7 +2,13 @@
 import type { Object3D } from 'three';
 import { TRANSPORT_PAGES } from '../../core/sources';
 import { namedGroup } from '../kit/network/track-parts';
-import { BOTH_SIDES, type CarParts, carLamp, carPaint, createCarParts } from '../kit/trains/car-parts';
+import {
+  BOTH_SIDES,
+  type CarParts,
+  createCarMaterial,
+  createCarParts,
+  createLampMaterial,
+} from '../kit/trains/car-parts';
 import { buildCarEndPolygon, buildCarShell } from '../kit/trains/car-shell';
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
 
@@ -39,13 +45,13 @@ const MASK: Outline = [
 ];
 
 const createPaints = () => ({
-  steel: carPaint('steel', WHITE, { roughness: 0.65 }),
-  green: carPaint('green', GREEN, { roughness: 0.55 }),
-  glass: carPaint('glass', GLASS, { emissive: 0xffe0b0, emissiveIntensity: 0 }),
-  windscreen: carPaint('windscreen', 0x22383c, { roughness: 0.22 }),
-  dark: carPaint('dark', 0x354147),
-  head: carLamp('head-light', 0xffeed2),
-  tail: carLamp('tail-light', 0xff5252),
+  steel: createCarMaterial('steel', WHITE, { roughness: 0.65 }),
+  green: createCarMaterial('green', GREEN, { roughness: 0.55 }),
+  glass: createCarMaterial('glass', GLASS, { emissive: 0xffe0b0, emissiveIntensity: 0 }),
+  windscreen: createCarMaterial('windscreen', 0x22383c, { roughness: 0.22 }),
+  dark: createCarMaterial('dark', 0x354147),
+  head: createLampMaterial('head-light', 0xffeed2),
+  tail: createLampMaterial('tail-light', 0xff5252),
 });
 type Paints = ReturnType<typeof createPaints>;
 
@@ -54,7 +60,7 @@ const LIGHT_RAIL: CityTrainKind = {
   spec: { length: TRAM.length, cars: new Array(TRAM.modules).fill(MODULE_M), gap: 0 },
   look: { width: TRAM.width, height: SECTION.roof, body: WHITE, stripe: GREEN },
   windows: { dark: GLASS, lit: GLASS, glow: 0.8 },
-  buildPattern() {
+  buildTemplate() {
     const paints = createPaints();
     return namedGroup('高雄五節輕軌 · 時刻表推估', {
       modelOnly: true,

@@ -2,7 +2,13 @@
 import type { Group, Object3D } from 'three';
 import { DATA_PAGES } from '../../core/sources';
 import { namedGroup } from '../kit/network/track-parts';
-import { BOTH_SIDES, type CarParts, carLamp, carPaint, createCarParts } from '../kit/trains/car-parts';
+import {
+  BOTH_SIDES,
+  type CarParts,
+  createCarMaterial,
+  createCarParts,
+  createLampMaterial,
+} from '../kit/trains/car-parts';
 import { BOGIE_INSET_M } from '../kit/trains/car-poses';
 import { buildCarEndPolygon, buildCarEndStrip, buildCarShell, roofProfileHeight } from '../kit/trains/car-shell';
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
@@ -23,15 +29,15 @@ const SECTION = { width: 1.575, shoulder: 3.19, roof: 3.74 };
 const [STEEL, GREEN, DARK_GLASS] = [0xcbd1ce, 0x37b5a1, 0x183a40];
 
 const createPaints = () => ({
-  steel: carPaint('steel', STEEL, { metalness: 0.55, roughness: 0.45 }),
-  green: carPaint('green', GREEN, { roughness: 0.5 }),
-  roof: carPaint('roof', 0xe0e4df, { roughness: 0.75 }),
-  dark: carPaint('dark', 0x293638, { roughness: 0.65 }),
-  glass: carPaint('glass', DARK_GLASS, { emissive: 0xffdd9c, emissiveIntensity: 0, roughness: 0.25 }),
-  windscreen: carPaint('windscreen', 0x57747d, { roughness: 0.23, metalness: 0.15 }),
-  head: carLamp('head-light', 0xfff1c4),
-  tail: carLamp('tail-light', 0xff4e42),
-  lamp: carLamp('cabin-lamp', 0xffe7b6),
+  steel: createCarMaterial('steel', STEEL, { metalness: 0.55, roughness: 0.45 }),
+  green: createCarMaterial('green', GREEN, { roughness: 0.5 }),
+  roof: createCarMaterial('roof', 0xe0e4df, { roughness: 0.75 }),
+  dark: createCarMaterial('dark', 0x293638, { roughness: 0.65 }),
+  glass: createCarMaterial('glass', DARK_GLASS, { emissive: 0xffdd9c, emissiveIntensity: 0, roughness: 0.25 }),
+  windscreen: createCarMaterial('windscreen', 0x57747d, { roughness: 0.23, metalness: 0.15 }),
+  head: createLampMaterial('head-light', 0xfff1c4),
+  tail: createLampMaterial('tail-light', 0xff4e42),
+  lamp: createLampMaterial('cabin-lamp', 0xffe7b6),
 });
 type Paints = ReturnType<typeof createPaints>;
 type CarRole = 'first' | 'trailer' | 'last';
@@ -42,7 +48,7 @@ const METRO_TRAIN: CityTrainKind = {
   look: { width: 3.15, height: 3.75, body: STEEL, stripe: GREEN },
   windows: { dark: DARK_GLASS, lit: 0xffe3af, glow: 1 },
   nightLamps: ['cabin-lamp'],
-  buildPattern() {
+  buildTemplate() {
     const { cars, length } = kaohsiungMetroTrainSpec;
     const paints = createPaints();
     const root = namedGroup('高捷三節列車 · 模型展示', { modelOnly: true, trainId: null, serviceDate: null, length });

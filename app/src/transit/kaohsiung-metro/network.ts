@@ -1,10 +1,10 @@
 import type { Object3D } from 'three';
+import { series } from '../../core/plan';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
 import type { PlatformLayout } from '../kit/network/platform-layout';
-import { every } from '../kit/network/station-site';
-import { batchStillMeshSteps } from '../kit/network/still-batches';
+import { mergeStaticMeshSteps } from '../kit/network/still-batches';
 import type { MetroTrack } from '../kit/network-data';
 import { createTrackPath, nearestTrackPoint } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
@@ -50,7 +50,7 @@ export function* buildKaohsiungMetroNetworkSteps(
   pickables.push(...entrances.values());
   for (const part of [structure, ghostStructure]) {
     part.traverse(clearPlatformNumbers);
-    yield* batchStillMeshSteps(part);
+    yield* mergeStaticMeshSteps(part);
   }
 
   const regional = yield* buildKaohsiungRegionalRail(Object.assign(built, { alignments }), data, terrainHeight);
@@ -89,11 +89,11 @@ function sectionOn(red: KaohsiungAlignment, stations: readonly KaohsiungStation[
   const end = red.length + SECTION_OVERRUN_M;
   const tracks = Object.entries({ S: TRACK_OFFSET_M.R, N: -TRACK_OFFSET_M.R }).map(([id, offset]): MetroTrack => {
     const sampler = offsetTrackSampler(red, true, offset);
-    const points = [...every(STEP_M, start, end - 0.01), end].map((distance) => sampler.sample(distance));
+    const points = [...series(start, end - 0.01, STEP_M), end].map((distance) => sampler.sample(distance));
     const path = createTrackPath({ points });
     const stops = stations.map((station) => {
-      const { at, point } = nearestTrackPoint(path, station.position);
-      return [station.id, { distance: at, position: point }] as const;
+      const { along, point } = nearestTrackPoint(path, station.position);
+      return [station.id, { distance: along, position: point }] as const;
     });
     return { id, points, visible_range: [0, path.length], stations: Object.fromEntries(stops) };
   });

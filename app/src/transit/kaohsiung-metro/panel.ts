@@ -4,9 +4,9 @@ import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { applyRailIdentity } from '../kit/cards/identity';
 import { onRowPressed, stationRowMarkup } from '../kit/cards/live-card';
 import {
-  bindMetroPanelFrame,
+  bindMetroPanelControls,
   type MetroPanelControls,
-  onRowSwitched,
+  onSwitchChange,
   renderTrainList,
   switchRowMarkup,
   trainRowMarkup,
@@ -131,12 +131,12 @@ export function bindKaohsiungPanel(options: KaohsiungPanelOptions): () => void {
   onRowPressed(stationList, 'data-khh-station', options.selectStation);
   onRowPressed(stationList, 'data-khh-exit', options.selectEntrance);
   onRowPressed(trainList, 'data-khh-train', options.selectTrain);
-  onRowSwitched(trainList, {
+  onSwitchChange(trainList, {
     'khh-timetable-enabled': options.onTimetableSwitch,
     'khh-metro-demo': options.onDemonstrationSwitch,
   });
 
-  return bindMetroPanelFrame(options, () => {
+  return bindMetroPanelControls(options, () => {
     setText(byId('metro-status'), '高雄捷運與輕軌');
     setText(byId('metro-updated'), taipeiClockFormat.format(options.now() * 1000));
     setText(byId('metro-train-count'), countText(options));

@@ -9,27 +9,27 @@ import {
   PointsMaterial,
   Vector3,
 } from 'three';
+import { series } from '../../core/plan';
 import type { BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
 import { railIdentity } from '../kit/cards/identity';
-import { matte, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
+import { matte, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
 import type { BuiltMetroNetwork } from '../kit/network/metro-network';
-import { every } from '../kit/network/station-site';
-import { batchStillMeshSteps, plainColour } from '../kit/network/still-batches';
+import { markPlainColour, mergeStaticMeshSteps } from '../kit/network/still-batches';
 import {
-  buildFarLine,
-  instancePiers,
+  buildOverviewLine,
+  buildPier,
+  createPierInstances,
   namedBox,
   namedGroup,
   namedMesh,
   type Pier,
-  pierAt,
   railMesh,
 } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { TrackPoint } from '../kit/network-data';
-import { createTrackPath, nearestTrackPoint, type TrackPath, thinTrack, trackYaw } from '../kit/track-path';
+import { createTrackPath, nearestTrackPoint, simplifyTrack, type TrackPath, trackYaw } from '../kit/track-path';
 import type { KaohsiungAlignment, KaohsiungAlignments } from './alignments';
 import {
   CROSSING,
@@ -91,14 +91,14 @@ export function* buildKaohsiungRegionalRail(
     group.position
       .fromArray(network.alignments ? nearest.point : station.position)
       .setY(nearest?.point[1] ?? station.position[1]);
-    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.at);
+    if (nearest) group.rotation.y = trackYaw(nearest.path, nearest.along);
     solid.add(group);
     stationObjects.set(station.id, group);
     pickables.push(group);
     if (!station.underground) return;
     const copy = group.clone();
     for (const part of copy.children as Mesh[]) {
-      part.material = plainColour(seeThrough((part.material as MeshStandardMaterial).color, 0.6));
+      part.material = markPlainColour(translucent((part.material as MeshStandardMaterial).color, 0.6));
       part.renderOrder = GHOST_ORDER.station;
     }
     xray.add(copy);
@@ -123,7 +123,7 @@ export function* buildKaohsiungRegionalRail(
     solid.traverse((part) => Object.assign(part, { receiveShadow: true }));
     root.add(solid);
     ghost.add(xray);
-    for (const group of [solid, xray]) yield* batchStillMeshSteps(group);
+    for (const group of [solid, xray]) yield* mergeStaticMeshSteps(group);
   }
   network.root.add(root);
   network.overlay.add(ghost);
@@ -164,7 +164,7 @@ function derivedCourse({ line, physical, points, anchors }: KaohsiungAlignment):
   });
   const offset = TRACK_OFFSET_M[line];
   return {
-    path: createTrackPath({ points: thinTrack(drawn) }),
+    path: createTrackPath({ points: simplifyTrack(drawn) }),
     offsets: [-offset, offset],
     underground: line !== 'C',
     bridge: line === 'C',
@@ -203,7 +203,7 @@ function* addTracks(
 ): BuildSteps<void> {
   const bed = new MeshStandardMaterial({ color: line === 'C' ? 0x6f8763 : 0x6d7375, roughness: 1, side: DoubleSide });
   const rail = new MeshStandardMaterial({ color: 0xb7c1c5, roughness: 0.45, metalness: 0.5, side: DoubleSide });
-  const tunnel = plainColour(seeThrough(0xa5b2b7, 0.18));
+  const tunnel = markPlainColour(translucent(0xa5b2b7, 0.18));
   const deck = matte(0xa9b1b3, 1);
   const supports: Pier[] = [];
   for (const { path, offsets, underground, bridge } of courses) {
@@ -224,7 +224,7 @@ function* addTracks(
     }
   }
   if (supports.length)
-    solid.add(Object.assign(instancePiers(supports, matte(0xb7c0bd)), { name: 'Estimated LRT bridge supports' }));
+    solid.add(Object.assign(createPierInstances(supports, matte(0xb7c0bd)), { name: 'Estimated LRT bridge supports' }));
 }
 
 /** Each reaches from the ground to the deck: on a ramp a taller one would stand in the track. */
@@ -234,9 +234,9 @@ function supportsOf(path: TrackPath, offset: number, terrainHeight: GroundHeight
     const [x, y, z] = path.sample(distance);
     return y - terrainHeight(x, z) >= VIADUCT.fromM;
   };
-  return every(VIADUCT.supportEveryM, 12, path.length)
+  return series(12, path.length, VIADUCT.supportEveryM)
     .filter(isRaised)
-    .flatMap((distance) => pierAt(path, distance, terrainHeight, shape, offset));
+    .flatMap((distance) => buildPier(path, distance, terrainHeight, shape, offset));
 }
 
 function buildStation({ id, name }: KaohsiungStation, line: KaohsiungLine, platform: Material): Object3D {
@@ -277,7 +277,9 @@ function buildFarView(
 ): Object3D {
   const color = lineColour(line);
   const courses = paths.map((path) =>
-    Object.assign(buildFarLine(createTrackPath({ points: thinTrack(path) }), color, terrainHeight), { visible: true }),
+    Object.assign(buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), color, terrainHeight), {
+      visible: true,
+    }),
   );
   const places = stations.map(({ position: [x, , z] }) => new Vector3(x, terrainHeight(x, z), z));
   const paint = new PointsMaterial({

@@ -1,6 +1,7 @@
+import { fields } from '../../core/shape';
 import { startFeed } from '../../runtime/requests/feed';
 import type { PageClock } from '../../runtime/requests/page-clock';
-import { fieldsOf, timeOf } from '../kit/feed-fields';
+import { timeOf } from '../kit/feed-fields';
 
 const EVERY_MS = 15_000;
 
@@ -18,7 +19,7 @@ export function followServerClock(fetcher: typeof fetch, clock: PageClock) {
 }
 
 function serverTimeOf(snapshot: unknown): number {
-  const { airport, mode, stations, server_time } = fieldsOf(snapshot);
+  const { airport, mode, stations, server_time } = fields(snapshot);
   const time = timeOf(server_time);
   if (airport !== 'RCKH' || mode !== 'station-page-snapshot' || !Array.isArray(stations) || Number.isNaN(time)) {
     throw new Error('wrong metro source');

@@ -4,7 +4,13 @@ import { kaohsiungTerminusName, serviceHeadline } from '../kit/cards/identity';
 import { type GuidedMotionState, guidedMotionProfiles, stepTimedRun } from '../kit/guided-motion';
 import type { TrackPoint } from '../kit/network-data';
 import { placeTrain, type RunningPath } from '../kit/trains/car-poses';
-import { embodyTrain, lightTrain, releaseTrain, showTrain, type TrainBody } from '../kit/trains/city-train';
+import {
+  addTrainModel,
+  disposeTrain,
+  setTrainLights,
+  setTrainVisible,
+  type TrainWithModel,
+} from '../kit/trains/city-train';
 import { type KaohsiungAlignment, offsetTrackSampler } from './alignments';
 import type { DemonstrationTrain } from './demonstration';
 import type { KaohsiungLabels } from './labels';
@@ -19,7 +25,7 @@ import {
   type TimetableTrainEstimate,
 } from './timetable';
 
-export type TimetableTrain = TrainBody & {
+export type TimetableTrain = TrainWithModel & {
   kind: 'timetable';
   id: string;
   report: { service_type: 'kaohsiung-timetable'; line: KaohsiungLine; vehicle_no: string; service_date: string };
@@ -125,7 +131,7 @@ export function createKaohsiungTimetableTrains({
     });
     for (const train of before.filter((former) => !running.includes(former))) {
       train.mapLabel?.remove();
-      releaseTrain(train);
+      disposeTrain(train);
       trains.delete(train.id);
     }
   }
@@ -152,12 +158,12 @@ export function createKaohsiungTimetableTrains({
   function placeTrainCars(train: TimetableTrain): void {
     const isTram = train.state.line === 'C';
     if (!train.model)
-      embodyTrain(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
+      addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
     const model = train.model!;
     placeTrain(model, train.ghost, train.track, train.motion!.distance, 'S', sighting);
     for (let i = 0; isTram && i < model.cars.length; i++) model.cars[i].rotation.z = 0;
-    lightTrain(train, isNight() || sighting.underground);
-    showTrain(train, true, network.xray && !isTram);
+    setTrainLights(train, isNight() || sighting.underground);
+    setTrainVisible(train, true, network.xray && !isTram);
   }
 
   function update(now: number, dt = 0): void {
@@ -169,7 +175,7 @@ export function createKaohsiungTimetableTrains({
       const train = running[i];
       move(train, now, dt);
       if (train.visible && train.position.distanceTo(camera.position) <= MODEL_WITHIN_M) placeTrainCars(train);
-      else showTrain(train, false);
+      else setTrainVisible(train, false);
     }
   }
 

@@ -1,8 +1,8 @@
 // All times are Unix seconds; a service day is a day in Taipei.
-import { isFiniteNumber } from '../../core/shape';
+import { fields, isFiniteNumber } from '../../core/shape';
 import { taipeiDate } from '../../core/taipei-time';
 import { kaohsiungTerminusName } from '../kit/cards/identity';
-import { fieldsOf, itemsOf } from '../kit/feed-fields';
+import { itemsOf } from '../kit/feed-fields';
 import type { TrackPoint } from '../kit/network-data';
 import type { NextTrainRow } from '../kit/next-trains';
 import type { ArrivalRow } from '../kit/sound/station-audio';
@@ -68,14 +68,14 @@ const HEARD = { aheadS: 30, afterS: 5 };
 
 /** Null for a missing file, one of another kind, and one that lacks a line. */
 export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null {
-  const { airport, mode, calendar, schedules, paths, offsets } = fieldsOf(file);
+  const { airport, mode, calendar, schedules, paths, offsets } = fields(file);
   function isWhole(line: KaohsiungLine): boolean {
-    const { length } = itemsOf(fieldsOf(fieldsOf(paths)[line])['stops']);
-    const times = itemsOf(fieldsOf(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
+    const { length } = itemsOf(fields(fields(paths)[line])['stops']);
+    const times = itemsOf(fields(offsets)[line]).map((list) => itemsOf(list).filter(isFiniteNumber).length);
     return length > 1 && times[0] === length && times[1] === length;
   }
   if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isWhole)) return null;
-  return { calendar: fieldsOf(calendar), schedules: fieldsOf(schedules), paths, offsets } as KaohsiungTimetable;
+  return { calendar: fields(calendar), schedules: fields(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
 const serviceDateKey = (time: number): string => taipeiDate(time * 1000).replaceAll('-', '');

@@ -7,6 +7,6 @@ test.each<[unknown, string]>([
   [1e308, ''],
   ['很長'.repeat(3000), ''],
   [{ a: null }, ''],
-])('what can be shown of a text: %j', (value, shown) => {
+])('textOf(%j) returns %j', (value, shown) => {
   expect(textOf(value)).toBe(shown);
 });

@@ -17,8 +17,8 @@ const rolling = (speed: number): GuidedMotionState => ({
 });
 
 test.each<[string, number, Partial<GuidedMotionTarget>, number]>([
-  ['arrives on a standing target', 0, { distance: 10 }, 10],
-  ['brakes when it is told to rest', 9, { distance: 500, speed: 9, active: false }, 9 ** 2 / (2 * bus.braking)],
+  ['reaches an estimate that stands still', 0, { distance: 10 }, 10],
+  ['brakes and stops when it is not active', 9, { distance: 500, speed: 9, active: false }, 9 ** 2 / (2 * bus.braking)],
   ['stops at the end of its path', 9, { distance: 500, speed: 9, end: 40 }, 40],
 ])('a vehicle %s', (_, speed, target, end) => {
   const state = rolling(speed);
@@ -29,7 +29,7 @@ test.each<[string, number, Partial<GuidedMotionTarget>, number]>([
   expect(state.distance).toBeCloseTo(end, 1);
 });
 
-test('it snaps only to another trip; after a pause it starts from rest where it was', () => {
+test('a vehicle jumps only when its trip changes, and starts from rest after a pause', () => {
   const target = { distance: 900, speed: 10, now: 3 };
   expect(stepGuidedMotion(rolling(10), target, 0.1, bus)).toMatchObject({ distance: 0, speed: 0 });
   expect(stepGuidedMotion(rolling(10), { ...target, now: 0.1 }, 0.1, bus)).toMatchObject({

@@ -1,6 +1,9 @@
 import { MathUtils } from 'three';
 
-/** Speeds in m/s, rates in m/s². `correctionSpeed` is the most by which a vehicle catches up or falls back. */
+/**
+ * What a kind of vehicle can do, in m/s and m/s². To return to its estimated position, a vehicle drives at most
+ * `correctionSpeed` faster or slower than estimated.
+ */
 type GuidedMotionProfile = { maxSpeed: number; acceleration: number; braking: number; correctionSpeed: number };
 
 export const guidedMotionProfiles = {
@@ -10,42 +13,45 @@ export const guidedMotionProfiles = {
   lightRail: { maxSpeed: 50 / 3.6, acceleration: 0.8, braking: 1.2, correctionSpeed: 2 },
 } satisfies Record<string, GuidedMotionProfile>;
 
-/** Where the estimate puts a vehicle. Keep one record and write into it each frame. */
+/** A vehicle's estimated position and speed. Reuse one record for all frames. */
 export type GuidedMotionTarget = {
   distance: number;
-  /** −1 towards decreasing distance. */
+  /** 1 towards increasing distance, −1 towards decreasing. */
   sign?: number;
-  /** Names path and trip: with another one the vehicle starts anew at the target. */
+  /** Identifies path and trip. When it changes, the vehicle jumps to its estimated position. */
   key?: string;
-  /** Seconds. */
+  /** Time of the estimate, in seconds. */
   now: number;
   speed?: number;
-  /** False brings the vehicle to rest. */
+  /** False makes the vehicle brake and stop. */
   active?: boolean;
   speedLimit?: number | undefined;
-  /** Where the vehicle must stop. */
+  /** The vehicle never drives beyond this distance. */
   end?: number | undefined;
 };
 
-/** Where a vehicle is drawn. */
+/** The position and speed with which a vehicle is drawn. */
 export type GuidedMotionState = {
   key: string;
   sign: number;
   distance: number;
   speed: number;
   time: number;
-  /** It is far behind or ahead of its estimate. */
+  /** Whether the vehicle is far behind or ahead of its estimated position. */
   correcting: boolean;
 };
 
-const PAUSE_S = 2;
+const MAX_FRAME_GAP_S = 2;
 const CLOCK_SET_BACK_S = -0.5;
-const LONGEST_STEP_S = 0.25;
+const MAX_STEP_S = 0.25;
 const CATCH_UP_S = 12;
-const FAR_OFF = { leastM: 30, runningS: 3 };
+const CORRECTING_LAG = { minM: 30, minS: 3 };
 const SPEED_PROBE_S = 0.5;
 
-/** Moves a drawn vehicle after an estimate that may jump, within what its kind can do. */
+/**
+ * Moves a vehicle towards its estimated position, which may jump, with the speed and acceleration of its `profile`.
+ * Changes `state` and returns it. Returns a new state if there was none, or if path, trip or direction have changed.
+ */
 export function stepGuidedMotion(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget | null | undefined,
@@ -68,35 +74,35 @@ export function stepGuidedMotion(
 
   const elapsed = Number.isFinite(now) && Number.isFinite(state.time) ? now - state.time : 0;
   state.time = now;
-  if (elapsed > PAUSE_S || elapsed < CLOCK_SET_BACK_S || !Number.isFinite(dt) || dt > PAUSE_S) {
+  if (elapsed > MAX_FRAME_GAP_S || elapsed < CLOCK_SET_BACK_S || !Number.isFinite(dt) || dt > MAX_FRAME_GAP_S) {
     state.speed = 0;
     return state;
   }
   if (dt <= 0) return state;
 
-  // Slow frames tell less than has passed: with them every vehicle would fall behind.
-  const step = Math.min(Math.max(dt, elapsed), LONGEST_STEP_S);
+  // The frame loop limits dt. In slow frames more time has passed, and vehicles would fall behind.
+  const stepS = Math.min(Math.max(dt, elapsed), MAX_STEP_S);
   const lag = (target.distance - state.distance) * sign;
-  const limit = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
-  const base = active && Number.isFinite(targetSpeed) ? MathUtils.clamp(targetSpeed, 0, limit) : 0;
+  const maxSpeed = MathUtils.clamp(speedLimit, 0, profile.maxSpeed);
+  const estimatedSpeed = active && Number.isFinite(targetSpeed) ? MathUtils.clamp(targetSpeed, 0, maxSpeed) : 0;
   const correction = MathUtils.clamp(lag / CATCH_UP_S, -profile.correctionSpeed, profile.correctionSpeed);
-  let desired = active ? MathUtils.clamp(base + correction, 0, limit) : 0;
-  if (base === 0) desired = Math.min(desired, Math.sqrt(2 * profile.braking * Math.max(0, lag)));
+  let desiredSpeed = active ? MathUtils.clamp(estimatedSpeed + correction, 0, maxSpeed) : 0;
+  if (estimatedSpeed === 0) desiredSpeed = Math.min(desiredSpeed, Math.sqrt(2 * profile.braking * Math.max(0, lag)));
 
-  const slowest = Math.max(0, state.speed - profile.braking * step);
-  const fastest = Math.min(limit, state.speed + profile.acceleration * step);
-  const speed = MathUtils.clamp(desired, slowest, fastest);
-  const travel = ((state.speed + speed) / 2) * step;
+  const slowest = Math.max(0, state.speed - profile.braking * stepS);
+  const fastest = Math.min(maxSpeed, state.speed + profile.acceleration * stepS);
+  const speed = MathUtils.clamp(desiredSpeed, slowest, fastest);
+  const travel = ((state.speed + speed) / 2) * stepS;
   const remaining = Number.isFinite(end) ? Math.max(0, (end - state.distance) * sign) : Infinity;
   state.distance += sign * Math.min(travel, remaining);
   state.speed = travel >= remaining ? 0 : speed;
-  state.correcting = active && Math.abs(lag) > Math.max(FAR_OFF.leastM, FAR_OFF.runningS * base);
+  state.correcting = active && Math.abs(lag) > Math.max(CORRECTING_LAG.minM, CORRECTING_LAG.minS * estimatedSpeed);
   return state;
 }
 
 /**
- * The estimate of a train at `time`, with the speed of the next half second written into it. The sampler is asked for
- * `time` last, so it may write into one record of its own.
+ * Returns a train's estimate at `time`, with its speed over the next half second. Calls `sampler` for `time` last, so
+ * that it may return the same record each time.
  */
 export function sampleWithSpeed<Train, Sample extends { distance: number; speed?: number }>(
   sampler: (train: Train, time: number) => Sample | null | undefined,
@@ -104,15 +110,17 @@ export function sampleWithSpeed<Train, Sample extends { distance: number; speed?
   time: number,
   sign = 1,
 ): (Sample & { speed: number }) | null {
-  const later = sampler(train, time + SPEED_PROBE_S)?.distance ?? Number.NaN;
+  const laterDistance = sampler(train, time + SPEED_PROBE_S)?.distance ?? Number.NaN;
   const sample = sampler(train, time);
   if (!sample || !Number.isFinite(sample.distance)) return null;
-  sample.speed = Number.isFinite(later) ? Math.max(0, ((later - sample.distance) * sign) / SPEED_PROBE_S) : 0;
+  sample.speed = Number.isFinite(laterDistance)
+    ? Math.max(0, ((laterDistance - sample.distance) * sign) / SPEED_PROBE_S)
+    : 0;
   return sample as Sample & { speed: number };
 }
 
-/** As `stepGuidedMotion`, for a vehicle that is under way when it is first drawn, and then must not start from rest. */
-export function stepRunning(
+/** Like `stepGuidedMotion`, but a vehicle that appears while it is driving starts with its speed, not from rest. */
+export function stepWithRunningStart(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget & { speed: number },
   dt: number,
@@ -123,10 +131,10 @@ export function stepRunning(
   return next;
 }
 
-const LATE_M = 15;
+const MAX_LAG_M = 15;
 const REPLAY_STEP_S = 0.25;
 const GENTLE_BRAKING = 0.9;
-const eased: Required<GuidedMotionTarget> = {
+const adjustedTarget: Required<GuidedMotionTarget> = {
   distance: 0,
   sign: 1,
   key: '',
@@ -138,60 +146,61 @@ const eased: Required<GuidedMotionTarget> = {
 };
 
 /**
- * As `stepGuidedMotion`, for a train whose estimate eases over `wayM` in `runS` to the stop at `target.end`. Where a
- * timetable is too tight for that easing, or the train is late, it runs flat out and brakes for its platform: it would
- * else creep up to it and never stand there.
+ * Like `stepGuidedMotion`, for a train that runs `distanceM` in `durationS` and stops at `target.end`. If it is late or
+ * its timetable is too tight, the train runs at full speed and brakes for the platform. Otherwise it would creep up to
+ * the platform and never stop there.
  */
 export function stepTimedRun(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget & { speed: number; end: number },
   dt: number,
   profile: GuidedMotionProfile,
-  wayM: number,
-  runS: number,
+  distanceM: number,
+  durationS: number,
 ): GuidedMotionState {
   const { distance, speed, sign = 1 } = target;
-  const isTight = (1.5 * wayM) / runS > profile.maxSpeed || (6 * wayM) / runS ** 2 > profile.acceleration;
+  const isTight =
+    (1.5 * distanceM) / durationS > profile.maxSpeed || (6 * distanceM) / durationS ** 2 > profile.acceleration;
   if (!state || state.key !== target.key || state.sign !== sign) {
-    const fresh = stepRunning(undefined, target, dt, profile);
-    if (!isTight || speed === 0) return fresh;
-    const share = MathUtils.clamp(1 - ((target.end - distance) * sign) / wayM, 0, 1);
-    const underWayS = runS * (0.5 - Math.sin(Math.asin(1 - 2 * share) / 3)); // smoothstep backwards
-    return runFlatOut(fresh, target.end, profile, wayM, underWayS);
+    const started = stepWithRunningStart(undefined, target, dt, profile);
+    if (!isTight || speed === 0) return started;
+    const progress = MathUtils.clamp(1 - ((target.end - distance) * sign) / distanceM, 0, 1);
+    const elapsedS = durationS * (0.5 - Math.sin(Math.asin(1 - 2 * progress) / 3)); // inverse of smoothstep
+    return moveAtFullSpeed(started, target.end, profile, distanceM, elapsedS);
   }
-  Object.assign(eased, target);
-  if (speed === 0) eased.end = distance;
-  eased.speedLimit = speedBefore((eased.end - state.distance) * sign, profile);
+  Object.assign(adjustedTarget, target);
+  if (speed === 0) adjustedTarget.end = distance;
+  adjustedTarget.speedLimit = maxApproachSpeed((adjustedTarget.end - state.distance) * sign, profile);
   const lag = (distance - state.distance) * sign;
-  if (isTight || lag > LATE_M) {
-    eased.speed = eased.speedLimit;
-    if (lag < 0) eased.distance = state.distance;
+  if (isTight || lag > MAX_LAG_M) {
+    adjustedTarget.speed = adjustedTarget.speedLimit;
+    if (lag < 0) adjustedTarget.distance = state.distance;
   }
-  eased.sign = sign;
-  return stepGuidedMotion(state, eased, dt, profile)!;
+  adjustedTarget.sign = sign;
+  return stepGuidedMotion(state, adjustedTarget, dt, profile)!;
 }
 
-/** How fast a train may be so far before its platform. */
-export const speedBefore = (wayM: number, { braking }: GuidedMotionProfile): number =>
-  Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, wayM));
+/** Returns the highest speed at which a train can still brake gently within `distanceM`. */
+export const maxApproachSpeed = (distanceM: number, { braking }: GuidedMotionProfile): number =>
+  Math.sqrt(2 * GENTLE_BRAKING * braking * Math.max(0, distanceM));
 
-/** Puts a train where it has come to by running flat out for so long. */
-export function runFlatOut(
+/** Moves a train to where it would be if it had started `distanceM` before `end`, `elapsedS` ago and at full speed. */
+export function moveAtFullSpeed(
   state: GuidedMotionState,
   end: number,
   profile: GuidedMotionProfile,
-  wayM: number,
-  underWayS: number,
+  distanceM: number,
+  elapsedS: number,
 ): GuidedMotionState {
-  let left = wayM;
+  let remainingM = distanceM;
   let speed = 0;
-  for (let time = 0; time < underWayS; time += REPLAY_STEP_S) {
-    const limit = Math.min(profile.maxSpeed, speedBefore(left, profile));
-    const next = Math.min(limit, speed + profile.acceleration * REPLAY_STEP_S);
-    left = Math.max(0, left - ((speed + next) / 2) * REPLAY_STEP_S);
-    speed = next;
+  for (let time = 0; time < elapsedS; time += REPLAY_STEP_S) {
+    const limit = Math.min(profile.maxSpeed, maxApproachSpeed(remainingM, profile));
+    const nextSpeed = Math.min(limit, speed + profile.acceleration * REPLAY_STEP_S);
+    remainingM = Math.max(0, remainingM - ((speed + nextSpeed) / 2) * REPLAY_STEP_S);
+    speed = nextSpeed;
   }
-  state.distance = end - state.sign * left;
+  state.distance = end - state.sign * remainingM;
   state.speed = speed;
   return state;
 }

@@ -5,9 +5,9 @@ import type { SearchItem } from '../../scene/selection/search-dialog';
 import type { MetroNetworkData } from './network-data';
 import type { DisplayedTrain } from './trains/train-display';
 
-/** A train of a metro layer; each provider adds fields of its own. */
+/** The fields that trains of all metro layers share. Each layer adds its own. */
 export type MetroTrain = DisplayedTrain & {
-  /** Where its label stands and the camera follows it. */
+  /** The point that the label marks and that the camera follows. */
   position: Vector3;
   visible: boolean;
   label?: HTMLElement;
@@ -16,14 +16,15 @@ export type MetroTrain = DisplayedTrain & {
 
 type MetroNetworkModel = {
   readonly visible: boolean;
-  /** The underground view, drawn over the finished picture. */
+  /** Whether the underground view is on, which shows tunnels and underground stations through the ground. */
   readonly xray: boolean;
-  /** What it draws; none where there is no metro. */
+  /** The underground view's own scene. Missing on pages without a metro. */
   readonly overlay?: Scene;
+  /** Draws the underground view over the finished frame. */
   render(renderer: WebGLRenderer, camera: Camera): void;
 };
 
-/** What a page touches of its metro system; a page without one has the layer of `createNullMetroLayer`. */
+/** The metro of an airport page. Pages without a metro use the empty layer of `createNullMetroLayer`. */
 export type MetroLayer = {
   network: MetroNetworkModel;
   trains: ReadonlyMap<string, MetroTrain>;
@@ -31,9 +32,9 @@ export type MetroLayer = {
   search(): SearchItem[];
   things: readonly ThingSource[];
   update(dt: number): void;
-  /** After a pause: every train is put where it is now. */
+  /** Moves every train straight to its present position. Called when the page becomes visible again. */
   resume?(): void;
-  /** After `update` and the culling of overlaps: hands the trains that are left to their display. */
+  /** Draws the visible trains. Called in each frame after `update` and after overlapping trains were hidden. */
   drawTrains?(): void;
   updateLabels(show: boolean, categories?: { stations: boolean; trains: boolean }): void;
 };
@@ -51,5 +52,5 @@ export type MetroLayerOptions = {
   choose: Choose;
 };
 
-/** A provider whose build is long does it in slices, and answers when it is done. */
+/** Creates the metro layer of one airport. Long builds run in time slices and return a promise. */
 export type MetroProvider = (options: MetroLayerOptions) => MetroLayer | Promise<MetroLayer>;

@@ -4,13 +4,16 @@ import { stationTitle } from './cards/train-card';
 import type { MetroTrain } from './metro-layer';
 import type { TrackPoint } from './network-data';
 
-type Told = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
+type ThingDetails = Pick<SceneThing, 'card' | 'viewM'> & Partial<SceneThing>;
 
-/** A train for as long as the layer has it. `tell` is given its latest record, also when it is gone. */
+/**
+ * Makes a train selectable. `describe` returns the train's card and view distance. `latest()` returns the train's last
+ * record, even after the train has left the layer.
+ */
 export function trainThing<Train extends MetroTrain>(
   trains: ReadonlyMap<string, Train>,
   id: string,
-  tell: (latest: () => Train) => Told,
+  describe: (latest: () => Train) => ThingDetails,
 ): SceneThing | undefined {
   let train = trains.get(id);
   if (!train) return undefined;
@@ -21,18 +24,21 @@ export function trainThing<Train extends MetroTrain>(
     followName: () => latest().label?.textContent || '列車',
     position: () => (trains.has(id) && latest().visible ? latest().position : null),
     isGone: () => !trains.has(id),
-    ...tell(latest),
+    ...describe(latest),
   };
 }
 
-/** A station or an exit. One below ground is looked at from above. */
+/** Makes a station or an exit selectable. For underground ones, the camera looks at the ground above them. */
 export function placeThing(
   [x, y, z]: TrackPoint,
-  told: Told & Pick<SceneThing, 'kind' | 'id' | 'followName'>,
+  details: ThingDetails & Pick<SceneThing, 'kind' | 'id' | 'followName'>,
 ): SceneThing {
-  const place = new Vector3(x, Math.max(0, y), z);
-  return { position: () => place, isGone: () => false, ...told };
+  const point = new Vector3(x, Math.max(0, y), z);
+  return { position: () => point, isGone: () => false, ...details };
 }
 
-export const stationThing = ({ id, name }: { id: string; name: string }, point: TrackPoint, told: Told): SceneThing =>
-  placeThing(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...told });
+export const stationThing = (
+  { id, name }: { id: string; name: string },
+  point: TrackPoint,
+  details: ThingDetails,
+): SceneThing => placeThing(point, { kind: 'metroStation', id, followName: () => stationTitle(name), ...details });

@@ -1,34 +1,34 @@
 import type { SourceLink } from '../../core/capabilities';
 
-/** Scene metres, y up. */
+/** A point in scene metres, y up. */
 export type TrackPoint = [x: number, y: number, z: number];
-/** Metres along a track, both ends included. */
+/** A section of a track, in metres from the track's start. Both ends belong to the section. */
 export type TrackRange = readonly [from: number, to: number];
-/** Trains of direction S run towards increasing distance. */
+/** S runs towards increasing distance along the track, N towards decreasing distance. */
 export type RunningDirection = 'S' | 'N';
 
 export const directionSign = (direction: string): 1 | -1 => (direction === 'S' ? 1 : -1);
 
-/** Where a station lies on a track; `position` is the track's own point there. */
+/** A station on a track: its distance from the track's start, and the point of the track at the station. */
 export type TrackStop = { distance: number; position?: TrackPoint };
 
 export type MetroTrack = {
   id: string;
   points: TrackPoint[];
   stations: Record<string, TrackStop>;
-  /** Wins over `stations` when a train is placed, and may name stations outside the scene. */
+  /** Used instead of `stations` to place trains. May include stations outside the scene. */
   references?: Record<string, TrackStop>;
   tunnel_ranges?: TrackRange[];
-  /** The part that the scene draws. */
+  /** Nothing is drawn outside this section, not even trains. By default, it is the whole track. */
   visible_range?: TrackRange;
-  /** Metres along the track at which its viaducts' piers stand, clear of the roads below; by default in equal steps. */
+  /** Positions of the viaduct piers, in metres along the track, clear of the roads below. By default evenly spaced. */
   piers?: readonly number[];
   driving_side?: 'right';
 };
 
 export type PlatformLayoutKind = 'side' | 'island' | 'mixed' | 'twin-island';
 
-/** The building around the platforms. Offsets are metres above the station's position. */
+/** The building around the platforms. Offsets are heights above the station's position, in metres. */
 export type StationStructure = {
   length: number;
   facade?: string;
@@ -49,14 +49,14 @@ export type MetroStation = {
   position: TrackPoint;
   underground?: boolean;
   line?: string;
-  /** False for a station that is built or planned but not served. */
+  /** False for a station that is planned or built, but where no trains stop yet. */
   operational?: boolean;
-  /** Passengers change lines here. */
+  /** Whether passengers can change to another line here. */
   transfer?: boolean;
-  /** The codes of the same station on other lines. */
+  /** This station's codes on other lines. */
   transfer_codes?: string[];
   platform_layout?: PlatformLayoutKind;
-  /** Of the tracks S and N. */
+  /** The platform numbers at track S and at track N, in this order. */
   platform_numbers?: number[];
   track_directions_swapped?: boolean;
   track_half_width?: number;
@@ -71,15 +71,15 @@ export type MetroEntrance = {
   ref?: string;
   position: TrackPoint;
   destination?: string;
-  /** The airport's feature that is this exit. */
+  /** Id of the feature in the airport's model that already shows this exit. */
   existing_feature?: string;
   terminal?: string;
 };
 
-/** The body of /api/metro/network; each provider reads more of it. */
+/** The response of /api/metro/network. Each metro layer reads further members of its own. */
 export type MetroNetworkData = {
   stations: MetroStation[];
-  /** Absent on a page without a metro. */
+  /** Missing on pages without a metro. */
   tracks?: MetroTrack[];
   sources: SourceLink[];
   entrances?: MetroEntrance[];

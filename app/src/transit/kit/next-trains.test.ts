@@ -28,7 +28,7 @@ test.each([
   ['BR13', 1040, ['1 分鐘後到']],
   ['BR13', 1101, ['停站中']],
   ['BR13', 1200, []],
-])('the transfer station with the code %s at %i lists %j', (code, now, countdowns) => {
+])('the next trains at transfer station %s, at second %i, read %j', (code, now, countdowns) => {
   const fresh = { ...arrivals, observed_at: now };
   const markup = formatNextTrains(listNextTrains(fresh, { id: 'X', transfer_codes: [code] }, now), now);
   expect([...markup.matchAll(/<strong>(.*?)</g)].map(([, text]) => text)).toEqual(countdowns);
@@ -40,6 +40,6 @@ test.each<[Partial<TaipeiArrivalEstimate>, string, unknown[]]>([
   [{}, 'BR13', []],
   [{ line: 'R' }, 'BR13', [{ events: ['arrival'], arrival: 1100 }]],
   [{ stop_seconds: 121 }, 'BR12', []],
-])('%j sounds at %s as %j', (more, station, rows) => {
+])('an estimate with %j triggers at %s the sounds %j', (more, station, rows) => {
   expect(buildStationSoundRows([estimate(more)], station, 1010)).toMatchObject(rows);
 });

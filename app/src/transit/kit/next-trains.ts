@@ -2,12 +2,12 @@ import { escapeHtml } from '../../core/text';
 import type { MetroStation } from './network-data';
 import type { ArrivalRow } from './sound/station-audio';
 
-// All times are Unix seconds on the server's clock.
+// All times in this file are Unix seconds on the server's clock.
 
-/** One observed arrival of a train at a station, and what follows from it. */
+/** A train that was observed at a station, with the estimated times of its stop and of its run to the next station. */
 export type TaipeiArrivalEstimate = {
   id: string;
-  /** The Wenhu line, BR, when missing. */
+  /** Defaults to BR, the Wenhu line. */
   line?: string;
   station: string;
   station_name: string;
@@ -22,10 +22,10 @@ export type TaipeiArrivalEstimate = {
   estimated_arrival_at: number;
 };
 
-/** The body of /api/metro?airport=TSA. */
+/** The response of /api/metro?airport=TSA. */
 export type TaipeiMetroArrivals = {
   server_time: number;
-  /** "delayed" when updates have stopped. */
+  /** "delayed" after updates have stopped. */
   status: string;
   observed_at: number;
   fetched_at: number;
@@ -44,24 +44,24 @@ export type NextTrainRow = {
   estimated?: boolean;
 };
 
-const FRESH_S = 90;
-const AHEAD_OF_CLOCK_S = 15;
-const LONGEST_DWELL_S = 120;
+const MAX_AGE_S = 90;
+const MAX_CLOCK_ERROR_S = 15;
+const MAX_DWELL_S = 120;
 const WENHU = 'BR';
-const SOUNDING_LINES = [WENHU, 'R', 'G', 'O', 'BL'];
+const LINES_WITH_SOUND = [WENHU, 'R', 'G', 'O', 'BL'];
 
-/** The next train of each line and destination at a station. */
+/** Lists the next train of each line and destination at a station. */
 export function listNextTrains(
   arrivals: Pick<TaipeiMetroArrivals, 'observed_at' | 'estimates' | 'regional_estimates'> | null | undefined,
   station: Pick<MetroStation, 'id' | 'transfer_codes'>,
   now: number,
 ): NextTrainRow[] {
-  if (!arrivals || !(now - arrivals.observed_at <= FRESH_S && now >= arrivals.observed_at - AHEAD_OF_CLOCK_S))
+  if (!arrivals || !(now - arrivals.observed_at <= MAX_AGE_S && now >= arrivals.observed_at - MAX_CLOCK_ERROR_S))
     return [];
   const codes = [station.id, ...(station.transfer_codes ?? [])];
   const earliest = new Map<string, NextTrainRow>();
   for (const estimate of [...arrivals.estimates, ...arrivals.regional_estimates]) {
-    const times = timesAt(estimate, codes, now);
+    const times = estimateStopTimes(estimate, codes, now);
     if (!times) continue;
     const row = { line: estimate.line || WENHU, destination: estimate.destination, ...times, estimated: true };
     const key = `${row.line}/${row.destination}`;
@@ -70,15 +70,15 @@ export function listNextTrains(
   return [...earliest.values()].sort((a, b) => a.line.localeCompare(b.line) || a.arrival - b.arrival);
 }
 
-function timesAt(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
-  const { observed_at: seen, estimated_arrival_at: due } = estimate;
-  // However long ago: a train is observed at the station before, and many runs take longer than an answer is fresh.
-  if (!(seen <= now && now < estimate.expires_at)) return undefined;
-  const departure = seen + estimate.stop_seconds;
-  if (codes.includes(estimate.station) && now < departure) return { arrival: seen, departure };
-  // Once due it stands there, as in the scene, until the next answer tells.
-  const isComing = codes.includes(estimate.next_station) && Number.isFinite(due);
-  return isComing ? { arrival: due, departure: due } : undefined;
+function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly string[], now: number) {
+  const { observed_at: observedAt, estimated_arrival_at: dueAt } = estimate;
+  // The observation may be older than MAX_AGE_S, because many runs from the previous station take longer than that.
+  if (!(observedAt <= now && now < estimate.expires_at)) return undefined;
+  const departure = observedAt + estimate.stop_seconds;
+  if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
+  // After its due time, the train counts as standing at the station until the estimate expires, as in the scene.
+  const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
+  return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }
 
 export function formatNextTrains(
@@ -94,7 +94,7 @@ export function formatNextTrains(
   return `<h3 class="metro-direction">下一班車</h3>${list}`;
 }
 
-/** What a Taipei station's sounds go by. The Wenhu line plays no music when a train comes in. */
+/** Lists the trains that trigger sounds at a Taipei station. The Wenhu line has no arrival music. */
 export function buildStationSoundRows(
   estimates: readonly TaipeiArrivalEstimate[],
   station: string | null | undefined,
@@ -103,17 +103,23 @@ export function buildStationSoundRows(
   if (!station) return [];
   const rows = new Map<string, ArrivalRow>();
   for (const estimate of estimates) {
-    const { observed_at: seen, stop_seconds: dwell, run_seconds: run, expires_at: expiry, direction } = estimate;
+    const {
+      observed_at: observedAt,
+      stop_seconds: dwellS,
+      run_seconds: runS,
+      expires_at: expiresAt,
+      direction,
+    } = estimate;
     const line = estimate.line || WENHU;
-    const leaves = seen + dwell;
-    const isCurrent = Number.isFinite(expiry) && leaves < expiry && seen <= now && now < expiry;
-    if (!SOUNDING_LINES.includes(line) || !(dwell > 0 && dwell <= LONGEST_DWELL_S) || !isCurrent) continue;
-    const trip_id = [line, estimate.station, direction, seen].join('/');
+    const departsAt = observedAt + dwellS;
+    const isCurrent = Number.isFinite(expiresAt) && departsAt < expiresAt && observedAt <= now && now < expiresAt;
+    if (!LINES_WITH_SOUND.includes(line) || !(dwellS > 0 && dwellS <= MAX_DWELL_S) || !isCurrent) continue;
+    const trip_id = [line, estimate.station, direction, observedAt].join('/');
     const row = { station, line, direction, trip_id, time_basis: 'source-update-and-estimated-segment' };
     if (estimate.station === station)
-      rows.set(trip_id, { ...row, arrival: seen, departure: leaves, events: ['doors'] });
-    if (line !== WENHU && estimate.next_station === station && run > 0 && leaves + run <= expiry) {
-      rows.set(trip_id, { ...row, arrival: leaves + run, departure: leaves + run, events: ['arrival'] });
+      rows.set(trip_id, { ...row, arrival: observedAt, departure: departsAt, events: ['doors'] });
+    if (line !== WENHU && estimate.next_station === station && runS > 0 && departsAt + runS <= expiresAt) {
+      rows.set(trip_id, { ...row, arrival: departsAt + runS, departure: departsAt + runS, events: ['arrival'] });
     }
   }
   return [...rows.values()].sort((a, b) => a.arrival - b.arrival);

@@ -1,7 +1,7 @@
 import { distancesAlong, type PlanPoint } from '../../core/plan';
 import type { TrackPoint, TrackRange, TrackStop } from './network-data';
 
-/** What lies deeper than this is under the ground. */
+/** A track below this height counts as underground. */
 const UNDERGROUND_BELOW_M = -0.5;
 
 export type TrackRecord = {
@@ -13,27 +13,27 @@ export type TrackRecord = {
   piers?: readonly number[] | undefined;
 };
 
-/** Anything that a vehicle can be placed on. */
+/** A path on which vehicles can be placed. */
 export type SampledPath = {
   length: number;
-  /** The point so far along, held to the path's ends. Code that runs every frame hands in `into`. */
+  /** Returns the point at `distance`, clamped to the path's ends. Per-frame code passes `into` to avoid allocations. */
   sample(distance: number, into?: TrackPoint): TrackPoint;
 };
 
 export type TrackPath<Source extends TrackRecord = TrackRecord> = Source &
   SampledPath & {
-    /** For each point, the way to it in plan; heights do not count. */
+    /** Horizontal distance from the path's start to each of its points. */
     distances: number[];
     isUnderground(distance: number): boolean;
-    /** Where a station lies along the path. */
+    /** Returns a station's distance along the path. */
     anchor(stationId: string): number | undefined;
   };
 
-export const planOf = (points: readonly Readonly<TrackPoint>[]): PlanPoint[] => points.map(([x, , z]) => [x, z]);
+export const toPlan = (points: readonly Readonly<TrackPoint>[]): PlanPoint[] => points.map(([x, , z]) => [x, z]);
 
 export function createTrackPath<Source extends TrackRecord>(record: Source): TrackPath<Source> {
   const { points, stations, references, tunnel_ranges: tunnels = [] } = record;
-  const distances = distancesAlong(planOf(points));
+  const distances = distancesAlong(toPlan(points));
   const length = distances[distances.length - 1];
   const probe: TrackPoint = [0, 0, 0];
 
@@ -60,7 +60,7 @@ export function createTrackPath<Source extends TrackRecord>(record: Source): Tra
     return sample(distance, probe)[1] < UNDERGROUND_BELOW_M;
   }
 
-  // A map hands out the very number that it holds; a record's number would be copied on each look-up, in every frame.
+  // A Map, because reading a fractional number from an object allocates memory, and every frame reads these.
   const anchors = new Map<string, number>();
   for (const stops of [stations, references]) for (const id in stops) anchors.set(id, stops[id].distance);
   const anchor = (stationId: string) => anchors.get(stationId);
@@ -68,16 +68,16 @@ export function createTrackPath<Source extends TrackRecord>(record: Source): Tra
   return { ...record, distances, length, sample, isUnderground, anchor };
 }
 
-const THINNED = { exactM: 0.04, mostSkipped: 24 };
+const SIMPLIFY = { toleranceM: 0.04, maxSkipped: 24 };
 
-/** For drawing: the same course without the points that lie on the straight between their neighbours. */
-export function thinTrack({ points, distances }: TrackPath): TrackPoint[] {
+/** Simplifies a track for drawing: leaves out points that lie on a straight line between their neighbours. */
+export function simplifyTrack({ points, distances }: TrackPath): TrackPoint[] {
   function isStraight(from: number, to: number): boolean {
     for (let i = from + 1; i < to; i++) {
       const share = (distances[i] - distances[from]) / (distances[to] - distances[from] || 1);
       for (let axis = 0; axis < 3; axis++) {
         const onChord = points[from][axis] + (points[to][axis] - points[from][axis]) * share;
-        if (Math.abs(points[i][axis] - onChord) > THINNED.exactM) return false;
+        if (Math.abs(points[i][axis] - onChord) > SIMPLIFY.toleranceM) return false;
       }
     }
     return true;
@@ -85,27 +85,34 @@ export function thinTrack({ points, distances }: TrackPath): TrackPoint[] {
   const kept = [0];
   for (let i = 2; i < points.length; i++) {
     const from = kept[kept.length - 1];
-    if (i - from > THINNED.mostSkipped || !isStraight(from, i)) kept.push(i - 1);
+    if (i - from > SIMPLIFY.maxSkipped || !isStraight(from, i)) kept.push(i - 1);
   }
   return [...kept, points.length - 1].map((i) => [...points[i]]);
 }
 
-/** `distance` is from the point in plan, `at` along the track. Of equally near places the first counts. */
+/**
+ * Finds the point of a track that is horizontally nearest to a given point, the first one if several are equally near.
+ * `distance` is measured between the two points, `along` from the track's start.
+ */
 export function nearestTrackPoint(
   { points, distances }: Pick<TrackPath, 'points' | 'distances'>,
   [x, , z]: Readonly<TrackPoint>,
-): { distance: number; at: number; point: TrackPoint } {
-  let [least, end, share] = [Infinity, 1, 0];
+): { distance: number; along: number; point: TrackPoint } {
+  let [nearestSquared, segmentEnd, share] = [Infinity, 1, 0];
   for (let i = 1; i < points.length; i++) {
     const from = points[i - 1];
     const dx = points[i][0] - from[0];
     const dz = points[i][2] - from[2];
     const along = Math.max(0, Math.min(1, ((x - from[0]) * dx + (z - from[2]) * dz) / (dx * dx + dz * dz || 1)));
     const squared = (from[0] + dx * along - x) ** 2 + (from[2] + dz * along - z) ** 2;
-    if (squared < least) [least, end, share] = [squared, i, along];
+    if (squared < nearestSquared) [nearestSquared, segmentEnd, share] = [squared, i, along];
   }
-  const at = distances[end - 1] + (distances[end] - distances[end - 1]) * share;
-  return { distance: Math.sqrt(least), at, point: lerpPoint(points[end - 1], points[end], share) };
+  const along = distances[segmentEnd - 1] + (distances[segmentEnd] - distances[segmentEnd - 1]) * share;
+  return {
+    distance: Math.sqrt(nearestSquared),
+    along,
+    point: lerpPoint(points[segmentEnd - 1], points[segmentEnd], share),
+  };
 }
 
 export const lerpPoint = (from: Readonly<TrackPoint>, to: Readonly<TrackPoint>, share: number): TrackPoint => [
@@ -117,15 +124,18 @@ export const lerpPoint = (from: Readonly<TrackPoint>, to: Readonly<TrackPoint>, 
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** The yaw of something whose +x points along the path, judged from `reachM` before to `reachM` after. */
+/** Returns the yaw that turns +x along the path, measured between the points `reachM` before and after `distance`. */
 export function trackYaw(path: SampledPath, distance: number, reachM = 1): number {
   path.sample(distance - reachM, behind);
   path.sample(distance + reachM, ahead);
   return -Math.atan2(ahead[2] - behind[2], ahead[0] - behind[0]);
 }
 
-/** The share of a way that is done at `progress` of its time, when `ramp` of that goes on starting and on braking. */
-export function easeRun(progress: number, ramp: number): number {
+/**
+ * Returns the fraction of a run's length that a train has covered after the fraction `progress` of the run's time. The
+ * train accelerates during the first fraction `ramp` of the time, and brakes during the last.
+ */
+export function easeProgress(progress: number, ramp: number): number {
   const scale = 2 * ramp * (1 - ramp);
   if (progress < ramp) return progress ** 2 / scale;
   if (progress > 1 - ramp) return 1 - (1 - progress) ** 2 / scale;

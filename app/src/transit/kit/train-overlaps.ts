@@ -6,66 +6,69 @@ import type { TrainModel } from './trains/train-model';
 
 const WIDTH_M = { lightRail: 2.7, metro: 3.18 };
 const LIGHT_RAIL_LINE = 'C';
-const USUAL_CAR_M = 14;
+const DEFAULT_CAR_M = 14;
 
-/** Estimates may put two trains in one place: hides the one that came second. Call it after every update. */
+/**
+ * Returns a function that hides trains which overlap another one, because estimated positions may coincide. Trains that
+ * were visible in the previous frame have priority. Call the function after every update.
+ */
 export function createTrainOverlapCuller(): (trains: ReadonlyMap<string, MetroTrain>) => void {
   const occupancy = createTrackOccupancy();
-  const outline = createTrainOutline();
-  const keptIn = new WeakMap<MetroTrain, number>();
-  /** The trains of this frame; written over in each. */
-  const present: MetroTrain[] = [];
+  const centreLine = createTrainCentreLine();
+  const lastVisibleFrame = new WeakMap<MetroTrain, number>();
+  /** The visible trains of this frame. Only the first `count` entries are valid. */
+  const visibleTrains: MetroTrain[] = [];
   let count = 0;
   let frame = 0;
 
-  function list(train: MetroTrain): void {
-    if (train.visible && train.model?.root.visible) present[count++] = train;
+  function collectIfVisible(train: MetroTrain): void {
+    if (train.visible && train.model?.root.visible) visibleTrains[count++] = train;
   }
 
-  /** No other train is within both their lengths. Most are alone, and nobody need know the ground that they cover. */
+  /** Whether no other train is near enough to overlap. Most trains are alone and skip the exact test. */
   function isAlone({ position, model }: MetroTrain): boolean {
     for (let i = 0; i < count; i++) {
-      const other = present[i];
+      const other = visibleTrains[i];
       const reach = model!.spec.length + other.model!.spec.length;
       if (other.position !== position && other.position.distanceToSquared(position) < reach * reach) return false;
     }
     return true;
   }
 
-  function keepOrHide(train: MetroTrain, id: string): void {
+  function hideIfOverlapping(train: MetroTrain, id: string): void {
     const { model, ghost, report } = train;
     if (!train.visible || !model?.root.visible) return;
-    if (isAlone(train)) return void keptIn.set(train, frame);
-    if (!outline.trace(model)) return;
+    if (isAlone(train)) return void lastVisibleFrame.set(train, frame);
+    if (!centreLine.trace(model)) return;
     const width = report?.line === LIGHT_RAIL_LINE ? WIDTH_M.lightRail : WIDTH_M.metro;
-    if (occupancy.reserve(id, outline, outline.length / 2, outline.length, 1, undefined, width)) {
-      keptIn.set(train, frame);
+    if (occupancy.reserve(id, centreLine, centreLine.length / 2, centreLine.length, 1, undefined, width)) {
+      lastVisibleFrame.set(train, frame);
       return;
     }
     train.visible = model.root.visible = false;
     if (ghost) ghost.visible = false;
   }
 
-  function trySurvivor(train: MetroTrain, id: string): void {
-    if (keptIn.get(train) === frame - 1) keepOrHide(train, id);
+  function checkFormerlyVisible(train: MetroTrain, id: string): void {
+    if (lastVisibleFrame.get(train) === frame - 1) hideIfOverlapping(train, id);
   }
 
-  function tryNewcomer(train: MetroTrain, id: string): void {
-    if (keptIn.get(train) !== frame) keepOrHide(train, id);
+  function checkNewlyVisible(train: MetroTrain, id: string): void {
+    if (lastVisibleFrame.get(train) !== frame) hideIfOverlapping(train, id);
   }
 
   return (trains) => {
     frame++;
     occupancy.clear();
     count = 0;
-    trains.forEach(list);
-    trains.forEach(trySurvivor);
-    trains.forEach(tryNewcomer);
+    trains.forEach(collectIfVisible);
+    trains.forEach(checkFormerlyVisible);
+    trains.forEach(checkNewlyVisible);
   };
 }
 
-/** The line through a train's visible cars from front to rear. It must be sampled in that order. */
-function createTrainOutline() {
+/** Creates a path through a train's visible cars, from front to rear. Call `sample` with ascending distances only. */
+function createTrainCentreLine() {
   const points: Vector3[] = [];
   const distances: number[] = [];
   const rearwards = new Vector3();
@@ -78,30 +81,30 @@ function createTrainOutline() {
     points[count] ??= new Vector3();
     const point = points[count].copy(centre).addScaledVector(rearwards, offset);
     if (count > 0)
-      outline.length += probe
+      centreLine.length += probe
         .subVectors(point, points[count - 1])
         .setY(0)
         .length();
-    distances[count++] = outline.length;
+    distances[count++] = centreLine.length;
   }
 
-  const outline = {
+  const centreLine = {
     length: 0,
-    /** False when no car is visible. */
+    /** Computes the path of a train. Returns false when none of its cars is visible. */
     trace({ cars, spec }: TrainModel): boolean {
-      count = cursor = outline.length = 0;
+      count = cursor = centreLine.length = 0;
       for (let i = 0; i < cars.length; i++) {
         const car = cars[i];
         if (!car.visible) continue;
-        // A hidden car is not placed, so it tells no direction.
+        // Hidden cars keep an old position, so the direction follows from visible neighbours only.
         const before = i > 0 && cars[i - 1].visible ? cars[i - 1] : car;
         const after = before === car && cars[i + 1]?.visible ? cars[i + 1] : car;
-        const apart = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
-        // In a curve a car points elsewhere than its neighbour lies, and its ends would reach over the next track.
+        const horizontalM = probe.copy(rearwards.subVectors(after.position, before.position)).setY(0).length();
+        // Use the car's own heading. In curves, the direction to its neighbour would put its ends over the next track.
         along.set(Math.cos(car.rotation.y), 0, -Math.sin(car.rotation.y));
         if (along.dot(rearwards) < 0) along.negate();
-        rearwards.copy(along).setY(apart > 0 ? (after.position.y - before.position.y) / apart : 0);
-        const length: number = spec.cars[i] ?? car.userData['length'] ?? (apart || USUAL_CAR_M);
+        rearwards.copy(along).setY(horizontalM > 0 ? (after.position.y - before.position.y) / horizontalM : 0);
+        const length: number = spec.cars[i] ?? car.userData['length'] ?? (horizontalM || DEFAULT_CAR_M);
         for (let end = -1; end <= 1; end++) add(car.position, (end * length) / 2);
       }
       return count > 0;
@@ -112,5 +115,5 @@ function createTrainOutline() {
       return probe.lerpVectors(points[cursor], points[cursor + 1], share).toArray(into);
     },
   };
-  return outline;
+  return centreLine;
 }

@@ -11,7 +11,7 @@ import {
 import { atOnce, type BuildSteps } from '../../scene/blocks/geometry/build-steps';
 import { holdStill } from '../../scene/contracts/resting-matrices';
 import type { GroundHeight } from '../../scene/contracts/scene-model';
-import { drawOverPicture } from '../kit/network/underground-view';
+import { drawOverFrame } from '../kit/network/underground-view';
 import { nearestTrackPoint } from '../kit/track-path';
 import { createPathMaker, type RailPath } from './network/paths';
 import { createStationRoutes } from './network/station-routes';
@@ -51,7 +51,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
     const [path, boarding] = [paths[station.track], boardingPaths[station.track]];
     return path === boarding
       ? station
-      : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).at };
+      : { ...station, distance: nearestTrackPoint(boarding, path.sample(station.distance)).along };
   });
   const routes = createStationRoutes({ ...data, stations: stops }, boardingPaths, paths.slice(data.tracks.length));
   yield;
@@ -69,7 +69,7 @@ export function* buildNationalRailSteps(data: NationalRailData, terrainHeight: G
   }
 
   function render(renderer: WebGLRenderer, camera: Camera): void {
-    if (root.visible && overlay.children.some(isShownTrain)) drawOverPicture(renderer, overlay, camera);
+    if (root.visible && overlay.children.some(isShownTrain)) drawOverFrame(renderer, overlay, camera);
   }
 
   return {

@@ -27,7 +27,7 @@ export function createApmAnnouncer({
     readAudio: createAudioReader('APM audio unavailable'),
     ...surroundings,
     gain: GAIN,
-    memory: REMEMBERED_KEYS,
+    maxRememberedKeys: REMEMBERED_KEYS,
     failedLoad: 'blocked',
   });
   let selection: ApmSelection | undefined;
@@ -48,7 +48,7 @@ export function createApmAnnouncer({
 
   /** About once a second for each route; `now` in milliseconds. Answers whether a clip started. */
   function update({ now, routeId, offset = 0, preview = false, visible = true }: ApmAnnouncerUpdate): boolean {
-    if (selection?.routeId !== routeId || !player.mayPlay(visible)) return false;
+    if (selection?.routeId !== routeId || !player.canPlay(visible)) return false;
     const due = findApmAnnouncement(now, offset, { preview });
     if (!due || !isApmClipAudible(due, selection)) return false;
     const key = `${routeId}/${due.key}`;

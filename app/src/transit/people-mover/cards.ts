@@ -1,7 +1,7 @@
 import { OFFICIAL_PAGES } from '../../core/sources';
 import { locateButton } from '../../scene/selection/detail-card';
 import { railIdentity } from '../kit/cards/identity';
-import { outsideLink } from '../kit/cards/live-card';
+import { externalLink } from '../kit/cards/live-card';
 import { cardHeading, metroDetailMarkup } from '../kit/cards/train-card';
 import type { ApmAnnouncer } from './announcer';
 import type { ApmEstimate } from './movement';
@@ -9,7 +9,7 @@ import type { ApmRoute, ApmStop } from './routes';
 
 type Voice = Pick<ApmAnnouncer, 'current' | 'last'>;
 
-const SERVICE_LINK = outsideLink(
+const SERVICE_LINK = externalLink(
   OFFICIAL_PAGES.RCTP,
   '桃園國際機場 · 航廈電車服務說明',
   'metro-model-link source-line',

@@ -4,8 +4,8 @@ import { pageNow } from '../../runtime/requests/page-clock';
 import { type Choose, markedAs, type SceneThing, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { applyRailIdentity, serviceHeadline } from '../kit/cards/identity';
-import { createTransitLabel, WHOLE_VIEW } from '../kit/cards/labels';
-import { batchStillMeshes } from '../kit/network/still-batches';
+import { createTransitLabel, NO_MARGINS } from '../kit/cards/labels';
+import { mergeStaticMeshes } from '../kit/network/still-batches';
 import type { TrackPoint } from '../kit/network-data';
 import { createTrackPath } from '../kit/track-path';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -75,7 +75,7 @@ export function createApmLayer({
   let lastSecond = Number.NaN;
 
   function addLabel(className: string, text: string, { line }: ApmRoute, onPress: () => void) {
-    const label = createTransitLabel({ className, camera, margins: WHOLE_VIEW, onPress });
+    const label = createTransitLabel({ className, camera, margins: NO_MARGINS, onPress });
     applyRailIdentity(label.element, 'apm', line).textContent = text;
     return label;
   }
@@ -104,7 +104,7 @@ export function createApmLayer({
   const platforms = structure.children.flatMap(({ children }) =>
     children.filter(({ userData }) => userData['apmStation']),
   );
-  batchStillMeshes(structure);
+  mergeStaticMeshes(structure);
 
   function hear(subject: Parameters<ApmAnnouncer['select']>[0] | null): void {
     isOneChosen = subject !== null;

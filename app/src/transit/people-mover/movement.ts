@@ -1,6 +1,6 @@
 // The operator publishes only the headway: this cycle stands in for a timetable.
 import { MathUtils } from 'three';
-import { easeRun } from '../kit/track-path';
+import { easeProgress } from '../kit/track-path';
 
 export type ApmEstimate = {
   mode: 'estimated' | 'preview' | 'on-demand';
@@ -28,7 +28,7 @@ const statesEnding = (ending: string) => ({
 });
 const STATES = { estimated: statesEnding('（推估）'), preview: statesEnding('（預覽）') };
 
-const easeApmTravel = (progress: number): number => easeRun(progress, RAMP_SHARE);
+const easeApmTravel = (progress: number): number => easeProgress(progress, RAMP_SHARE);
 
 export const taipeiDayNumber = (timeMs: number): number => Math.floor((timeMs / 1000 + TAIPEI_S) / DAY_S);
 

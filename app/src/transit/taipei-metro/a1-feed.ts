@@ -1,8 +1,13 @@
-import { isAnswerFresh, isTrainReportValid, type MetroReport, type MetroTrainReport } from '../kit/airport-line/report';
+import {
+  isResponseFresh,
+  isTrainReportValid,
+  type MetroReport,
+  type MetroTrainReport,
+} from '../kit/airport-line/report';
 import { trainLabelText } from '../kit/airport-line/report-texts';
 import type { TrainEstimate } from '../kit/airport-line/train-estimate';
 import { createAirportMrtTrain } from '../kit/airport-line/train-models';
-import { guidedMotionProfiles, sampleWithSpeed, stepRunning } from '../kit/guided-motion';
+import { guidedMotionProfiles, sampleWithSpeed, stepWithRunningStart } from '../kit/guided-motion';
 import { directionSign } from '../kit/network-data';
 import type { TrackPath } from '../kit/track-path';
 import type { CityTrainModel } from '../kit/trains/city-train';
@@ -48,7 +53,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
   const isValid = (report: MetroTrainReport, time: number): boolean =>
     feed !== undefined && isTrainReportValid(report, feed, time, answeredAt);
   /** Its card says how old it is. Of an answer that was kept because no newer one came, only what still holds is told. */
-  const isTold = (report: MetroTrainReport): boolean => isAnswerFresh(now(), answeredAt) || isValid(report, now());
+  const isTold = (report: MetroTrainReport): boolean => isResponseFresh(now(), answeredAt) || isValid(report, now());
 
   function estimate(
     report: MetroTrainReport,
@@ -103,7 +108,7 @@ export function createA1Feed({ network, entries, now }: A1FeedOptions) {
     target.speed = place.speed;
     target.key = train.motionKey;
     target.end = target.sign > 0 ? train.path.length : 0;
-    train.motion = stepRunning(train.motion, target, dt, guidedMotionProfiles.airportRail);
+    train.motion = stepWithRunningStart(train.motion, target, dt, guidedMotionProfiles.airportRail);
     return outside(train.path, train.motion.distance) < 0;
   }
 

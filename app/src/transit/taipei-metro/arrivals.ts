@@ -1,6 +1,6 @@
-import { isRecord } from '../../core/shape';
+import { type Fields, isRecord } from '../../core/shape';
 import { railSystems } from '../kit/cards/identity';
-import { type Fields, numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
+import { numberOf, rowsOf, textOf, timeOf } from '../kit/feed-fields';
 import type { TaipeiArrivalEstimate, TaipeiMetroArrivals } from '../kit/next-trains';
 import { WENHU } from './rail-data';
 

@@ -1,7 +1,13 @@
 // The six-car train of Taipei's other lines; by eye.
 import type { Material, Object3D } from 'three';
 import { namedGroup } from '../kit/network/track-parts';
-import { BOTH_SIDES, type CarParts, carLamp, carPaint, createCarParts } from '../kit/trains/car-parts';
+import {
+  BOTH_SIDES,
+  type CarParts,
+  createCarMaterial,
+  createCarParts,
+  createLampMaterial,
+} from '../kit/trains/car-parts';
 import { buildCarEndStrip, buildCarShell, roofProfileHeight } from '../kit/trains/car-shell';
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
 
@@ -13,12 +19,12 @@ const SECTION = { width: 1.55, shoulder: 3.13, roof: 3.64 };
 const [SILVER, BLUE, DARK_GLASS] = [0xc6ccd0, 0x1768b3, 0x29404d];
 
 const createPaints = () => ({
-  silver: carPaint('silver', SILVER, { roughness: 0.42, metalness: 0.5 }),
-  blue: carPaint('blue', BLUE, { roughness: 0.4 }),
-  dark: carPaint('dark', 0x22282d, { roughness: 0.75 }),
-  glass: carPaint('glass', DARK_GLASS, { roughness: 0.2, emissive: 0xffe1b1, emissiveIntensity: 0 }),
-  head: carLamp('head-light', 0xfff6dc),
-  tail: carLamp('tail-light', 0xff3b36),
+  silver: createCarMaterial('silver', SILVER, { roughness: 0.42, metalness: 0.5 }),
+  blue: createCarMaterial('blue', BLUE, { roughness: 0.4 }),
+  dark: createCarMaterial('dark', 0x22282d, { roughness: 0.75 }),
+  glass: createCarMaterial('glass', DARK_GLASS, { roughness: 0.2, emissive: 0xffe1b1, emissiveIntensity: 0 }),
+  head: createLampMaterial('head-light', 0xfff6dc),
+  tail: createLampMaterial('tail-light', 0xff3b36),
 });
 type Paints = ReturnType<typeof createPaints>;
 
@@ -27,7 +33,7 @@ const HIGH_CAPACITY_TRAIN: CityTrainKind = {
   spec: { cars: CAB_SIDES.map(() => CAR_M), gap: 0, length: CAB_SIDES.length * CAR_M, hasRearCab: true },
   look: { width: 2 * SECTION.width, height: SECTION.roof, body: SILVER, stripe: BLUE },
   windows: { dark: DARK_GLASS, lit: 0xffe1b1, glow: 0.8 },
-  buildPattern() {
+  buildTemplate() {
     const paints = createPaints();
     const middle = buildCar(0, paints);
     return namedGroup('高運量列車').add(...CAB_SIDES.map((cab) => (cab ? buildCar(cab, paints) : middle.clone())));

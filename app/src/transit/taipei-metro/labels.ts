@@ -1,6 +1,6 @@
 import { type Camera, Vector3 } from 'three';
 import { applyRailIdentity } from '../kit/cards/identity';
-import { CLEAR_OF_TOP_BAR, createLabelRoom, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
+import { CLEAR_OF_TOP_BAR, createLabelSpace, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
 import type { TrackPoint } from '../kit/network-data';
 import { AIRPORT_LINE, AIRPORT_STATION, systemOf, type TaipeiStation } from './rail-data';
 
@@ -16,8 +16,8 @@ export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolea
 /** The labels of stations, exits and trains. Stations keep apart from each other, and so do trains. */
 export function createTaipeiLabels(camera: Camera, network: { readonly visible: boolean; readonly xray: boolean }) {
   const places: { label: TransitLabel; anchor: Vector3; underground: boolean }[] = [];
-  const room = createLabelRoom();
-  const fits = (x: number, y: number) => room.take(x, y, APART_PX.x, APART_PX.y);
+  const room = createLabelSpace();
+  const fits = (x: number, y: number) => room.reserve(x, y, APART_PX.x, APART_PX.y);
   let showsTrains = false;
   let chosen: LabelledTrain | undefined;
 

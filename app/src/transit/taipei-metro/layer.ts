@@ -4,10 +4,10 @@ import { type BuildSteps, finishInSlices } from '../../scene/blocks/geometry/bui
 import { markedAs, type ThingSource } from '../../scene/contracts/thing';
 import type { SearchItem } from '../../scene/selection/search-dialog';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
-import { nameView } from '../kit/cards/metro-panel';
+import { showViewName } from '../kit/cards/metro-panel';
 import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
-import { createFarView } from '../kit/network/track-parts';
+import { createOverviewSwitch } from '../kit/network/track-parts';
 import { createStationAudio } from '../kit/sound/station-audio';
 import { taipeiStationClips } from '../kit/sound/station-clips';
 import { createTrainDisplay } from '../kit/trains/train-display';
@@ -31,7 +31,7 @@ type WenhuMetroOptions = MetroLayerOptions & {
 };
 
 const OVERVIEW = { point: [400, 0, 1400], distance: 12_500, name: '臺北捷運與機場捷運A1' } as const;
-const FAR_ABOVE_M = 2500;
+const OVERVIEW_MIN_HEIGHT_M = 2500;
 const ALL_LABELS = { stations: true, trains: true };
 
 /** The first train of a kind shapes its cars; no frame should have to. */
@@ -98,7 +98,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     for (const train of trains.values()) train.motion = undefined;
   }
 
-  const farView = createFarView(FAR_ABOVE_M);
+  const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
   const renderPanel = bindTaipeiPanel({
     network,
     stations,
@@ -113,9 +113,9 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
     onRefresh: feeds.refresh,
     onHidden: () => things.chosen && onClose(),
     onOverview() {
-      farView.ask();
+      overviewSwitch.request();
       moveCamera(OVERVIEW.point, OVERVIEW.distance);
-      nameView(OVERVIEW.name);
+      showViewName(OVERVIEW.name);
     },
   });
 
@@ -124,7 +124,7 @@ export async function createWenhuMetroLayer(options: WenhuMetroOptions) {
       night = !night;
       network.setNight(night);
     }
-    network.farLines.visible = farView.isShown(camera.position.y);
+    network.overviewLines.visible = overviewSwitch.isShown(camera.position.y);
     entries.beginFrame(night);
     a1.update(dt);
     const now = clock.now();

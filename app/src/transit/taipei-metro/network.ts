@@ -2,10 +2,10 @@ import { Group, type Mesh, type Object3D } from 'three';
 import { atOnce } from '../../scene/blocks/geometry/build-steps';
 import { createNetworkMaterials } from '../kit/network/materials';
 import { orientMetroNetwork } from '../kit/network/orientation';
-import { batchStillMeshSteps } from '../kit/network/still-batches';
-import { buildFarLine } from '../kit/network/track-parts';
-import { createNetworkFrame, createStationGhosts } from '../kit/network/underground-view';
-import { createTrackPath, thinTrack } from '../kit/track-path';
+import { mergeStaticMeshSteps } from '../kit/network/still-batches';
+import { buildOverviewLine } from '../kit/network/track-parts';
+import { createNetworkBase, createStationGhosts } from '../kit/network/underground-view';
+import { createTrackPath, simplifyTrack } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
 import { buildPortals } from './portals';
 import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
@@ -22,8 +22,8 @@ export type TaipeiNetwork = ReturnType<typeof createTaipeiNetwork>;
 
 export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
   const { tracks, stations: records, entrances: exits = [], portals = [], regional } = orientMetroNetwork(data);
-  const frame = createNetworkFrame('Taipei metro');
-  const { ghostStructure } = frame;
+  const base = createNetworkBase('Taipei metro');
+  const { ghostStructure } = base;
   const [guideways, structure] = [new Group(), new Group()];
   const materials = createNetworkMaterials();
   const ghosts = createStationGhosts();
@@ -62,30 +62,30 @@ export function* createTaipeiNetworkSteps(data: TaipeiMetroData) {
   }
   const lines = regional && (yield* buildRegionalLineSteps(regional, { paths, stationObjects, pickables, materials }));
   if (lines) ghostStructure.add(lines.ghost);
-  frame.root.add(guideways, structure, ...(lines ? [lines.root] : []));
-  frame.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
+  base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
+  base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
   // Group by group: merging all the concrete at once would hold up the page.
-  for (const group of [...frame.root.children, ghostStructure]) yield* batchStillMeshSteps(group);
+  for (const group of [...base.root.children, ghostStructure]) yield* mergeStaticMeshSteps(group);
 
-  const farLines = new Group();
+  const overviewLines = new Group();
   for (const [id, path] of paths) {
     const line = id === 'S' ? WENHU : /^(\w+)-S$/.exec(id)?.[1];
     if (line)
-      farLines.add(
-        Object.assign(buildFarLine(createTrackPath({ points: thinTrack(path) }), identityOf(line).color), {
+      overviewLines.add(
+        Object.assign(buildOverviewLine(createTrackPath({ points: simplifyTrack(path) }), identityOf(line).color), {
           visible: true,
         }),
       );
   }
-  frame.root.add(Object.assign(farLines, { visible: false }));
+  base.root.add(Object.assign(overviewLines, { visible: false }));
 
   function setNight(on: boolean): void {
     materials.glass.emissiveIntensity = on ? NIGHT_GLOW.glass : 0;
     materials.platform.emissiveIntensity = on ? NIGHT_GLOW.platform : 0;
     materials.lamp.visible = on;
-    ghosts.followSources();
+    ghosts.syncMaterials();
     lines?.regionalNight(on);
   }
   const entrances = concourse?.entrances ?? new Map<string, Object3D>();
-  return Object.assign(frame, { paths, stations, stationObjects, entrances, pickables, farLines, setNight });
+  return Object.assign(base, { paths, stations, stationObjects, entrances, pickables, overviewLines, setNight });
 }

@@ -2,11 +2,11 @@ import { OUTSIDE_PAGES, TRANSPORT_PAGES } from '../../core/sources';
 import { escapeHtml, safeLink } from '../../core/text';
 import { setText } from '../../runtime/page/page-utilities';
 import { applyRailIdentity, SERVICE_NAMES } from '../kit/cards/identity';
-import { onRowPressed, outsideLink, stationRowMarkup } from '../kit/cards/live-card';
+import { externalLink, onRowPressed, stationRowMarkup } from '../kit/cards/live-card';
 import {
-  bindMetroPanelFrame,
+  bindMetroPanelControls,
   type MetroPanelControls,
-  onRowSwitched,
+  onSwitchChange,
   renderTrainList,
   switchRowMarkup,
   trainRowMarkup,
@@ -90,8 +90,8 @@ function refreshTaipeiMetroPanel({
   const { active } = a1;
   const estimates = allEstimates(arrivals).filter((estimate) => hasPlace(estimate, feeds.now()));
   const fetched = arrivals && Number.isFinite(arrivals.fetched_at) ? `擷取 ${secondsText(arrivals.fetched_at)} · ` : '';
-  const source = outsideLink(safeLink(arrivals?.source_url) || DEFAULT_LINKS.source, '到站來源');
-  const timing = outsideLink(safeLink(arrivals?.timing_source) || DEFAULT_LINKS.timing, '站間時分');
+  const source = externalLink(safeLink(arrivals?.source_url) || DEFAULT_LINKS.source, '到站來源');
+  const timing = externalLink(safeLink(arrivals?.timing_source) || DEFAULT_LINKS.timing, '站間時分');
   const models = isDemonstrating
     ? demonstrations.map(({ id, report }) => row(id, report.vehicle_no, '4 節膠輪車 · 模型展示，非實際班次'))
     : [];
@@ -124,11 +124,11 @@ export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
     for (const [i, { line = WENHU }] of stations.entries())
       applyRailIdentity(stationList.children[i] as HTMLElement, systemOf(line), line);
   }
-  const render = bindMetroPanelFrame(options, () => refreshTaipeiMetroPanel(options));
+  const render = bindMetroPanelControls(options, () => refreshTaipeiMetroPanel(options));
   onRowPressed(stationList, 'data-metro-station', options.selectStation);
   onRowPressed(stationList, 'data-wenhu-exit', options.selectEntrance);
   onRowPressed(trainList, 'data-wenhu-train', options.selectTrain);
-  onRowSwitched(trainList, {
+  onSwitchChange(trainList, {
     'wenhu-animation'(on) {
       cityTrains.isDemonstrating = on;
       render();

@@ -2,7 +2,7 @@ import { escapeHtml, safeLink } from '../../core/text';
 import { ctaIcon } from '../../runtime/page/page-utilities';
 import { departureText, nextArrivalsMarkup } from '../kit/airport-line/report-texts';
 import { railSystems, SERVICE_NAMES } from '../kit/cards/identity';
-import { outsideLink, stationRowMarkup } from '../kit/cards/live-card';
+import { externalLink, stationRowMarkup } from '../kit/cards/live-card';
 import { cardHeading, placeActions, stationTitle } from '../kit/cards/train-card';
 import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../kit/next-trains';
 import type { A1Feed } from './a1-feed';
@@ -35,7 +35,7 @@ const heading = (text: string) => `<h3 class="metro-direction">${text}</h3>`;
 const footnote = (text: string) => `<p class="metro-footnote">${text}</p>`;
 
 export function exitCard(exit: TaipeiEntrance): string {
-  const link = safeLink(exit.official_source) && outsideLink(exit.official_source, '官方出口資訊', 'button');
+  const link = safeLink(exit.official_source) && externalLink(exit.official_source, '官方出口資訊', 'button');
   return `${cardHeading('Taipei Metro', exitTitle(exit), '松山機場站')}<p>${escapeHtml(exit.destination)}</p>
   <p class="metro-quality">官方出口編號與B1動線 · 尺寸示意</p>${footnote(EXIT_NOTE)}${placeActions('wenhu-focus', '移至出口', link)}`;
 }

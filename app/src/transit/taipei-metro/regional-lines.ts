@@ -1,8 +1,8 @@
 import { DoubleSide, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
-import { matte, type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from '../kit/network/materials';
-import { plainColour } from '../kit/network/still-batches';
-import { instancePiers, namedBox, namedGroup, namedMesh, type Pier, railMesh } from '../kit/network/track-parts';
+import { matte, type NetworkMaterials, RAIL_OFFSET_M, translucent } from '../kit/network/materials';
+import { markPlainColour } from '../kit/network/still-batches';
+import { createPierInstances, namedBox, namedGroup, namedMesh, type Pier, railMesh } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroTrack, TrackPoint } from '../kit/network-data';
@@ -42,7 +42,7 @@ export function* buildRegionalLineSteps(
     emissiveIntensity: 0,
     side: DoubleSide,
   });
-  const xray = plainColour(seeThrough(0x7fd0dc, 0.25));
+  const xray = markPlainColour(translucent(0x7fd0dc, 0.25));
   const piers: Pier[] = [];
 
   function addTrack(path: TrackPath<MetroTrack>): void {
@@ -78,7 +78,7 @@ export function* buildRegionalLineSteps(
     const copy = group.clone();
     copy.traverse((part) => {
       if (!(part instanceof Mesh)) return;
-      part.material = part.userData['keepsColour'] ? plainColour(seeThrough(part.material.color, 0.9)) : xray;
+      part.material = part.userData['keepsColour'] ? markPlainColour(translucent(part.material.color, 0.9)) : xray;
       part.renderOrder = GHOST_ORDER.station;
     });
     ghost.add(copy);
@@ -89,7 +89,7 @@ export function* buildRegionalLineSteps(
     paths.set(track.id, createTrackPath(track));
     yield addTrack(paths.get(track.id)!);
   }
-  root.add(instancePiers(piers, materials.concrete));
+  root.add(createPierInstances(piers, materials.concrete));
   for (const station of stations.filter(({ id }) => !stationObjects.has(id))) {
     const group = buildStation(station, paths, concrete);
     stationObjects.set(station.id, group);

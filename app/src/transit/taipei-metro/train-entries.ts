@@ -7,16 +7,16 @@ import type { TaipeiArrivalEstimate } from '../kit/next-trains';
 import type { TrackPath } from '../kit/track-path';
 import { placeTrain } from '../kit/trains/car-poses';
 import {
+  addTrainModel,
   type CityTrainModel,
-  embodyTrain,
-  lightTrain,
-  releaseTrain,
-  showTrain,
-  type TrainBody,
+  disposeTrain,
+  setTrainLights,
+  setTrainVisible,
+  type TrainWithModel,
 } from '../kit/trains/city-train';
 import type { TaipeiLabels } from './labels';
 
-type Entry = TrainBody & {
+type Entry = TrainWithModel & {
   id: string;
   direction: string;
   position: Vector3;
@@ -74,7 +74,7 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
     remove(train: TaipeiTrain): void {
       trains.delete(train.id);
       train.label.remove();
-      releaseTrain(train);
+      disposeTrain(train);
     },
     beginFrame(isNight: boolean): void {
       night = isNight;
@@ -83,7 +83,7 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
     },
     hide(train: Entry): void {
       train.visible = false;
-      showTrain(train, false);
+      setTrainVisible(train, false);
     },
     /** Shows a train with its middle at `centre` and its label at `anchor`, both along the path. */
     show(train: Entry, path: TrackPath, centre: number, anchor: number): void {
@@ -91,12 +91,12 @@ export function createTrainEntries({ camera, labels, onPress }: TrainEntryOption
       train.position.fromArray(path.sample(anchor, point)).setY(Math.max(0, point[1]) + ABOVE_TRAIN_M);
       train.underground = path.isUnderground(centre);
       const isSeen = isInSight(train);
-      if (isSeen && !train.model && mayBuild-- > 0) embodyTrain(train, train.id, train.buildModel());
+      if (isSeen && !train.model && mayBuild-- > 0) addTrainModel(train, train.id, train.buildModel());
       if (isSeen && train.model) {
         train.underground = placeTrain(train.model, train.ghost, path, centre, train.direction, sighting).underground;
-        lightTrain(train, night || train.underground);
+        setTrainLights(train, night || train.underground);
       }
-      showTrain(train, isSeen, train.underground);
+      setTrainVisible(train, isSeen, train.underground);
     },
   };
 }

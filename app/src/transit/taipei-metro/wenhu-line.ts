@@ -1,12 +1,12 @@
 import type { Object3D } from 'three';
+import { series } from '../../core/plan';
 import { extrudeOutline } from '../../scene/blocks/geometry/extrude-outline';
 import { buildRibbonGeometry } from '../../scene/blocks/geometry/surface-geometry';
-import { matte, type NetworkMaterials, seeThrough } from '../kit/network/materials';
+import { matte, type NetworkMaterials, translucent } from '../kit/network/materials';
 import { layoutStationPlatforms, type Platform } from '../kit/network/platform-layout';
-import { every } from '../kit/network/station-site';
 import { buildStationStructure } from '../kit/network/station-structure';
-import { plainColour } from '../kit/network/still-batches';
-import { instancePiers, namedBox, namedGroup, namedMesh, type Pier, pierAt } from '../kit/network/track-parts';
+import { markPlainColour } from '../kit/network/still-batches';
+import { buildPier, createPierInstances, namedBox, namedGroup, namedMesh, type Pier } from '../kit/network/track-parts';
 import { buildTrackRibbon } from '../kit/network/track-ribbon';
 import { GHOST_ORDER } from '../kit/network/underground-view';
 import type { MetroStation, MetroTrack } from '../kit/network-data';
@@ -21,10 +21,10 @@ const PLATFORM = { top: 0.495, thickness: 0.65, usualLength: 65 };
 /** What carries a track where it runs on a viaduct. The caps lie `below` the track, in the deck. */
 export function piersUnder(path: TrackPath, below = 0.3): Pier[] {
   const [from, to] = path.visible_range ?? [0, path.length];
-  return (path.piers ?? every(TAIPEI_PIER_SPACING_M, from, to))
+  return (path.piers ?? series(from, to, TAIPEI_PIER_SPACING_M))
     .filter((distance) => distance >= from && distance <= to && isRaisedOn(path)(distance))
     .flatMap((distance) =>
-      pierAt(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
+      buildPier(path, distance, () => 0, { width: 1.4, below, cap: { size: [4, 0.45, 3.7], below } }),
     );
 }
 
@@ -33,7 +33,7 @@ const isRaisedOn = (path: TrackPath) => (distance: number) =>
 
 /** A guideway for tyres: running surfaces in place of rails. Each part is built when it is asked for. */
 export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials): Generator<Object3D> {
-  yield instancePiers(piersUnder(path), materials.concrete);
+  yield createPierInstances(piersUnder(path), materials.concrete);
   const running = matte(0xc9cbc4);
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
@@ -50,7 +50,7 @@ export const buildGuidewayGhost = (path: TrackPath): Object3D =>
   namedMesh(
     'Covered railway xray',
     buildTrackRibbon(path, 3.8, 0, 0.1, true),
-    plainColour(seeThrough(0xd9a866, 0.5)),
+    markPlainColour(translucent(0xd9a866, 0.5)),
     GHOST_ORDER.track,
   );
 
@@ -98,7 +98,7 @@ function addPlatform(
     }),
     ...edges.map((edge) => namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.18, 0.52), materials.yellow)),
     namedBox('platform-light', [length - 4, 0.12, 0.24], [0, 4.45, z], materials.lamp),
-    ...(underground ? every(9, -27, 27) : []).map((x) =>
+    ...(underground ? series(-27, 27, 9) : []).map((x) =>
       namedBox('platform-column', [0.3, 4.4, 0.3], [x, 2.5, z], materials.concrete),
     ),
   );

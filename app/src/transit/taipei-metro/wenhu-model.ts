@@ -9,14 +9,14 @@ import {
   ShapeUtils,
 } from 'three';
 import { toCreasedNormals } from 'three/addons/utils/BufferGeometryUtils.js';
-import { every } from '../kit/network/station-site';
+import { series } from '../../core/plan';
 import { namedGroup } from '../kit/network/track-parts';
 import {
   BOTH_SIDES,
   type CarParts,
-  carLamp,
-  carPaint,
+  createCarMaterial,
   createCarParts,
+  createLampMaterial,
   roundedRectShape,
 } from '../kit/trains/car-parts';
 import { type CityTrainKind, type CityTrainModel, createCityTrain } from '../kit/trains/city-train';
@@ -43,14 +43,14 @@ const WINDOWS = [-5.27, -1.27, 1.27, 5.27];
 const [WHITE, BLUE, DARK_GLASS] = [0xeceeea, 0x1f6fb8, 0x172d38];
 
 const createPaints = () => ({
-  body: carPaint('body', WHITE, { roughness: 0.45, metalness: 0.1 }),
-  metal: carPaint('metal', 0xa9b2b6, { roughness: 0.5, metalness: 0.4 }),
-  blue: carPaint('blue', BLUE, { roughness: 0.4 }),
-  green: carPaint('green', 0x3fa55a, { roughness: 0.4 }),
-  dark: carPaint('dark', 0x1d2327, { roughness: 0.8 }),
-  glass: carPaint('glass', DARK_GLASS, { roughness: 0.2, emissive: 0xffe6b2, emissiveIntensity: 0 }),
-  head: carLamp('head-light', 0xfff6dc),
-  tail: carLamp('tail-light', 0xff3b36),
+  body: createCarMaterial('body', WHITE, { roughness: 0.45, metalness: 0.1 }),
+  metal: createCarMaterial('metal', 0xa9b2b6, { roughness: 0.5, metalness: 0.4 }),
+  blue: createCarMaterial('blue', BLUE, { roughness: 0.4 }),
+  green: createCarMaterial('green', 0x3fa55a, { roughness: 0.4 }),
+  dark: createCarMaterial('dark', 0x1d2327, { roughness: 0.8 }),
+  glass: createCarMaterial('glass', DARK_GLASS, { roughness: 0.2, emissive: 0xffe6b2, emissiveIntensity: 0 }),
+  head: createLampMaterial('head-light', 0xfff6dc),
+  tail: createLampMaterial('tail-light', 0xff3b36),
 });
 type Paints = ReturnType<typeof createPaints>;
 
@@ -60,7 +60,7 @@ const WENHU_TRAIN: CityTrainKind = {
   look: { width: CAR.width, height: CAR.height, body: WHITE, stripe: BLUE },
   windows: { dark: DARK_GLASS, lit: 0xffe6b2, glow: 0.8 },
   nightLamps: ['head-light', 'tail-light'],
-  buildPattern() {
+  buildTemplate() {
     const paints = createPaints();
     return namedGroup('文湖線列車').add(...CAB_SIDES.map((cab, i) => buildCar(i + 1, cab, paints)));
   },
@@ -112,7 +112,7 @@ function buildCar(number: number, cabSide: number, paints: Paints): Object3D {
       continue;
     }
     parts.box('gangway', dark, [0.21, 2.3, 1.72], [end * 6.73, 1.95, 0]);
-    for (const x of every(0.065, 6.66, 6.86)) parts.box('bellows', dark, [0.025, 2.34, 1.79], [end * x, 1.95, 0]);
+    for (const x of series(6.66, 6.86, 0.065)) parts.box('bellows', dark, [0.025, 2.34, 1.79], [end * x, 1.95, 0]);
   }
   parts.finish();
   return car;

@@ -4,7 +4,7 @@ import { locateButton } from '../../scene/selection/detail-card';
 import { isTimetableBased, nextStop, timetableSegment } from '../kit/airport-line/report';
 import { clockText, departureText, nextArrivalsMarkup } from '../kit/airport-line/report-texts';
 import { railIdentity } from '../kit/cards/identity';
-import { outsideLink } from '../kit/cards/live-card';
+import { externalLink } from '../kit/cards/live-card';
 import { cardHeading, metroDetailMarkup } from '../kit/cards/train-card';
 import type { MetroStation, PlatformLayoutKind } from '../kit/network-data';
 import type { MetroFeed } from './feed';
@@ -47,8 +47,8 @@ export function stationCard(station: MetroStation, feed: MetroFeed, soundMarkup:
   const isServed = station.operational !== false;
   const level = station.underground ? '地下車站' : '高架車站';
   const link = isServed
-    ? outsideLink(safeLink(feed.report.source) || OUTSIDE_PAGES.airportMetro, '官方動態', 'button')
-    : outsideLink(PLATFORM_PLAN_PAGE, '月台規劃來源', 'button');
+    ? externalLink(safeLink(feed.report.source) || OUTSIDE_PAGES.airportMetro, '官方動態', 'button')
+    : externalLink(PLATFORM_PLAN_PAGE, '月台規劃來源', 'button');
   return `${cardHeading('Taoyuan Metro', feed.stationName(station.id), isServed ? level : '尚未開放')}
   <p class="metro-quality">${escapeHtml(isServed ? feed.statusText() : '站體與未來月台配置示意')} · ${layoutName(station)}</p>
   ${platformPlanMarkup(station)}${buildingNote(station)}

@@ -6,11 +6,12 @@ import { markedAs, type SceneThing } from '../../scene/contracts/thing';
 import { prepareAirportMrtCarSteps } from '../kit/airport-line/train-models';
 import { applyRailIdentity, railIdentity } from '../kit/cards/identity';
 import { createTransitLabel } from '../kit/cards/labels';
-import { nameView } from '../kit/cards/metro-panel';
+import { showViewName } from '../kit/cards/metro-panel';
+import { stationTitle } from '../kit/cards/train-card';
 import type { MetroLayer, MetroLayerOptions } from '../kit/metro-layer';
 import { stationThing, trainThing } from '../kit/metro-things';
 import { buildMetroNetworkSteps } from '../kit/network/metro-network';
-import { buildFarLine, createFarView } from '../kit/network/track-parts';
+import { buildOverviewLine, createOverviewSwitch } from '../kit/network/track-parts';
 import { createStationAudio, type StationAudio } from '../kit/sound/station-audio';
 import { stationCard, trainCard, trainTitle } from './cards';
 import { startMetroFeed } from './feed';
@@ -25,7 +26,7 @@ type TaoyuanMetroOptions = MetroLayerOptions & {
 
 const VIEW_M = { station: 380, train: 200, trainFocus: 190, wholeLine: 17_500 };
 const WHOLE_LINE = { point: [1100, 0, 2800], name: '機場捷運 · 往臺北圖界至桃園體育園區' } as const;
-const FAR_ABOVE_M = 2500;
+const OVERVIEW_MIN_HEIGHT_M = 2500;
 const STATION_LABEL = { aboveM: 10, offsetY: 18 };
 const ALL_LABELS = { stations: true, trains: true };
 
@@ -45,9 +46,9 @@ export async function createTaoyuanMetroLayer({
 }: TaoyuanMetroOptions): Promise<MetroLayer> {
   const network = await finishInSlices(buildMetroNetworkSteps(data, terrainHeight));
   await finishInSlices(prepareAirportMrtCarSteps());
-  const farLine = buildFarLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
-  const farView = createFarView(FAR_ABOVE_M);
-  scene.add(network.root.add(farLine));
+  const overviewLine = buildOverviewLine(network.paths.get('S')!, railIdentity('taoyuan', 'A').color, terrainHeight);
+  const overviewSwitch = createOverviewSwitch(OVERVIEW_MIN_HEIGHT_M);
+  scene.add(network.root.add(overviewLine));
   let chosenStation: string | undefined;
   let chosenTrain: string | undefined;
   /** When panel and sound were last brought up to date, on the feed's clock. */
@@ -99,9 +100,9 @@ export async function createTaoyuanMetroLayer({
     onRefresh: feed.refresh,
     onHidden: () => (chosenStation ?? chosenTrain) && onClose(),
     onOverview() {
-      farView.ask();
+      overviewSwitch.request();
       moveCamera(WHOLE_LINE.point, VIEW_M.wholeLine);
-      nameView(WHOLE_LINE.name);
+      showViewName(WHOLE_LINE.name);
     },
     onFilter(filter) {
       frame.filter = filter;
@@ -147,7 +148,7 @@ export async function createTaoyuanMetroLayer({
       network.setNight(frame.night);
     }
     trainSet.update(frame);
-    farLine.visible = farView.isShown(camera.position.y);
+    overviewLine.visible = overviewSwitch.isShown(camera.position.y);
 
     if (Math.abs(frame.now - lastTick) < 1) return;
     lastTick = frame.now;
@@ -180,7 +181,7 @@ export async function createTaoyuanMetroLayer({
     search: () =>
       data.stations.map(({ id, name }) => ({
         id,
-        title: name.replace(/站?$/, '站'),
+        title: stationTitle(name),
         code: `${id} 機場捷運`,
         type: 'metroStation',
       })),

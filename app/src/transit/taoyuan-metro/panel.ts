@@ -5,7 +5,7 @@ import { isTimetableBased } from '../kit/airport-line/report';
 import { serviceTag } from '../kit/airport-line/report-texts';
 import { applyRailIdentity } from '../kit/cards/identity';
 import { onRowPressed, stationRowMarkup } from '../kit/cards/live-card';
-import { bindMetroPanelFrame, type MetroPanelControls } from '../kit/cards/metro-panel';
+import { bindMetroPanelControls, type MetroPanelControls } from '../kit/cards/metro-panel';
 import type { MetroStation } from '../kit/network-data';
 import { layoutName, timeText, trainTitle } from './cards';
 import type { MetroFeed } from './feed';
@@ -64,7 +64,7 @@ export function bindMetroPanel({
     onFilter(filter as TrainFilter);
   });
 
-  return bindMetroPanelFrame(controls, () => {
+  return bindMetroPanelControls(controls, () => {
     const shown = [...trains.values()].filter(({ visible }) => visible);
     const none = feed.report.status === 'live_estimated' ? '目前沒有符合篩選的列車進入場景' : '等待有效列車動態';
     setText(byId('metro-status'), feed.statusText());

@@ -1,16 +1,16 @@
-import { text } from '../../../core/shape';
-import { type Fields, fieldsOf, itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
+import { type Fields, fields, text } from '../../../core/shape';
+import { itemsOf, rowsOf, textOf, timeOf } from '../feed-fields';
 import type { AirportLineArrival, AirportMrtType, MetroReport, MetroTrainReport } from './report';
 
-const serviceOf = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
+const readServiceType = (value: unknown): AirportMrtType => (value === 'express' ? 'express' : 'commuter');
 
-/** Skips a train without id, direction or kind. Throws when the trains are no list, or one is of an unknown kind. */
+/** Reads a response of /api/metro. Skips trains without id, direction or vehicle type; throws if a type is unknown. */
 export function readMetroReport(payload: unknown): MetroReport {
   const { status, message, trains, arrivals, station_names, observed_at, fetched_at, server_time, source } =
-    fieldsOf(payload);
+    fields(payload);
   if (!Array.isArray(trains)) throw new Error('The report has no list of trains');
   const byStation = <Value>(table: unknown, read: (value: unknown) => Value) =>
-    Object.fromEntries(Object.entries(fieldsOf(table)).map(([station, value]) => [station, read(value)]));
+    Object.fromEntries(Object.entries(fields(table)).map(([station, value]) => [station, read(value)]));
   return {
     status: textOf(status),
     message: textOf(message),
@@ -32,7 +32,7 @@ function readTrain(row: Fields): MetroTrainReport[] {
   const train: MetroTrainReport = {
     id: textOf(id),
     vehicle_type,
-    service_type: serviceOf(row['service_type']),
+    service_type: readServiceType(row['service_type']),
     direction,
     sequence: textOf(row['sequence']),
     trip_id: textOf(row['trip_id'] ?? row['trip']),
@@ -58,7 +58,7 @@ const readArrival = (row: Fields): AirportLineArrival => ({
   direction: textOf(row['direction']),
   arrival: timeOf(row['arrival']),
   departure: timeOf(row['departure']),
-  service_type: serviceOf(row['service_type']),
+  service_type: readServiceType(row['service_type']),
   destination: textOf(row['destination']),
   platform: textOf(row['platform']),
   time_basis: textOf(row['time_basis']),

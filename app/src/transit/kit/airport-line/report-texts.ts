@@ -10,10 +10,10 @@ import {
   type MetroTrainReport,
 } from './report';
 
-const LISTED = { most: 4, afterLeavingS: 15 };
+const LISTED = { maxRows: 4, afterDepartureS: 15 };
 const COMING_IN_S = 25;
 
-/** Unix seconds as Taipei's 08:05. */
+/** Formats Unix seconds as a time in Taipei, such as 08:05. */
 export const clockText = (seconds: number | undefined, missing = '未提供'): string =>
   Number.isNaN(timeOf(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
@@ -41,7 +41,7 @@ function arrivalNote({ time_basis, arrival, departure }: AirportLineArrival, now
   return arrival < now && departure >= now ? ' · 停站／候車' : '';
 }
 
-/** The next departures of a station, in one direction or in both. */
+/** Returns a station's next departures as HTML. `direction` null lists both directions. */
 export function nextArrivalsMarkup(
   feed: Pick<MetroReport, 'arrivals' | 'station_names'>,
   stationId: string,
@@ -49,9 +49,9 @@ export function nextArrivalsMarkup(
   now: number,
 ): string {
   const rows = (feed.arrivals[stationId] ?? [])
-    .filter((row) => (!direction || row.direction === direction) && row.departure >= now - LISTED.afterLeavingS)
+    .filter((row) => (!direction || row.direction === direction) && row.departure >= now - LISTED.afterDepartureS)
     .sort((a, b) => a.departure - b.departure)
-    .slice(0, LISTED.most);
+    .slice(0, LISTED.maxRows);
   const rowMarkup = (row: AirportLineArrival) => `<div class="metro-arrival">${serviceTag(row.service_type)}
     <span>往 ${escapeHtml(feed.station_names[row.destination] || row.destination)}<small>${escapeHtml(row.platform || '月台未提供')}${arrivalNote(row, now)}</small></span>
     <strong>${clockText(row.departure)} 發車</strong></div>`;

@@ -1,16 +1,16 @@
 import type { RunningDirection } from '../network-data';
 import type { ArrivalRow } from '../sound/station-audio';
 
-// All times are Unix seconds on the server's clock; one that the feed lacks, or that is absurd, is NaN.
+// All times in this file are Unix seconds on the server's clock. Missing or impossible times are NaN.
 
 export type AirportMrtType = 'commuter' | 'express';
 export type TimelineEntry = { station: string; arrival: number; departure: number };
-/** With equal ids the train stands at that station. */
+/** Ids of the stations between which a train runs. Equal ids mean that it stands at that station. */
 export type TrainSegment = [from: string, to: string];
 
 export type MetroTrainReport = {
   id: string;
-  /** The train set; `service_type` is the stopping pattern, and they may differ. */
+  /** The model of the train. Can differ from `service_type`, which says where the train stops. */
   vehicle_type: AirportMrtType;
   service_type: AirportMrtType;
   /** S runs towards the airport and Zhongli, N towards Taipei. */
@@ -24,7 +24,7 @@ export type MetroTrainReport = {
   timeline: TimelineEntry[];
   origin: string;
   origin_departure: number;
-  /** "timetable" when nobody has seen the train. */
+  /** "timetable" if the position was computed from the timetable, without a live report. */
   position_basis: string;
   valid_until: number;
   timetable_fetched_at: number;
@@ -32,13 +32,13 @@ export type MetroTrainReport = {
 
 export type AirportLineArrival = ArrivalRow & {
   service_type: AirportMrtType;
-  /** A station's id. */
+  /** Id of the train's last station. */
   destination: string;
   platform: string;
   time_basis: string;
 };
 
-/** The body of /api/metro at Taoyuan. */
+/** The response of /api/metro for Taoyuan. */
 export type MetroReport = {
   /** "live_estimated", "timetable_estimated", "stale" or "loading". */
   status: string;
@@ -52,48 +52,48 @@ export type MetroReport = {
   source: string;
 };
 
-const LIVE_FOR_S = 90;
-const TIMETABLE_AGE_S = { least: -120, most: 7200 };
+const MAX_LIVE_AGE_S = 90;
+const TIMETABLE_AGE_S = { min: -120, max: 7200 };
 const JUST_ARRIVED_S = 30;
 
 export const isTimetableBased = (train: Pick<MetroTrainReport, 'position_basis'>): boolean =>
   train.position_basis === 'timetable';
 
-/** `answeredAt` is when the last good answer came, however old what it tells. */
-export const isAnswerFresh = (now: number, answeredAt: number): boolean => now - answeredAt <= LIVE_FOR_S;
+/** Whether the last response, received at `receivedAt`, is recent. The positions in it can be older. */
+export const isResponseFresh = (now: number, receivedAt: number): boolean => now - receivedAt <= MAX_LIVE_AGE_S;
 
-export const isFeedLive = (feed: MetroReport, now: number, answeredAt: number): boolean =>
-  feed.status === 'live_estimated' && now - feed.observed_at <= LIVE_FOR_S && isAnswerFresh(now, answeredAt);
+export const isFeedLive = (feed: MetroReport, now: number, receivedAt: number): boolean =>
+  feed.status === 'live_estimated' && now - feed.observed_at <= MAX_LIVE_AGE_S && isResponseFresh(now, receivedAt);
 
 export function isTrainReportValid(
   train: MetroTrainReport,
   feed: MetroReport,
   now: number,
-  answeredAt: number,
+  receivedAt: number,
 ): boolean {
   if (!isTimetableBased(train)) {
-    return isFeedLive(feed, now, answeredAt) && now - train.observed_at <= LIVE_FOR_S;
+    return isFeedLive(feed, now, receivedAt) && now - train.observed_at <= MAX_LIVE_AGE_S;
   }
   const age = now - train.timetable_fetched_at;
-  return now < train.valid_until && age >= TIMETABLE_AGE_S.least && age <= TIMETABLE_AGE_S.most;
+  return now < train.valid_until && age >= TIMETABLE_AGE_S.min && age <= TIMETABLE_AGE_S.max;
 }
 
-/** Between which stations a train is: as reported, or by its timeline, and then written into `into`. */
+/** Returns the stations between which a train runs. For timetable-based trains, writes them into `into`. */
 export function segmentAt(train: MetroTrainReport, now: number, into: TrainSegment = ['', '']): TrainSegment | null {
   if (!isTimetableBased(train)) return train.segment;
   const { timeline } = train;
   for (let i = 0; i < timeline.length; i++) {
     const stop = timeline[i];
-    const stands = stop.arrival <= now && now < stop.departure;
-    if (!stands && !(i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival)) continue;
+    const isStanding = stop.arrival <= now && now < stop.departure;
+    if (!isStanding && !(i + 1 < timeline.length && stop.departure <= now && now < timeline[i + 1].arrival)) continue;
     into[0] = stop.station;
-    into[1] = timeline[stands ? i : i + 1].station;
+    into[1] = timeline[isStanding ? i : i + 1].station;
     return into;
   }
   return null;
 }
 
-/** The record with the segment of that moment; null outside a timetable train's timeline. */
+/** Returns the report with its segment at `now`. Null before and after the trip of a timetable-based train. */
 export function timetableSegment(train: MetroTrainReport, now: number): MetroTrainReport | null {
   if (!isTimetableBased(train)) return train;
   const segment = segmentAt(train, now);

@@ -3,64 +3,68 @@ import {
   type GuidedMotionState,
   type GuidedMotionTarget,
   guidedMotionProfiles,
-  runFlatOut,
-  speedBefore,
-  stepRunning,
+  maxApproachSpeed,
+  moveAtFullSpeed,
+  stepWithRunningStart,
 } from '../guided-motion';
 import { directionSign } from '../network-data';
-import { easeRun, type TrackPath } from '../track-path';
+import { easeProgress, type TrackPath } from '../track-path';
 import { type MetroTrainReport, segmentAt, type TimelineEntry, type TrainSegment } from './report';
 
-/** `distance` is along the track, `state` a text for the user, `next` the id of the next stop. */
+/** `distance` is in metres along the track, `state` a text for the user, `next` the id of the next stop. */
 export type TrainEstimate = { distance: number; state: string; next: string };
 export type TrainProgress = Pick<MetroTrainReport, 'segment' | 'timeline' | 'observed_at'> & { direction: string };
-type Anchors = Pick<TrackPath, 'anchor'>;
+type StationDistances = Pick<TrackPath, 'anchor'>;
 
-const NOMINAL = { speed: 22, leastS: 12 };
-const BACK_TIMING = { speed: 25, sinceReportS: 60, slackM: 0.1 };
+const NOMINAL = { speed: 22, minS: 12 };
+const LATER_STOP = { speed: 25, sinceReportS: 60, slackM: 0.1 };
 const RAMP_SHARE = 0.12;
-/** Only a report lets a train arrive. */
-const MOST_PROGRESS = 0.995;
+/** Maximum progress between two stations by estimate. The train arrives only when a report says so. */
+const MAX_PROGRESS = 0.995;
 const OVERDUE_S = 15;
 const COMING_IN_S = 25;
 const STILL_AT_STOP_M = 20;
 
-const anchorOf = (path: Anchors, station: string) => path.anchor(station) ?? Number.NaN;
+const stationDistance = (path: StationDistances, station: string) => path.anchor(station) ?? Number.NaN;
 
-function entryOf(timeline: readonly TimelineEntry[], station: string): TimelineEntry | undefined {
+function findStop(timeline: readonly TimelineEntry[], station: string): TimelineEntry | undefined {
   for (let i = 0; i < timeline.length; i++) if (timeline[i].station === station) return timeline[i];
   return undefined;
 }
 
-/** Where between its two stations a train is; null when the track lacks one, or they lie against its direction. */
+/**
+ * Estimates where a train is between the two stations of its segment. Returns null if one of them is not on the track,
+ * or if they are in the wrong order for the train's direction.
+ */
 export function estimateTrainPosition(
   report: TrainProgress,
-  path: Anchors,
+  path: StationDistances,
   now: number,
   into: TrainEstimate = { distance: 0, state: '', next: '' },
 ): TrainEstimate | null {
   const { segment, timeline } = report;
-  const start = anchorOf(path, segment[0]);
-  const end = anchorOf(path, segment[1]);
+  const start = stationDistance(path, segment[0]);
+  const end = stationDistance(path, segment[1]);
   const sign = directionSign(report.direction);
   if (!Number.isFinite(start) || !Number.isFinite(end)) return null;
-  if (segment[0] === segment[1]) return writeStanding(report, start, now, into);
+  if (segment[0] === segment[1]) return estimateStandingTrain(report, start, now, into);
   if ((end - start) * sign <= 0) return null;
 
-  const from = entryOf(timeline, segment[0]);
-  const to = entryOf(timeline, segment[1]);
-  const nominalS = Math.max(NOMINAL.leastS, Math.abs(end - start) / NOMINAL.speed);
+  const from = findStop(timeline, segment[0]);
+  const to = findStop(timeline, segment[1]);
+  const nominalS = Math.max(NOMINAL.minS, Math.abs(end - start) / NOMINAL.speed);
   let arrival = to?.arrival ?? Number.NaN;
-  if (Number.isNaN(arrival)) arrival = timeBackFromLaterStop(report, path, end, sign);
+  if (Number.isNaN(arrival)) arrival = estimatePassingTime(report, path, end, sign);
   if (Number.isNaN(arrival)) arrival = report.observed_at + nominalS / 2;
   const departure = from && from.departure < arrival ? from.departure : arrival - nominalS;
-  const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MOST_PROGRESS);
-  into.distance = start + (end - start) * (from && to ? easeRun(progress, RAMP_SHARE) : progress);
+  const progress = MathUtils.clamp((now - departure) / Math.max(1, arrival - departure), 0, MAX_PROGRESS);
+  into.distance = start + (end - start) * (from && to ? easeProgress(progress, RAMP_SHARE) : progress);
 
   into.next = segment[1];
   for (let i = 0; i < timeline.length; i++) {
     const { station } = timeline[i];
-    if (station === segment[0] || !((anchorOf(path, station) - into.distance) * sign >= -STILL_AT_STOP_M)) continue;
+    if (station === segment[0] || !((stationDistance(path, station) - into.distance) * sign >= -STILL_AT_STOP_M))
+      continue;
     into.next = station;
     break;
   }
@@ -69,48 +73,64 @@ export function estimateTrainPosition(
   return into;
 }
 
-function writeStanding({ segment, timeline }: TrainProgress, at: number, now: number, into: TrainEstimate) {
-  const stop = entryOf(timeline, segment[0]);
-  into.distance = at;
+function estimateStandingTrain(
+  { segment, timeline }: TrainProgress,
+  distance: number,
+  now: number,
+  into: TrainEstimate,
+) {
+  const stop = findStop(timeline, segment[0]);
+  into.distance = distance;
   into.state = stop && now > stop.departure + OVERDUE_S ? '等候位置更新' : '停站';
   into.next = segment[0];
   for (let i = timeline.length - 1; i >= 0; i--) if (timeline[i].departure >= now) into.next = timeline[i].station;
   return into;
 }
 
-/** When a train passes a station at which it does not stop. */
-function timeBackFromLaterStop({ timeline, observed_at }: TrainProgress, path: Anchors, at: number, sign: number) {
+/** Estimates when a train passes a station without stopping, from its arrival at a later stop. */
+function estimatePassingTime(
+  { timeline, observed_at }: TrainProgress,
+  path: StationDistances,
+  distance: number,
+  sign: number,
+) {
   for (let i = 0; i < timeline.length; i++) {
     const { station, arrival } = timeline[i];
-    const beyond = (anchorOf(path, station) - at) * sign;
-    if (beyond >= -BACK_TIMING.slackM && arrival >= observed_at - BACK_TIMING.sinceReportS) {
-      return arrival - Math.abs(beyond) / BACK_TIMING.speed;
+    const remainingM = (stationDistance(path, station) - distance) * sign;
+    if (remainingM >= -LATER_STOP.slackM && arrival >= observed_at - LATER_STOP.sinceReportS) {
+      return arrival - Math.abs(remainingM) / LATER_STOP.speed;
     }
   }
   return Number.NaN;
 }
 
-const scratch: TrainSegment = ['', ''];
+const currentSegment: TrainSegment = ['', ''];
 
-/** Moves a train after its estimate. Some timetables ask for more than it can do: then it is late, and stops at its platform. */
+/** Moves a train towards its estimated position. If the timetable is too tight for the train, it arrives late. */
 export function stepAirportMrtTrain(
   state: GuidedMotionState | undefined,
   target: GuidedMotionTarget & { speed: number; sign: number },
   dt: number,
   report: MetroTrainReport,
-  path: Anchors,
+  path: StationDistances,
 ): GuidedMotionState {
   const profile = guidedMotionProfiles.airportRail;
-  const [start = '', stop = ''] = segmentAt(report, target.now, scratch) ?? [];
-  const left = entryOf(report.timeline, start)?.departure;
-  if (left === undefined || !entryOf(report.timeline, stop)) {
+  const [start = '', stop = ''] = segmentAt(report, target.now, currentSegment) ?? [];
+  const departedAt = findStop(report.timeline, start)?.departure;
+  if (departedAt === undefined || !findStop(report.timeline, stop)) {
     target.speedLimit = undefined;
-    return stepRunning(state, target, dt, profile);
+    return stepWithRunningStart(state, target, dt, profile);
   }
-  const end = anchorOf(path, stop);
-  target.speedLimit = state && speedBefore((end - state.distance) * target.sign, profile);
-  const next = stepRunning(state, target, dt, profile);
+  const end = stationDistance(path, stop);
+  target.speedLimit = state && maxApproachSpeed((end - state.distance) * target.sign, profile);
+  const next = stepWithRunningStart(state, target, dt, profile);
   if (next === state || start === stop) return next;
-  const fastest = runFlatOut({ ...next }, end, profile, Math.abs(end - anchorOf(path, start)), target.now - left);
+  const fastest = moveAtFullSpeed(
+    { ...next },
+    end,
+    profile,
+    Math.abs(end - stationDistance(path, start)),
+    target.now - departedAt,
+  );
   return (next.distance - fastest.distance) * target.sign > 0 ? fastest : next;
 }

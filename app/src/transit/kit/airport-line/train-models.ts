@@ -2,7 +2,7 @@ import { Group } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { carCentreDistances } from '../trains/car-poses';
-import { giveOwnGlass, type TrainModel } from '../trains/train-model';
+import { cloneGlassMaterials, type TrainModel } from '../trains/train-model';
 import { buildAirportMrtCar } from './cars';
 import type { AirportMrtType } from './report';
 import { type AirportMrtSpec, airportMrtTrainSpecs, STEEL } from './train-specs';
@@ -20,10 +20,10 @@ export function createAirportMrtTrain(type: AirportMrtType): TrainModel<AirportM
   });
   useBundledGeometry(root.add(...cars), `metro:${type}`);
   const look = { width: 2.9, height: 3.65, body: STEEL, stripe: spec.stripe };
-  return { root, cars, spec, look, dispose: giveOwnGlass(root) };
+  return { root, cars, spec, look, dispose: cloneGlassMaterials(root) };
 }
 
-/** Builds every kind of car ahead of the first report, which would else have to build them all at once. */
+/** Builds all cars in time slices before the first report arrives. Otherwise they would be built in one long task. */
 export function* prepareAirportMrtCarSteps(): BuildSteps<void> {
   for (const type of ['commuter', 'express'] as const) {
     for (const index of airportMrtTrainSpecs[type].cars.keys()) yield buildAirportMrtCar(type, index);

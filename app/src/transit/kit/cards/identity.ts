@@ -33,7 +33,7 @@ export type RailSystem = keyof typeof railSystems;
 export type RailIdentity = { name: string; line: string; english: string; color: string; title: string };
 
 export const SERVICE_NAMES: Record<string, string> = { express: '直達車', commuter: '普通車' };
-/** For direction 0 and direction 1. */
+/** Last stations of each line, for direction 0 and direction 1. */
 const KAOHSIUNG_TERMINI: Record<string, [string, string]> = { R: ['岡山車站', '小港'], O: ['大寮', '哈瑪星'] };
 
 const stripDirectionWords = (text: string | null | undefined): string =>
@@ -42,7 +42,7 @@ const stripDirectionWords = (text: string | null | undefined): string =>
     .replace(/^往\s*/, '')
     .replace(/\s*方向$/, '');
 
-function towards(destination: string | undefined): string {
+function formatDestination(destination: string | undefined): string {
   const place = stripDirectionWords(destination);
   return place && `往${place}`;
 }
@@ -54,14 +54,14 @@ export function railIdentity(system: RailSystem, line: string, destination = '')
   if (!record?.lines || !Object.hasOwn(record.lines, line)) throw new Error('Unknown rail identity');
   const { name, english } = record;
   const { name: lineName, color } = record.lines[line];
-  const title = joinWords(name, system === 'apm' ? '' : lineName, towards(destination));
+  const title = joinWords(name, system === 'apm' ? '' : lineName, formatDestination(destination));
   return { name, line: lineName, english, color, title };
 }
 
 export const serviceHeadline = (destination: string | undefined, serviceType = ''): string =>
-  joinWords(SERVICE_NAMES[serviceType], towards(destination));
+  joinWords(SERVICE_NAMES[serviceType], formatDestination(destination));
 
-/** Lets the style sheet colour an element by its line. */
+/** Marks an element with its line, so that the style sheet can colour it. */
 export function applyRailIdentity<Target extends HTMLElement>(
   element: Target,
   system: RailSystem,

@@ -7,12 +7,12 @@ export type MetroPanelControls = {
   onOpen(): void;
   onRefresh(): void;
   onOverview(): void;
-  /** The layer was switched off. */
+  /** Called when the user hides the metro. */
   onHidden(): void;
 };
 
-/** The controls that every metro's panel has. The answer calls `render` if the panel is open. */
-export function bindMetroPanelFrame(
+/** Connects the controls that all metro panels share. Returns a function that calls `render` if the panel is open. */
+export function bindMetroPanelControls(
   { network, onOpen, onRefresh, onOverview, onHidden }: MetroPanelControls,
   render: () => void,
 ): () => void {
@@ -42,8 +42,8 @@ export function bindMetroPanelFrame(
   };
 }
 
-/** Says in the top bar what the camera looks at. */
-export function nameView(name: string): void {
+/** Shows in the top bar what the camera looks at. */
+export function showViewName(name: string): void {
   const line = document.getElementById('view-name');
   if (line) line.textContent = name;
 }
@@ -56,15 +56,15 @@ export const trainRowMarkup = ({ attribute, id, title, note, disabled }: TrainRo
 export const switchRowMarkup = (id: string, text: string, on: boolean): string =>
   `<label class="check-row wenhu-animation-toggle"><span>${text}</span><input type="checkbox" class="switch" id="${id}"${on ? ' checked' : ''} /></label>`;
 
-/** A switch that the user has touched no longer follows its markup by itself. */
+/** Updates a list and its switches. Browsers ignore a switch's `checked` attribute once the user has clicked it. */
 export function renderTrainList(list: Element | null, markup: string): void {
   if (!list) return;
   morphHTML(list, markup);
   for (const box of list.querySelectorAll('input')) box.checked = box.hasAttribute('checked');
 }
 
-/** For switches in a list that is written anew; they go by their ids. */
-export function onRowSwitched(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
+/** Calls `switches[id]` when the switch with that id is changed. The list may be rendered again in between. */
+export function onSwitchChange(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
   list?.addEventListener('change', ({ target }) => {
     const { id, checked } = target as HTMLInputElement;
     switches[id]?.(checked);

@@ -18,13 +18,13 @@ type TrainCardFields = {
   quality?: Text;
   segment?: Text;
   footnote?: Text;
-  /** Markup: the only value that is not escaped. */
+  /** HTML, the only value that is not escaped. */
   extra?: string;
   followId?: string;
   focusId?: string;
   focusText?: string;
-  /** It is nowhere to be seen, and never will be. */
-  isUndrawn?: boolean;
+  /** Whether the scene never shows this train, so that the user cannot follow it. */
+  isNeverDrawn?: boolean;
 };
 
 const FOLLOW_TRAIN = '跟隨列車';
@@ -36,9 +36,9 @@ export const cardHeading = (eyebrow: string, title: string, tag: string): string
 export const dataNote = (text: string): string =>
   `<details class="explanation flight-technical"><summary>資料說明</summary><p>${escapeHtml(text)}</p></details>`;
 
-/** Every train's card, without the close button. */
+/** Returns the card of a train, without the close button. */
 export function metroDetailMarkup(fields: TrainCardFields): string {
-  const { destination, departure, segment, footnote, extra = '', isUndrawn = false } = fields;
+  const { destination, departure, segment, footnote, extra = '', isNeverDrawn = false } = fields;
   const { followId = 'follow-metro', focusId = 'metro-focus', focusText = '移至列車' } = fields;
   const { english, title } = railIdentity(fields.system, fields.line);
   const facts: [string, Text][] = [
@@ -55,13 +55,13 @@ export function metroDetailMarkup(fields: TrainCardFields): string {
   ${segment ? `<p class="metro-segment">列車區間：${escapeHtml(segment)}</p>` : ''}
   ${footnote ? dataNote(footnote) : ''}${extra}
   <div class="actions metro-detail-actions">
-  ${isUndrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
+  ${isNeverDrawn ? `<button type="button" id="${followId}" class="primary" disabled>${ctaIcon('train')}<span>${FOLLOW_TRAIN}</span></button>` : followButton(followId, FOLLOW_TRAIN, { icon: 'train' })}
   ${locateButton(focusId, focusText, { icon: 'plus' })}</div>`;
 }
 
-/** The last row of a station's or an exit's card. `link` is markup. */
+/** Returns the buttons at the bottom of a station's or an exit's card. `link` is HTML. */
 export const placeActions = (focusId: string, text: string, link = ''): string =>
   `<div class="actions metro-detail-actions">${locateButton(focusId, text, { icon: 'train', className: 'primary' })}${link}</div>`;
 
-/** A station's name as a heading: it ends in 站, once. */
+/** Adds 站 to a station's name, unless the name already ends in it. */
 export const stationTitle = (name: string): string => name.replace(/站?$/, '站');

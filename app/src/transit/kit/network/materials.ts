@@ -6,17 +6,18 @@ import {
   MeshStandardMaterial,
 } from 'three';
 import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
-import { plainColour } from './still-batches';
+import { markPlainColour } from './still-batches';
 
-/** From the track's middle to a rail, standard gauge. */
+/** Distance from the centre line of a track to its rails, standard gauge. */
 export const RAIL_OFFSET_M = 0.7175;
 const NIGHT_GLOW = { glass: 0.7, platform: 0.26 };
 
-export const matte = (color: number, roughness = 0.8) => plainColour(new MeshStandardMaterial({ color, roughness }));
-export const unlit = (color: number) => plainColour(new MeshBasicMaterial({ color }));
+export const matte = (color: number, roughness = 0.8) =>
+  markPlainColour(new MeshStandardMaterial({ color, roughness }));
+export const unlit = (color: number) => markPlainColour(new MeshBasicMaterial({ color }));
 
-/** For the underground view. */
-export const seeThrough = (color: ColorRepresentation, opacity: number) =>
+/** Creates a transparent material for the underground view. */
+export const translucent = (color: ColorRepresentation, opacity: number) =>
   new MeshBasicMaterial({
     color,
     opacity,
@@ -24,13 +25,13 @@ export const seeThrough = (color: ColorRepresentation, opacity: number) =>
     depthWrite: false,
     side: DoubleSide,
     forceSinglePass: true,
-    toneMapped: false, // it must stand out against white roofs
+    toneMapped: false, // bright enough to stand out against white roofs
   });
 
 export function createNetworkMaterials() {
   const side = DoubleSide;
   return {
-    bed: withSleepers(new MeshStandardMaterial({ color: 0x6c7376, roughness: 1, side })),
+    bed: addSleeperShader(new MeshStandardMaterial({ color: 0x6c7376, roughness: 1, side })),
     rail: new MeshStandardMaterial({ color: 0xc0cbd1, metalness: 0.65, roughness: 0.4, side }),
     concrete: matte(0xb7c2c3, 0.85),
     platform: new MeshStandardMaterial({ color: 0xd4d7cf, roughness: 0.8, emissive: 0xffddaa, emissiveIntensity: 0 }),
@@ -48,7 +49,7 @@ export function createNetworkMaterials() {
     commuter: unlit(0x45bde8),
     express: unlit(0xc27ad9),
     lamp: new MeshBasicMaterial({ name: 'lamp', color: 0xffe8bf, visible: false }),
-    ghost: plainColour(seeThrough(0x5fd6d0, 0.22)),
+    ghost: markPlainColour(translucent(0x5fd6d0, 0.22)),
     tunnelRing: new LineBasicMaterial({
       color: 0x87e7df,
       transparent: true,
@@ -67,8 +68,8 @@ export function setNetworkNight({ glass, platform, lamp }: NetworkMaterials, on:
   lamp.visible = on;
 }
 
-/** Bright sleeper ends under the rails every 0.65 m; they fade where a pixel covers too much track. */
-function withSleepers(bed: MeshStandardMaterial): MeshStandardMaterial {
+/** Draws bright sleeper ends under the rails every 0.65 m. They fade out at distances where they would flicker. */
+function addSleeperShader(bed: MeshStandardMaterial): MeshStandardMaterial {
   addShaderPatch(bed, 'rail-sleepers', (shader) => {
     const declared = '#include <common>\nvarying vec2 vTrackPlace;';
     shader.vertexShader = shader.vertexShader

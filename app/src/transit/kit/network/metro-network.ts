@@ -8,27 +8,27 @@ import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
 import { addStationPlatforms } from './station-platforms';
 import { buildStationStructure } from './station-structure';
-import { batchStillMeshSteps } from './still-batches';
+import { mergeStaticMeshSteps } from './still-batches';
 import {
   buildInnerTrack,
   buildRails,
   buildSiding,
   buildTunnelGhost,
   buildViaduct,
-  instancePiers,
-  layOnTerrain,
+  createPierInstances,
+  createTerrainPath,
   namedMesh,
   type Pier,
 } from './track-parts';
-import { createNetworkFrame, createStationGhosts } from './underground-view';
+import { createNetworkBase, createStationGhosts } from './underground-view';
 
 const ELEVATED_STATION_M = 104;
 const HEADING_REACH_M = 20;
 
 /**
- * Two tracks, S and N, with their viaducts, tunnels and stations; heights in the data are above `terrainHeight`. All of
- * it takes about a dozen draws. With `batched: false` the caller may change `structure` and `ghostStructure` first, and
- * then hands both to `batchStillMeshes`.
+ * Builds a metro line with its two tracks S and N, viaducts, tunnels and stations. Heights in the data are relative to
+ * `terrainHeight`. The line takes about a dozen draw calls. With `batched: false`, the caller can still change
+ * `structure` and `ghostStructure`, and then passes both to `mergeStaticMeshes`.
  */
 export const buildMetroNetwork = atOnce(buildMetroNetworkSteps);
 
@@ -38,14 +38,14 @@ export function* buildMetroNetworkSteps(
   { name = 'Airport MRT · A10–A19', batched = true } = {},
 ) {
   const { tracks, stations } = orientMetroNetwork(data);
-  const frame = createNetworkFrame(name);
-  const { ghostStructure } = frame;
+  const base = createNetworkBase(name);
+  const { ghostStructure } = base;
   const structure = new Group();
-  frame.root.add(structure);
+  base.root.add(structure);
   const materials = createNetworkMaterials();
   const ghosts = createStationGhosts();
   const paths = new Map<string, TrackPath<MetroTrack>>(
-    tracks.map((track) => [track.id, layOnTerrain(track, terrainHeight)]),
+    tracks.map((track) => [track.id, createTerrainPath(track, terrainHeight)]),
   );
   const stationObjects = new Map<string, Object3D>();
   const pickables: Object3D[] = [];
@@ -87,7 +87,7 @@ export function* buildMetroNetworkSteps(
     for (const siding of station.auxiliary_tracks ?? []) {
       const built = buildSiding(
         `${id} mapped siding ${siding.id}`,
-        layOnTerrain(siding, terrainHeight),
+        createTerrainPath(siding, terrainHeight),
         materials,
         terrainHeight,
       );
@@ -116,15 +116,15 @@ export function* buildMetroNetworkSteps(
 
   function setNight(on: boolean): void {
     setNetworkNight(materials, on);
-    ghosts.followSources();
+    ghosts.syncMaterials();
   }
 
   for (const path of paths.values()) yield addTrack(path);
   for (const station of stations) yield addStation(station);
-  if (piers.length > 0) structure.add(instancePiers(piers, materials.concrete));
+  if (piers.length > 0) structure.add(createPierInstances(piers, materials.concrete));
   structure.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
-  if (batched) for (const group of [structure, ghostStructure]) yield* batchStillMeshSteps(group);
-  return Object.assign(frame, { structure, materials, ghosts, paths, stationObjects, pickables, setNight });
+  if (batched) for (const group of [structure, ghostStructure]) yield* mergeStaticMeshSteps(group);
+  return Object.assign(base, { structure, materials, ghosts, paths, stationObjects, pickables, setNight });
 }
 
 export type BuiltMetroNetwork = ReturnType<typeof buildMetroNetwork>;

@@ -5,9 +5,9 @@ import type { MetroStation, MetroTrack } from '../network-data';
 import { buildMetroNetwork } from './metro-network';
 import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms } from './platform-layout';
-import { createFarView } from './track-parts';
+import { createOverviewSwitch } from './track-parts';
 
-/** Along +x, `right` metres from the line, which bends away at x = 1010. */
+/** Creates a track along +x, `right` metres to the right of the line's centre. It bends at x = 1010. */
 const track = (id: string, right: number, y = 10): MetroTrack => ({
   id,
   points: [
@@ -25,7 +25,7 @@ const station = (more: Partial<MetroStation>): MetroStation => ({
   ...more,
 });
 
-test('tracks that run on the left change places, and with them the numbers of the platforms', () => {
+test('tracks with trains on the left are swapped, and so are the platform numbers', () => {
   const turned = orientMetroNetwork({ tracks: pair(-9), stations: [station({ platform_layout: 'mixed' })] });
   expect(turned.tracks.map(({ id, points }) => [id, points[0][2]])).toEqual([
     ['S', 9],
@@ -37,7 +37,7 @@ test('tracks that run on the left change places, and with them the numbers of th
   expect(orientMetroNetwork({ tracks: pair(9), stations: [station({})] }).stations).toEqual([station({})]);
 });
 
-test('platforms follow the curve, and the island of four tracks lies between the inner two', () => {
+test('platforms follow the curve; with four tracks, the island platform is between the inner two', () => {
   const { platforms } = layoutStationPlatforms(station({ platform_layout: 'mixed' }), pair(9), 0);
   const sides = (x: number) =>
     platforms.map(({ points }) => points.filter(([along]) => along === x).map(([, z]) => +z.toFixed(2)));
@@ -53,7 +53,7 @@ test.each([
   ['island', 'Platform overlaps station tracks'],
   ['twin-island', 'Missing mapped outer siding at X'],
   ['ring', 'Unknown station platform layout: ring'],
-])('a layout "%s" that cannot be built says why', (kind, message) => {
+])('a platform layout "%s" that cannot be built throws "%s"', (kind, message) => {
   expect(() => layoutStationPlatforms(station({ platform_layout: kind as never }), pair(1.6), 0)).toThrow(message);
 });
 
@@ -73,7 +73,7 @@ test('a viaduct has piers, a track on the ground has none', () => {
   expect(piers(0)).toBeUndefined();
 });
 
-test('a station under high ground is a ghost that can be tapped, lit at night and gone without the x-ray', () => {
+test('an underground station can be tapped, is lit at night, and is hidden without the underground view', () => {
   const below = station({ platform_layout: 'side', underground: true, position: [1000, -12, 0] });
   const network = buildMetroNetwork({ tracks: pair(2.5, -12), stations: [below] }, () => 50);
   expect(network.paths.get('S')!.isUnderground(500)).toBe(true);
@@ -93,10 +93,10 @@ test('a station under high ground is a ghost that can be tapped, lit at night an
   expect(looks()).toEqual([]);
 });
 
-test('the far lines come with the overview, and go when the camera comes down', () => {
-  const view = createFarView(2000);
+test('the overview lines appear when the camera is high, and disappear when it descends', () => {
+  const view = createOverviewSwitch(2000);
   const play = (...heights: number[]) => heights.map(view.isShown);
   expect(play(9000, 100)).toEqual([false, false]);
-  view.ask();
+  view.request();
   expect(play(100, 1900, 2100, 9000, 1900, 9000)).toEqual([false, false, true, true, false, false]);
 });

@@ -1,24 +1,24 @@
 import { nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack } from '../network-data';
-import { createTrackPath, planOf, trackYaw } from '../track-path';
+import { createTrackPath, toPlan, trackYaw } from '../track-path';
 
-const PROBES = 19;
+const PROBE_COUNT = 19;
 
-/** Trains keep right: where S lies on the left of N, the two exchange everything but their ids. */
+/** Makes trains drive on the right: if track S lies to the left of track N, the two tracks swap their ids. */
 export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track[]): Track[] {
   const south = tracks.find(({ id }) => id === 'S');
   const north = tracks.find(({ id }) => id === 'N');
   if (!south || !north) return [...tracks];
   const path = createTrackPath(south);
-  const beside = planOf(north.points);
-  const toTheRight = Array.from({ length: PROBES }, (_, k) => {
-    const distance = (path.length * (k + 1)) / (PROBES + 1);
+  const northLine = toPlan(north.points);
+  const offsetsToRight = Array.from({ length: PROBE_COUNT }, (_, k) => {
+    const distance = (path.length * (k + 1)) / (PROBE_COUNT + 1);
     const [x, , z] = path.sample(distance);
     const yaw = trackYaw(path, distance, 2);
-    const [otherX, otherZ] = nearestPointOnPolyline(beside, [x, z]).point;
+    const [otherX, otherZ] = nearestPointOnPolyline(northLine, [x, z]).point;
     return (x - otherX) * Math.sin(yaw) + (z - otherZ) * Math.cos(yaw);
   }).sort((a, b) => a - b);
-  const runsLeft = toTheRight[PROBES >> 1] < 0;
+  const runsLeft = offsetsToRight[PROBE_COUNT >> 1] < 0;
   return tracks.map((track) => {
     if (track !== south && track !== north) return track;
     const other = track === south ? north : south;
@@ -29,9 +29,9 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
 export function orientMetroNetwork<Network extends { stations: MetroStation[]; tracks?: MetroTrack[] }>(
   network: Network,
 ): Network & { tracks: MetroTrack[] } {
-  const given = network.tracks ?? [];
-  const tracks = orientTrackPair(given);
-  if (tracks.every(({ points }, i) => points === given[i].points)) return { ...network, tracks };
+  const originalTracks = network.tracks ?? [];
+  const tracks = orientTrackPair(originalTracks);
+  if (tracks.every(({ points }, i) => points === originalTracks[i].points)) return { ...network, tracks };
   const stations = network.stations.map((station) => ({
     ...station,
     platform_numbers: (station.platform_numbers ?? [1, 2]).toReversed(),

@@ -1,29 +1,29 @@
-// A station's frame: x along the line, z across it, the origin at the station's position.
-import { nearestPointOnPolyline } from '../../../core/plan';
+// Coordinates are in the station's frame: x along the line, z across it, the origin at the station's position.
+import { evenSteps, nearestPointOnPolyline } from '../../../core/plan';
 import type { MetroStation, MetroTrack, PlatformLayoutKind, RunningDirection, TrackPoint } from '../network-data';
-import { planOf } from '../track-path';
+import { toPlan } from '../track-path';
 
-type FramePoint = [x: number, z: number];
+type LocalPoint = [x: number, z: number];
 
 type StationTrack = {
   direction: RunningDirection;
-  /** At the station's origin. */
+  /** The track's z at the middle of the station. */
   z: number;
   number: number;
   service: 'all' | 'commuter' | 'express' | 'siding';
-  /** The network's data hold this track. */
+  /** Whether the network data contain this track. If not, it is derived from a main track. */
   mapped: boolean;
   auxiliary?: boolean;
   id?: string;
 };
-/** A track as a platform sees it: `z` is the platform's edge, `points` the line of its warning strip. */
-type PlatformEdge = StationTrack & { points: FramePoint[] };
+/** The edge of a platform along a track. `z` is the position of the edge, `points` the line of its warning strip. */
+type PlatformEdge = StationTrack & { points: LocalPoint[] };
 export type Platform = {
   type: 'side' | 'island';
   z: number;
   width: number;
   edges: PlatformEdge[];
-  points: FramePoint[];
+  points: LocalPoint[];
 };
 export type PlatformLayout = { kind: PlatformLayoutKind; tracks: StationTrack[]; platforms: Platform[]; width: number };
 
@@ -35,7 +35,7 @@ const OUTLINE_STEP_M = 6;
 export const UNDERGROUND_STATION_M = 118;
 const ELEVATED_PLATFORM_M = 65;
 
-/** Which tracks pass through a station, and the platforms between or beside them, curved as the tracks are. */
+/** Returns a station's tracks, and the outlines of its platforms, which follow the curves of the tracks. */
 export function layoutStationPlatforms(
   station: MetroStation,
   tracks: readonly Pick<MetroTrack, 'id' | 'points' | 'stations'>[],
@@ -47,95 +47,103 @@ export function layoutStationPlatforms(
     platform_numbers: numbers = [1, 2],
     auxiliary_tracks: sidings = [],
   } = station;
-  const half = station.track_half_width ?? TRACK_HALF_WIDTH_M;
-  const toFrame = frameAt(position, heading);
-  const lateralOf = (points: TrackPoint[]) =>
-    toFrame(...nearestPointOnPolyline(planOf(points), [position[0], position[2]]).point)[1];
-  const mainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
+  const trackHalfWidth = station.track_half_width ?? TRACK_HALF_WIDTH_M;
+  const toLocal = createLocalFrame(position, heading);
+  const findTrackZ = (points: TrackPoint[]) =>
+    toLocal(...nearestPointOnPolyline(toPlan(points), [position[0], position[2]]).point)[1];
+  const findMainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
 
   const [south, north] = (['S', 'N'] as const).map((direction, i): StationTrack => {
-    const { points, stations } = mainTrack(direction);
+    const { points, stations } = findMainTrack(direction);
     const stop = stations[station.id]?.position;
-    const z = stop ? toFrame(stop[0], stop[2])[1] : lateralOf(points);
+    const z = stop ? toLocal(stop[0], stop[2])[1] : findTrackZ(points);
     return { direction, z, number: numbers[i] ?? i + 1, service: 'all', mapped: true };
   });
 
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
-  const steps = Math.ceil(length / OUTLINE_STEP_M);
-  const alongs = Array.from({ length: steps + 1 }, (_, i) => length * (i / steps - 0.5));
+  const outlineXs = evenSteps(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
-  /** A track that the data lack keeps its distance from the main track of its direction. */
-  function courseOf(track: StationTrack): FramePoint[] {
-    const { points } = sidings.find(({ id }) => track.auxiliary && id === track.id) ?? mainTrack(track.direction);
-    const nominal = track.mapped ? track.z : (track.direction === 'S' ? south : north).z;
-    const line = points.map(([x, , z]) => toFrame(x, z));
-    return alongs.map((x) => [x, lateralAt(line, x, nominal) + track.z - nominal]);
+  /** Returns a track's line through the station. Tracks that the data lack run parallel to the main track. */
+  function lineThroughStation(track: StationTrack): LocalPoint[] {
+    const { points } = sidings.find(({ id }) => track.auxiliary && id === track.id) ?? findMainTrack(track.direction);
+    const expectedZ = track.mapped ? track.z : (track.direction === 'S' ? south : north).z;
+    const line = points.map(([x, , z]) => toLocal(x, z));
+    return outlineXs.map((x) => [x, findCrossingZ(line, x, expectedZ) + track.z - expectedZ]);
   }
 
-  function edgeOf(track: StationTrack, side: number): { edge: PlatformEdge; line: FramePoint[] } {
-    const line = shifted(courseOf(track), side * half);
-    return { line, edge: { ...track, z: track.z + side * half, points: shifted(line, side * STRIP_INSET_M) } };
+  function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; line: LocalPoint[] } {
+    const line = offsetLine(lineThroughStation(track), side * trackHalfWidth);
+    return {
+      line,
+      edge: { ...track, z: track.z + side * trackHalfWidth, points: offsetLine(line, side * STRIP_INSET_M) },
+    };
   }
 
-  function sidePlatform(track: StationTrack): Platform {
+  function createSidePlatform(track: StationTrack): Platform {
     const side = Math.sign(track.z) || 1;
     const width = station.side_platform_width ?? SIDE_PLATFORM_M;
-    const { edge, line } = edgeOf(track, side);
-    const back = shifted(line, side * width);
-    const points = side > 0 ? outline(line, back) : outline(back, line);
+    const { edge, line } = createEdge(track, side);
+    const back = offsetLine(line, side * width);
+    const points = side > 0 ? joinOutline(line, back) : joinOutline(back, line);
     return { type: 'side', z: edge.z + (side * width) / 2, width, edges: [edge], points };
   }
 
-  function island(a: StationTrack, b: StationTrack): Platform {
-    const width = Math.abs(a.z - b.z) - 2 * half;
+  function createIslandPlatform(a: StationTrack, b: StationTrack): Platform {
+    const width = Math.abs(a.z - b.z) - 2 * trackHalfWidth;
     if (width <= 0) throw new Error('Platform overlaps station tracks');
     const side = Math.sign(b.z - a.z);
-    const [first, second] = [edgeOf(a, side), edgeOf(b, -side)];
-    const points = side > 0 ? outline(first.line, second.line) : outline(second.line, first.line);
+    const [first, second] = [createEdge(a, side), createEdge(b, -side)];
+    const points = side > 0 ? joinOutline(first.line, second.line) : joinOutline(second.line, first.line);
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }
 
-  function sidingBeside({ direction, z, number }: StationTrack): StationTrack {
+  function findSidingBeside({ direction, z, number }: StationTrack): StationTrack {
     const siding = sidings
-      .map(({ id, points }) => ({ id, z: lateralOf(points) }))
+      .map(({ id, points }) => ({ id, z: findTrackZ(points) }))
       .find((candidate) => Math.sign(candidate.z) === Math.sign(z));
     if (!siding) throw new Error(`Missing mapped outer siding at ${station.id}`);
     return { ...siding, direction, number: number === 2 ? 1 : 4, service: 'siding', mapped: true, auxiliary: true };
   }
 
-  function arrange(): Pick<PlatformLayout, 'tracks' | 'platforms'> {
+  function arrangePlatforms(): Pick<PlatformLayout, 'tracks' | 'platforms'> {
     switch (kind) {
       case 'side':
-        return { tracks: [south, north], platforms: [south, north].map(sidePlatform) };
+        return { tracks: [south, north], platforms: [south, north].map(createSidePlatform) };
       case 'island':
-        return { tracks: [south, north], platforms: [island(south, north)] };
+        return { tracks: [south, north], platforms: [createIslandPlatform(south, north)] };
       case 'mixed': {
         const four = [south, south, north, north].map((track, i): StationTrack => {
           const number = station.track_directions_swapped ? 4 - i : i + 1;
           if (i === 0 || i === 3) return { ...track, number, service: 'commuter' };
           return { ...track, number, service: 'express', z: Math.sign(track.z) * INNER_TRACK_Z, mapped: false };
         });
-        return { tracks: four, platforms: [sidePlatform(four[0]), island(four[1], four[2]), sidePlatform(four[3])] };
+        return {
+          tracks: four,
+          platforms: [createSidePlatform(four[0]), createIslandPlatform(four[1], four[2]), createSidePlatform(four[3])],
+        };
       }
       case 'twin-island': {
-        const pairs = [south, north].map((track) => [track, sidingBeside(track)]);
-        return { tracks: pairs.flat().sort((a, b) => a.z - b.z), platforms: pairs.map(([a, b]) => island(a, b)) };
+        const pairs = [south, north].map((track) => [track, findSidingBeside(track)]);
+        return {
+          tracks: pairs.flat().sort((a, b) => a.z - b.z),
+          platforms: pairs.map(([a, b]) => createIslandPlatform(a, b)),
+        };
       }
       default:
         throw new Error(`Unknown station platform layout: ${kind}`);
     }
   }
 
-  const arranged = arrange();
-  const reach = Math.max(
+  const arranged = arrangePlatforms();
+  const halfWidth = Math.max(
     ...arranged.platforms.map(({ z, width }) => Math.abs(z) + width / 2),
-    ...arranged.tracks.map(({ z }) => Math.abs(z) + half),
+    ...arranged.tracks.map(({ z }) => Math.abs(z) + trackHalfWidth),
   );
-  return { kind: kind!, ...arranged, width: 2 * reach + 1 };
+  return { kind: kind!, ...arranged, width: 2 * halfWidth + 1 };
 }
 
-/** A winding line may pass `x` more than once: the passage nearest to `nominal` counts. */
-function lateralAt(line: readonly FramePoint[], x: number, nominal: number): number {
+/** Returns the z at which a line passes `x`. If it does so several times, returns the z nearest to `expectedZ`. */
+function findCrossingZ(line: readonly LocalPoint[], x: number, expectedZ: number): number {
   let nearest = Infinity;
   for (let i = 1; i < line.length; i++) {
     const from = line[i - 1];
@@ -143,17 +151,17 @@ function lateralAt(line: readonly FramePoint[], x: number, nominal: number): num
     const share = (x - from[0]) / (to[0] - from[0]);
     if (!(share >= 0 && share <= 1)) continue;
     const z = from[1] + (to[1] - from[1]) * share;
-    if (Math.abs(z - nominal) < Math.abs(nearest - nominal)) nearest = z;
+    if (Math.abs(z - expectedZ) < Math.abs(nearest - expectedZ)) nearest = z;
   }
-  return Number.isFinite(nearest) ? nearest : nominal;
+  return Number.isFinite(nearest) ? nearest : expectedZ;
 }
 
-/** Along and beside a station's tracks, metres from its middle. */
-function frameAt([originX, , originZ]: TrackPoint, heading: number): (x: number, z: number) => FramePoint {
+/** Returns a function that converts scene coordinates to the station's frame. */
+function createLocalFrame([originX, , originZ]: TrackPoint, heading: number): (x: number, z: number) => LocalPoint {
   const cos = Math.cos(heading);
   const sin = Math.sin(heading);
   return (x, z) => [(x - originX) * cos - (z - originZ) * sin, (x - originX) * sin + (z - originZ) * cos];
 }
 
-const shifted = (course: readonly FramePoint[], by: number) => course.map(([x, z]): FramePoint => [x, z + by]);
-const outline = (lower: readonly FramePoint[], upper: readonly FramePoint[]) => [...lower, ...upper.toReversed()];
+const offsetLine = (line: readonly LocalPoint[], offset: number) => line.map(([x, z]): LocalPoint => [x, z + offset]);
+const joinOutline = (lower: readonly LocalPoint[], upper: readonly LocalPoint[]) => [...lower, ...upper.toReversed()];

@@ -1,22 +1,18 @@
-// In the station's frame: x along the line, z across it, y up from the rails.
+// Coordinates are in the station's frame: x along the line, z across it, y up from the rails.
 
-import { BoxGeometry, type Material, type Mesh, type Object3D } from 'three';
+import type { Object3D } from 'three';
 import { extrudeOutline } from '../../../scene/blocks/geometry/extrude-outline';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { NetworkMaterials } from './materials';
 import type { Platform, PlatformLayout } from './platform-layout';
-import { namedMesh } from './track-parts';
+import { namedBox, namedMesh } from './track-parts';
 
 type StationHall = { length: number; underground: boolean };
 
 const PLATFORM = { top: 0.375, thickness: 0.95 };
 
-function box(name: string, size: [number, number, number], y: number, z: number, material: Material): Mesh {
-  return namedMesh(name, new BoxGeometry(...size).translate(0, y, z), material);
-}
-
-/** Platforms with their warning strips, the floor under them and their lamps; underground also columns and a ceiling. */
+/** Adds platforms with warning strips, a floor and lamps. Underground stations also get columns and a ceiling. */
 export function addStationPlatforms(
   station: Object3D,
   { platforms, width }: PlatformLayout,
@@ -25,14 +21,14 @@ export function addStationPlatforms(
 ): void {
   const { length, underground } = hall;
   for (const platform of platforms) addPlatform(station, platform, hall, materials);
-  station.add(box('station-base', [length + 5, 0.55, width], -0.85, 0, materials.concrete));
+  station.add(namedBox('station-base', [length + 5, 0.55, width], [0, -0.85, 0], materials.concrete));
   if (underground) {
-    station.add(box('station-ceiling', [length + 4, 0.25, width], 5.4, 0, materials.glass));
+    station.add(namedBox('station-ceiling', [length + 4, 0.25, width], [0, 5.4, 0], materials.glass));
     return;
   }
   const roofEdge = Math.max(...platforms.map((platform) => Math.abs(platform.z) + platform.width / 2)) + 0.98;
   for (const side of [-1, 1]) {
-    station.add(box('canopy-light', [length - 3, 0.18, 0.08], 5.43, side * roofEdge, materials.lamp));
+    station.add(namedBox('canopy-light', [length - 3, 0.18, 0.08], [0, 5.43, side * roofEdge], materials.lamp));
   }
 }
 
@@ -50,12 +46,12 @@ function addPlatform(
   for (const edge of edges) {
     station.add(namedMesh('platform-edge', buildRibbonGeometry(edge.points, 0.22, 0.39), materials.yellow));
     if (edge.service !== 'commuter' && edge.service !== 'express') continue;
-    const inwards = Math.sign(z - edge.z) * 0.3; // 0.48 m from the edge, and curved like it
+    const inwards = Math.sign(z - edge.z) * 0.3; // from the warning strip towards the middle of the platform
     const line = edge.points.map(([x, across]): [number, number] => [x, across + inwards]);
     station.add(namedMesh('service-band', buildRibbonGeometry(line, 0.28, 0.41), materials[edge.service]));
   }
   for (const offset of type === 'island' ? [-0.3 * width, 0.3 * width] : [0]) {
-    station.add(box('platform-light', [length - 5, 0.12, 0.24], 5.38, z + offset, materials.lamp));
+    station.add(namedBox('platform-light', [length - 5, 0.12, 0.24], [0, 5.38, z + offset], materials.lamp));
   }
   if (!underground) return;
   const columns = createMergedShapes(station);

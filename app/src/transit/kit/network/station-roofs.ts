@@ -1,23 +1,24 @@
 import { PlaneGeometry } from 'three';
+import { series } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { every, isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
+import { isFlatRoof, SIDES, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
-const COLUMN_M = 5.3;
+const COLUMN_HEIGHT_M = 5.3;
 
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourse, platforms, shapes, paint } = site;
   if (structure.roof === 'xihu') {
-    // The concourse lies above the tracks, under one vault.
+    // Here the concourse lies above the tracks, and one vault covers it all.
     shapes.box(length + 2, 0.45, width, 0, concourse, 0, paint.concrete);
     for (const side of SIDES) shapes.box(length, 3.5, 0.16, 0, concourse + 1.9, side * (width / 2 - 0.2), paint.glass);
     addVault(site, 0, width + 2, concourse + 3.7);
     return;
   }
   for (const platform of platforms) {
-    if (structure.roof === 'offset-wings') addWing(site, platform);
+    if (structure.roof === 'offset-wings') addWingRoof(site, platform);
     else addRoofOnColumns(site, platform);
   }
 }
@@ -28,21 +29,25 @@ function addRoofOnColumns(site: StationSite, platform: Platform): void {
   if (isFlat) shapes.box(length + 4, 0.38, platform.width + OVERHANG_M, 0, 5.6, platform.z, paint.roof);
   else addVault(site, platform.z, platform.width + OVERHANG_M, 4.95);
 
-  const back = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
-  for (const x of every(isFlat ? 8 : 12, -length / 2 + 3, length / 2)) {
-    shapes.box(0.32, COLUMN_M, 0.32, x, 0.2 + COLUMN_M / 2, back, paint.concrete);
+  const columnZ = platform.z + sideOf(platform) * (platform.width / 2 - 0.25);
+  for (const x of series(-length / 2 + 3, length / 2, isFlat ? 8 : 12)) {
+    shapes.box(0.32, COLUMN_HEIGHT_M, 0.32, x, 0.2 + COLUMN_HEIGHT_M / 2, columnZ, paint.concrete);
   }
   if (structure.roof === 'flat-louvres') {
-    for (const y of every(0.32, 1.6, 4.8)) shapes.box(length - 8, 0.12, 0.28, 0, y, back, paint.roof);
+    for (const y of series(1.6, 4.8, 0.32)) shapes.box(length - 8, 0.12, 0.28, 0, y, columnZ, paint.roof);
   }
   if (structure.roof === 'flat-screens') {
-    for (const x of every(1.15, -length / 2 + 3, length / 2 - 3))
-      shapes.box(0.095, 2.85, 0.14, x, 1.8, back, paint.roof);
+    for (const x of series(-length / 2 + 3, length / 2 - 3, 1.15))
+      shapes.box(0.095, 2.85, 0.14, x, 1.8, columnZ, paint.roof);
   }
 }
 
-/** A curved sheet: `along` is 0 or 1, `across` goes from 0 to 1. */
-function addSheet({ shapes, paint }: StationSite, steps: number, at: (along: number, across: number) => Point): void {
+/** Adds a curved sheet through the points that `at` returns. `along` is 0 or 1, `across` goes from 0 to 1 in steps. */
+function addCurvedRoof(
+  { shapes, paint }: StationSite,
+  steps: number,
+  at: (along: number, across: number) => Point,
+): void {
   const sheet = new PlaneGeometry(1, 1, 1, steps);
   const { position, uv } = sheet.attributes;
   for (let i = 0; i < position.count; i++) position.setXYZ(i, ...at(uv.getX(i), uv.getY(i)));
@@ -57,33 +62,33 @@ function addVault(site: StationSite, z: number, span: number, base: number): voi
     base + 1.8 * Math.cos((across - 0.5) * Math.PI) - drop,
     z + (across - 0.5) * span,
   ];
-  addSheet(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
-  for (const x of every(12, -length / 2 + 3, length / 2)) {
-    const rib = every(1 / 8, 0, 1).map((across) => arch(x, across, 0.16));
+  addCurvedRoof(site, 16, (along, across) => arch((along - 0.5) * (length + 4), across));
+  for (const x of series(-length / 2 + 3, length / 2, 12)) {
+    const rib = series(0, 1, 1 / 8).map((across) => arch(x, across, 0.16));
     shapes.rail(rib, 0.11, paint.concrete);
   }
 }
 
-/** A warped wing that rises towards the tracks; those of the two sides are shifted against each other. */
-function addWing(site: StationSite, platform: Platform): void {
+/** Adds a warped roof that rises towards the tracks. The roofs of the two platforms are offset along the line. */
+function addWingRoof(site: StationSite, platform: Platform): void {
   const { structure, length, shapes, paint } = site;
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   const heightAt = (across: number) => 5.1 + 2.26 * (1 - across) - 0.75 * Math.sin(Math.PI * across);
-  addSheet(site, 8, (along, across) => [
+  addCurvedRoof(site, 8, (along, across) => [
     4 * side + (along - 0.5) * (length + 8 - 5 * across) + side * (across - 0.5) * 10,
     heightAt(across),
     platform.z + side * (across - 0.5) * span,
   ]);
 
-  const outwards = platform.width / 2 - 0.18;
-  const back = platform.z + side * outwards;
-  const top = heightAt(0.5 + outwards / span) - 0.05;
-  for (const x of every(8, -length / 2 + 4, length / 2 - 3)) {
-    shapes.box(0.3, top - 0.2, 0.3, x, (top + 0.2) / 2, back, paint.concrete);
-    shapes.strut([x, 3.6, back], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
+  const columnOffset = platform.width / 2 - 0.18;
+  const columnZ = platform.z + side * columnOffset;
+  const columnTopY = heightAt(0.5 + columnOffset / span) - 0.05;
+  for (const x of series(-length / 2 + 4, length / 2 - 3, 8)) {
+    shapes.box(0.3, columnTopY - 0.2, 0.3, x, (columnTopY + 0.2) / 2, columnZ, paint.concrete);
+    shapes.strut([x, 3.6, columnZ], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
   }
-  shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, back, paint.concrete);
+  shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, columnZ, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;
   for (const end of SIDES) {
     shapes.box(
@@ -92,7 +97,7 @@ function addWing(site: StationSite, platform: Platform): void {
       0.16,
       4 * side + end * 0.34 * length,
       1.31,
-      back + side * 0.24,
+      columnZ + side * 0.24,
       paint.facade,
     );
   }

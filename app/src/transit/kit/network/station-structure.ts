@@ -1,11 +1,12 @@
 import { BoxGeometry, Group, type Material, Mesh, type Object3D, Vector3 } from 'three';
+import { series } from '../../../core/plan';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { MetroStation } from '../network-data';
 import { matte } from './materials';
 import type { PlatformLayout } from './platform-layout';
 import { addRoofs } from './station-roofs';
-import { every, isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
+import { isFlatRoof, SIDES, type StationSite, type StructureMaterials } from './station-site';
 import { addStairs } from './station-stairs';
 import {
   CONCOURSE_DOORS,
@@ -21,7 +22,7 @@ const HALF_DECK_M = 0.225;
 const HALF_DOOR_M = 2.5;
 const PIER_TOP_Y = -0.9;
 
-/** The schematic building of a station above the ground. `group` must stand at its place already. */
+/** Adds the schematic building of an elevated station to `group`, which must already have its position and rotation. */
 export function buildStationStructure(
   group: Object3D,
   { width, platforms }: PlatformLayout,
@@ -32,16 +33,16 @@ export function buildStationStructure(
   if (!structure) return;
   group.updateMatrix();
   function ground(x: number, z: number): number {
-    const place = new Vector3(x, 0, z).applyMatrix4(group.matrix);
-    return terrainHeight(place.x, place.z) - group.position.y;
+    const scenePoint = new Vector3(x, 0, z).applyMatrix4(group.matrix);
+    return terrainHeight(scenePoint.x, scenePoint.z) - group.position.y;
   }
   const groundY = ground(0, 0);
   const door = CONCOURSE_DOORS[id];
   const concourse = door
     ? ground(door.x, door.side * (width / 2 - 0.8)) + HALF_DECK_M
     : Math.max(structure.concourse_offset ?? groundY, groundY + HALF_DECK_M);
-  const colour = FACADE_COLOURS[structure.facade ?? ''];
-  const paint = { ...materials, facade: colour === undefined ? materials.accent : matte(colour) };
+  const facadeColour = FACADE_COLOURS[structure.facade ?? ''];
+  const paint = { ...materials, facade: facadeColour === undefined ? materials.accent : matte(facadeColour) };
   const shapes = createMergedShapes(group);
   const site: StationSite = {
     id,
@@ -71,20 +72,20 @@ export function buildStationStructure(
 }
 
 function addPiers({ structure, length, width, ground, shapes, paint }: StationSite): void {
-  const [spacing, along, across] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
-  for (const x of every(spacing, -length / 2 + 5, length / 2)) {
+  const [spacing, pierLength, pierWidth] = structure.connection === HIGH_SPEED_LINK ? [22, 2, 1.35] : [18, 0.75, 0.75];
+  for (const x of series(-length / 2 + 5, length / 2, spacing)) {
     for (const side of SIDES) {
       const z = side * (width / 2 - 0.8);
-      const foot = ground(x, z);
-      if (foot < PIER_TOP_Y)
-        shapes.box(along, PIER_TOP_Y - foot, across, x, (PIER_TOP_Y + foot) / 2, z, paint.concrete);
+      const groundY = ground(x, z);
+      if (groundY < PIER_TOP_Y)
+        shapes.box(pierLength, PIER_TOP_Y - groundY, pierWidth, x, (PIER_TOP_Y + groundY) / 2, z, paint.concrete);
     }
   }
 }
 
 function addConcourse({ id, structure, length, width, concourse, shapes, paint }: StationSite): void {
   shapes.box(0.78 * length, 2 * HALF_DECK_M, width - 1, 0, concourse, 0, paint.concrete);
-  const isClad = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
+  const hasFacadePanels = structure.roof === 'offset-wings' || isFlatRoof(structure.roof);
   for (const side of SIDES) {
     const doorX = CONCOURSE_DOORS[id]?.side === side ? CONCOURSE_DOORS[id].x : Infinity;
     function addWall(from: number, to: number, height: number, y: number, z: number, material: Material): void {
@@ -98,30 +99,32 @@ function addConcourse({ id, structure, length, width, concourse, shapes, paint }
     const wallZ = side * (width / 2 - 0.8);
     addWall(-0.37 * length, 0.37 * length, 3.5, 1.9, wallZ, paint.glass);
     shapes.box(0.78 * length, 0.5, 0.45, 0, concourse + 3.7, wallZ, paint.concrete);
-    if (!isClad) continue;
+    if (!hasFacadePanels) continue;
 
     const faceZ = side * (width / 2 - 0.62);
     addWall(-0.41 * length, -0.12 * length, 1.74, 0.97, faceZ, paint.facade);
     addWall(0.12 * length, 0.41 * length, 1.74, 0.97, faceZ, paint.facade);
-    for (const x of every(4, -0.34 * length, 0.38 * length)) {
+    for (const x of series(-0.34 * length, 0.38 * length, 4)) {
       if (Math.abs(x - doorX) > HALF_DOOR_M)
         shapes.box(0.105, 3.1, 0.16, x, concourse + 1.9, faceZ + side * 0.04, paint.roof);
     }
-    const board = NAME_BOARDS_M[structure.facade ?? ''];
-    if (board) shapes.box(board, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
+    const boardLength = NAME_BOARDS_M[structure.facade ?? ''];
+    if (boardLength)
+      shapes.box(boardLength, 0.19, 3.8, 2, concourse + 3.34, faceZ + side * 1.95, matte(NAME_BOARD_COLOUR, 0.7));
   }
 }
 
-function addGlazedBase({ length, width, shapes, paint }: StationSite, foot: number): void {
-  const top = -1.3;
-  if (foot >= top) return;
-  const [height, middle] = [top - foot, (top + foot) / 2];
-  shapes.box(0.96 * length, 0.5, width + 1, 0, top, 0, paint.concrete);
+function addGlazedBase({ length, width, shapes, paint }: StationSite, groundY: number): void {
+  const topY = -1.3;
+  if (groundY >= topY) return;
+  const [height, centreY] = [topY - groundY, (topY + groundY) / 2];
+  shapes.box(0.96 * length, 0.5, width + 1, 0, topY, 0, paint.concrete);
   for (const side of SIDES) {
     const z = (side * width) / 2;
-    shapes.box(0.93 * length, height, 0.16, 0, middle, z, paint.glass);
-    for (const x of every(4, -0.465 * length, 0.465 * length)) shapes.box(0.14, height, 0.26, x, middle, z, paint.roof);
-    shapes.box(0.93 * length, 0.92, 0.33, 0, top - 0.71, z + side * 0.1, paint.accent);
+    shapes.box(0.93 * length, height, 0.16, 0, centreY, z, paint.glass);
+    for (const x of series(-0.465 * length, 0.465 * length, 4))
+      shapes.box(0.14, height, 0.26, x, centreY, z, paint.roof);
+    shapes.box(0.93 * length, 0.92, 0.33, 0, topY - 0.71, z + side * 0.1, paint.accent);
   }
 }
 

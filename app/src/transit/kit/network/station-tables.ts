@@ -1,4 +1,4 @@
-// Places are in a station's frame, metres: along the line, then across it. By eye, from photographs.
+// Positions are in the station's frame: x along the line, z across it, metres. They were estimated from photographs.
 
 export const FACADE_COLOURS: Record<string, number> = {
   dayuan: 0xb49328,
@@ -8,11 +8,11 @@ export const FACADE_COLOURS: Record<string, number> = {
   'sports-park': 0x31628d,
 };
 export const NAME_BOARD_COLOUR = 0xa42d38;
-/** Lengths of the name boards, by facade. */
+/** Length of the name board for each facade. */
 export const NAME_BOARDS_M: Record<string, number> = { hengshan: 8, 'sports-park': 8, taoyuan: 13 };
 export const TALL_PANEL_FACADES = ['sports-park', 'hengshan'];
 
-/** A station that is listed has these stairs to the street and no others. */
+/** Positions of stairs to the street. Stations that are missing here get default stairs. */
 export const ENTRANCE_STAIRS: Record<string, [x: number, z: number][]> = {
   A10: [],
   A11: [[37, -19]],
@@ -26,7 +26,7 @@ export const ENTRANCE_STAIRS: Record<string, [x: number, z: number][]> = {
   A19: [[0, 13]],
 };
 
-/** Where a concourse meets the ground; its wall is open there. */
+/** Gaps in the wall of a concourse where it is level with the ground outside. */
 export const CONCOURSE_DOORS: Record<string, { x: number; side: number }> = {
   A10: { x: 0, side: -1 },
   A15: { x: -30, side: 1 },
@@ -35,7 +35,7 @@ export const CONCOURSE_DOORS: Record<string, { x: number; side: number }> = {
 };
 
 export const HIGH_SPEED_LINK = 'THSR-B1';
-/** In Taoyuan's scene. */
+/** Position of the high-speed rail station in Taoyuan's scene. */
 export const HIGH_SPEED_STATION = { x: -5668.75, z: 4645.67 };
-/** Its hall stands on the ground and reaches up to the platforms. */
+/** The station with a glazed hall that reaches from the ground up to the platforms. */
 export const GLAZED_BASE_STATION = 'BR16';

@@ -13,46 +13,46 @@ import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-togeth
 import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
 import { holdStill } from '../../../scene/contracts/resting-matrices';
 
-/** Says that a material never changes and is nothing but a colour: then it shares a draw with the others of its kind. */
-export function plainColour<Paint extends Material>(material: Paint): Paint {
+/** Marks a material as a plain colour that never changes. Meshes with such materials share one draw call. */
+export function markPlainColour<Paint extends Material>(material: Paint): Paint {
   material.userData['plainColour'] = true;
   return material;
 }
 
 const isPlain = ({ userData }: Material): boolean => userData['plainColour'] === true;
 
-function drawKey({ material, renderOrder }: Mesh): string {
+function drawCallKey({ material, renderOrder }: Mesh): string {
   const { type, transparent, side, uuid } = material as Material;
   return `${renderOrder}|${isPlain(material as Material) ? [type, transparent, side] : uuid}`;
 }
 
 /**
- * Draws all meshes under `root` with one draw for each material, or each kind of plain colour, however many stations
- * they are. Each can still be tapped, but none moved or hidden alone: hide `root`, or a material by its `visible`.
+ * Merges the meshes under `root`, so that each material takes one draw call, and all plain colours of a kind share one.
+ * The meshes can still be tapped, but no longer moved or hidden one by one. Hide `root` or a material instead.
  */
-export const batchStillMeshes = atOnce(batchStillMeshSteps);
+export const mergeStaticMeshes = atOnce(mergeStaticMeshSteps);
 
-export function* batchStillMeshSteps(root: Object3D): BuildSteps<void> {
+export function* mergeStaticMeshSteps(root: Object3D): BuildSteps<void> {
   const meshes: Mesh[] = [];
   root.traverse((part) => {
     if (part instanceof Mesh && !(part instanceof InstancedMesh) && !Array.isArray(part.material)) meshes.push(part);
   });
-  for (const members of groupBy(meshes, drawKey).values()) {
+  for (const members of groupBy(meshes, drawCallKey).values()) {
     if (members.length < 2) continue;
     if (isPlain(members[0].material as Material)) bakeColours(members);
-    const together = createDrawnTogether(root, members[0].name);
-    members.forEach(together.add);
-    together.refresh();
-    const drawn = root.children.at(-1)!;
-    drawn.renderOrder = members[0].renderOrder;
-    limitSight(drawn, members);
+    const merged = createDrawnTogether(root, members[0].name);
+    members.forEach(merged.add);
+    merged.refresh();
+    const mergedMesh = root.children.at(-1)!;
+    mergedMesh.renderOrder = members[0].renderOrder;
+    limitDrawDistance(mergedMesh, members);
     yield;
   }
   holdStill(root);
 }
 
-/** The whole is drawn as far as its farthest part. */
-function limitSight(drawn: Object3D, members: readonly Mesh[]): void {
+/** Draws the merged mesh as long as the camera is near enough for any of its members. */
+function limitDrawDistance(drawn: Object3D, members: readonly Mesh[]): void {
   const metres = Math.max(...members.map(({ userData }) => (userData as DistanceFlags).seenWithin ?? Infinity));
   if (metres < Infinity) drawWithin(metres, drawn);
   for (const { userData } of members) delete (userData as DistanceFlags).seenWithin;
@@ -63,14 +63,14 @@ function bakeColours(members: readonly Mesh[]): void {
   shared.setValues({ color: 0xffffff, opacity: 1, vertexColors: true });
   for (const mesh of members) {
     const { color, opacity } = mesh.material as MeshBasicMaterial;
-    const paint = shared.transparent ? [...color.toArray(), opacity] : color.toArray();
+    const rgba = shared.transparent ? [...color.toArray(), opacity] : color.toArray();
     const { attributes, index } = mesh.geometry;
-    const colours = new Float32Array(attributes['position'].count * paint.length);
-    for (let at = 0; at < colours.length; at += paint.length) colours.set(paint, at);
-    mesh.geometry = new BufferGeometry() // the old one may be a ghost's, too
+    const colours = new Float32Array(attributes['position'].count * rgba.length);
+    for (let at = 0; at < colours.length; at += rgba.length) colours.set(rgba, at);
+    mesh.geometry = new BufferGeometry() // a new one, because copies in the underground view may share the old one
       .setIndex(index)
       .setAttribute('position', attributes['position'])
-      .setAttribute('color', new BufferAttribute(colours, paint.length));
+      .setAttribute('color', new BufferAttribute(colours, rgba.length));
     if (attributes['normal']) mesh.geometry.setAttribute('normal', attributes['normal']);
     mesh.material = shared;
   }

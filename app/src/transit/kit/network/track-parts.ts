@@ -14,26 +14,27 @@ import {
 import { Line2 } from 'three/addons/lines/Line2.js';
 import { LineGeometry } from 'three/addons/lines/LineGeometry.js';
 import { LineMaterial } from 'three/addons/lines/LineMaterial.js';
+import { seriesBelow } from '../../../core/plan';
 import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../network-data';
 import { createTrackPath, type TrackPath, type TrackRecord, trackYaw } from '../track-path';
-import { type NetworkMaterials, RAIL_OFFSET_M, seeThrough } from './materials';
-import { plainColour } from './still-batches';
+import { type NetworkMaterials, RAIL_OFFSET_M, translucent } from './materials';
+import { markPlainColour } from './still-batches';
 import { buildTrackRibbon } from './track-ribbon';
 import { GHOST_ORDER } from './underground-view';
 
-/** A box of a viaduct's supports: its size and its middle. */
+/** A box that is part of a viaduct's pier. `position` is its centre. */
 export type Pier = { size: TrackPoint; position: TrackPoint; yaw?: number };
-/** A column that ends so far `below` the track, and a cap across it. */
+/** A column and the crossbeam on it (`cap`). `below` is the distance from the track down to the top of the column. */
 type PierShape = { width: number; below: number; cap?: { size: TrackPoint; below: number } };
 
 export const PIER_SPACING_M = 42;
 const VIADUCT_PIER: PierShape = { width: 2.1, below: 0.65, cap: { size: [2.5, 0.7, 4.7], below: 0.55 } };
 const SIDING_PIER: PierShape = { width: 1.6, below: 0.65 };
-export const SIDING_PIERS_FROM_M = 10;
-const VIADUCT_FROM_M = 2;
-/** Across the track, and up from it. */
+export const FIRST_SIDING_PIER_M = 10;
+const MIN_VIADUCT_HEIGHT_M = 2;
+/** Cross-section of a tunnel: metres across the track, and above it. */
 const TUNNEL_PROFILE = [
   [-2.5, 0],
   [-2.5, 4.3],
@@ -42,12 +43,12 @@ const TUNNEL_PROFILE = [
   [2.5, 4.3],
   [2.5, 0],
 ];
-const SEEN_M = { rail: 1200, piers: 2500 };
-const FAR_LINE = { liftM: 12, widthPx: 2.5 };
-const INNER_TRACK = { leavesOverM: 140, stepM: 2 };
+const MAX_VIEW_M = { rail: 1200, piers: 2500 };
+const OVERVIEW_LINE = { liftM: 12, widthPx: 2.5 };
+const INNER_TRACK = { transitionM: 140, stepM: 2 };
 
-/** A path whose heights were given above the local ground. What is underground is judged before it is lifted. */
-export function layOnTerrain<Source extends TrackRecord>(
+/** Creates the path of a track whose heights are relative to the terrain. Negative heights count as underground. */
+export function createTerrainPath<Source extends TrackRecord>(
   track: Source,
   terrainHeight: GroundHeight,
 ): TrackPath<Source> {
@@ -59,11 +60,11 @@ export function namedMesh(name: string, geometry: BufferGeometry, material: Mate
   return Object.assign(new Mesh(geometry, material), { name, renderOrder });
 }
 
-/** Seen from afar a rail is much narrower than a pixel. */
+/** Creates a rail that is drawn only near the camera. From farther away it is much narrower than a pixel. */
 export const railMesh = (name: string, geometry: BufferGeometry, material: Material): Mesh =>
-  drawWithin(SEEN_M.rail, namedMesh(name, geometry, material));
+  drawWithin(MAX_VIEW_M.rail, namedMesh(name, geometry, material));
 
-/** The bed with its sleepers, and two rails. */
+/** Builds a track bed with its sleepers, and two rails. */
 export function buildRails(
   path: TrackPath,
   { bed, rail }: { bed: Material; rail: Material },
@@ -75,22 +76,27 @@ export function buildRails(
   ];
 }
 
-function pierPlaces(path: TrackPath, first = 0): number[] {
+function evenPierDistances(path: TrackPath, first = 0): number[] {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const count = Math.max(0, Math.ceil((end - start - first) / PIER_SPACING_M));
-  return Array.from({ length: count }, (_, i) => start + first + i * PIER_SPACING_M);
+  return seriesBelow(start + first, end, PIER_SPACING_M);
 }
 
-function heightAbove(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number {
+function heightAboveTerrain(terrainHeight: GroundHeight, [x, y, z]: TrackPoint): number {
   return y - terrainHeight(x, z);
 }
 
-/** What stands from the ground up to a track, or `aside` of it to its right. None where there is no room for it. */
-export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight, shape: PierShape, aside = 0): Pier[] {
+/** Builds the pier under a track, or `sideOffset` metres to its right. Returns no boxes where the track is too low. */
+export function buildPier(
+  path: TrackPath,
+  distance: number,
+  groundAt: GroundHeight,
+  shape: PierShape,
+  sideOffset = 0,
+): Pier[] {
   const { width, below, cap } = shape;
   const [middleX, y, middleZ] = path.sample(distance);
   const yaw = trackYaw(path, distance);
-  const [x, z] = [middleX + aside * Math.sin(yaw), middleZ + aside * Math.cos(yaw)];
+  const [x, z] = [middleX + sideOffset * Math.sin(yaw), middleZ + sideOffset * Math.cos(yaw)];
   const ground = groundAt(middleX, middleZ);
   const height = y - below - ground;
   if (height <= 0) return [];
@@ -98,27 +104,27 @@ export function pierAt(path: TrackPath, distance: number, groundAt: GroundHeight
   return cap ? [column, { size: cap.size, position: [x, y - cap.below, z], yaw }] : [column];
 }
 
-/** The beam under a track and its supports, wherever it stands clear of the ground; `fromM` is for the beam alone. */
+/** Builds the beam and the piers under the elevated parts of a track. `minHeightM` applies to the beam. */
 export function buildViaduct(
   path: TrackPath,
   terrainHeight: GroundHeight,
-  { width = 4.3, depth = 0.7, fromM = VIADUCT_FROM_M } = {},
+  { width = 4.3, depth = 0.7, minHeightM = MIN_VIADUCT_HEIGHT_M } = {},
 ) {
-  const isRaised = (distance: number, least = VIADUCT_FROM_M) =>
-    heightAbove(terrainHeight, path.sample(distance)) > least;
-  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isRaised(distance, fromM));
-  const supports = (path.piers ?? pierPlaces(path))
-    .filter((distance) => isRaised(distance))
-    .flatMap((distance) => pierAt(path, distance, terrainHeight, VIADUCT_PIER));
+  const isElevated = (distance: number, minHeight = MIN_VIADUCT_HEIGHT_M) =>
+    heightAboveTerrain(terrainHeight, path.sample(distance)) > minHeight;
+  const beam = buildTrackRibbon(path, width, 0, -0.13, false, depth, (distance) => isElevated(distance, minHeightM));
+  const supports = (path.piers ?? evenPierDistances(path))
+    .filter((distance) => isElevated(distance))
+    .flatMap((distance) => buildPier(path, distance, terrainHeight, VIADUCT_PIER));
   return { beam, supports };
 }
 
-/** The tunnel as the underground view shows it: its floor, and a ring now and then. */
+/** Builds a tunnel for the underground view: its floor, and its outline at regular distances. */
 export function buildTunnelGhost(
   path: TrackPath,
   { ghost, tunnelRing }: Pick<NetworkMaterials, 'ghost' | 'tunnelRing'>,
 ): Object3D[] {
-  const corners = pierPlaces(path)
+  const corners = evenPierDistances(path)
     .filter(path.isUnderground)
     .flatMap((distance) => {
       const [x, y, z] = path.sample(distance);
@@ -139,13 +145,13 @@ export function buildSiding(name: string, path: TrackPath, materials: NetworkMat
     namedMesh('Siding deck', buildTrackRibbon(path, 4.3, 0, -0.13, false, 0.52), materials.concrete),
   );
   group.name = name;
-  const piers = (path.piers ?? pierPlaces(path, SIDING_PIERS_FROM_M)).flatMap((distance) =>
-    pierAt(path, distance, terrainHeight, SIDING_PIER),
+  const piers = (path.piers ?? evenPierDistances(path, FIRST_SIDING_PIER_M)).flatMap((distance) =>
+    buildPier(path, distance, terrainHeight, SIDING_PIER),
   );
   return { group, piers };
 }
 
-/** A track that leaves the main one before a station, runs `shift` metres to its right, and joins it again. */
+/** Builds a track that leaves the main track before a station, runs `shift` metres to its right, and joins it again. */
 export function buildInnerTrack(
   main: TrackPath,
   centre: number,
@@ -153,42 +159,42 @@ export function buildInnerTrack(
   shift: number,
   materials: NetworkMaterials,
 ) {
-  const reach = stationLength / 2 + INNER_TRACK.leavesOverM;
+  const halfLength = stationLength / 2 + INNER_TRACK.transitionM;
   const points: TrackPoint[] = [];
-  for (let offset = -reach; offset <= reach; offset += INNER_TRACK.stepM) {
+  for (let offset = -halfLength; offset <= halfLength; offset += INNER_TRACK.stepM) {
     const [x, y, z] = main.sample(centre + offset);
     const yaw = trackYaw(main, centre + offset);
-    const aside = shift * MathUtils.smoothstep(reach - Math.abs(offset), 0, INNER_TRACK.leavesOverM);
-    points.push([x + aside * Math.sin(yaw), y, z + aside * Math.cos(yaw)]);
+    const sideOffset = shift * MathUtils.smoothstep(halfLength - Math.abs(offset), 0, INNER_TRACK.transitionM);
+    points.push([x + sideOffset * Math.sin(yaw), y, z + sideOffset * Math.cos(yaw)]);
   }
   const group = new Group().add(...buildRails(createTrackPath({ points }), materials, { width: 3.1, lift: -0.1 }));
   group.name = 'A14 illustrative inner track';
   const ghost = group.clone();
   for (const part of ghost.children as Mesh[]) {
     const isBed = part.material === materials.bed;
-    part.material = plainColour(isBed ? seeThrough(0x143c48, 0.4) : seeThrough(0xa4d9df, 0.85));
+    part.material = markPlainColour(isBed ? translucent(0x143c48, 0.4) : translucent(0xa4d9df, 0.85));
     part.renderOrder = GHOST_ORDER.track;
   }
   return { group, ghost };
 }
 
-export function instancePiers(piers: readonly Pier[], material: Material): InstancedMesh {
+export function createPierInstances(piers: readonly Pier[], material: Material): InstancedMesh {
   const mesh = new InstancedMesh(new BoxGeometry(), material, piers.length);
   mesh.name = 'Viaduct piers';
-  drawWithin(SEEN_M.piers, mesh);
-  const box = new Object3D();
+  drawWithin(MAX_VIEW_M.piers, mesh);
+  const instance = new Object3D();
   piers.forEach(({ size, position, yaw = 0 }, i) => {
-    box.position.fromArray(position);
-    box.scale.fromArray(size);
-    box.rotation.y = yaw;
-    box.updateMatrix();
-    mesh.setMatrixAt(i, box.matrix);
+    instance.position.fromArray(position);
+    instance.scale.fromArray(size);
+    instance.rotation.y = yaw;
+    instance.updateMatrix();
+    mesh.setMatrixAt(i, instance.matrix);
   });
   return mesh;
 }
 
-/** From kilometres away a track is narrower than a pixel: this line stands for it then. It starts hidden. */
-export function buildFarLine(
+/** Builds a line that replaces a track in the overview, where the camera is kilometres away. Hidden at first. */
+export function buildOverviewLine(
   path: TrackPath,
   color: ColorRepresentation,
   terrainHeight: GroundHeight = () => 0,
@@ -196,11 +202,11 @@ export function buildFarLine(
   const [start, end] = path.visible_range ?? [0, path.length];
   const corners = path.points
     .filter((_, i) => path.distances[i] >= start && path.distances[i] <= end)
-    .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + FAR_LINE.liftM, z]);
-  // From so far away depth is too coarse to keep it above the ground.
+    .flatMap(([x, y, z]) => [x, Math.max(y, terrainHeight(x, z)) + OVERVIEW_LINE.liftM, z]);
+  // No depth test: at this distance, the depth buffer is too coarse to keep the line above the ground.
   const paint = new LineMaterial({
     color,
-    linewidth: FAR_LINE.widthPx,
+    linewidth: OVERVIEW_LINE.widthPx,
     depthTest: false,
     transparent: true,
     toneMapped: false,
@@ -213,7 +219,6 @@ export function namedGroup(name: string, userData: Object3D['userData'] = {}): G
   return Object.assign(new Group(), { name, userData });
 }
 
-/** A box by its size and its middle. */
 export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, material: Material, yaw = 0): Mesh {
   const box = namedMesh(name, new BoxGeometry(...size), material);
   box.position.fromArray(middle);
@@ -221,19 +226,19 @@ export function namedBox(name: string, size: TrackPoint, middle: TrackPoint, mat
   return box;
 }
 
-/** Whether a city's far lines show: once the user asked for the whole network, until the camera comes down again. */
-export function createFarView(aboveM: number) {
-  let isAsked = false;
+/** Shows the overview lines from the user's request until the camera descends below `minCameraY`. */
+export function createOverviewSwitch(minCameraY: number) {
+  let isRequested = false;
   let isHigh = false;
   return {
-    ask(): void {
-      isAsked = true;
+    request(): void {
+      isRequested = true;
       isHigh = false; // the camera may still be on its way up
     },
     isShown(cameraY: number): boolean {
-      if (isHigh && cameraY <= aboveM) isAsked = false;
-      isHigh = cameraY > aboveM;
-      return isAsked && isHigh;
+      if (isHigh && cameraY <= minCameraY) isRequested = false;
+      isHigh = cameraY > minCameraY;
+      return isRequested && isHigh;
     },
   };
 }

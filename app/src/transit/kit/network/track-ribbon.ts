@@ -3,12 +3,12 @@ import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { TrackPoint } from '../network-data';
 import type { TrackPath } from '../track-path';
 
-const SAME_PLACE_M = 0.001;
+const MIN_SPACING_M = 0.001;
 const DIRECTION_REACH_M = 0.2;
 
 /**
- * A strip along the drawn part of a path. `offset` is to the right of increasing distance, `skirt` the depth of a closed
- * beam under it. Texture places are metres: across, and along the path.
+ * Builds a flat strip along the visible section of a path. `offset` moves it to the right, facing increasing distance;
+ * `lift` raises it. `skirt` turns it into a closed beam of that depth. The UVs are metres across and along the path.
  */
 export function buildTrackRibbon(
   path: TrackPath,
@@ -17,44 +17,46 @@ export function buildTrackRibbon(
   lift = 0,
   undergroundOnly = false,
   skirt = 0,
-  predicate?: (distance: number) => boolean,
+  isIncluded?: (distance: number) => boolean,
 ): BufferGeometry {
   const [start, end] = path.visible_range ?? [0, path.length];
-  const breaks = [start];
+  const sectionDistances = [start];
   for (const distance of path.distances) {
-    if (distance > breaks.at(-1)! + SAME_PLACE_M && distance < end - SAME_PLACE_M) breaks.push(distance);
+    if (distance > sectionDistances.at(-1)! + MIN_SPACING_M && distance < end - MIN_SPACING_M)
+      sectionDistances.push(distance);
   }
-  breaks.push(end);
+  sectionDistances.push(end);
 
   const positions: number[] = [];
   const uvs: number[] = [];
-  const edges = [offset + width / 2, offset - width / 2];
-  const drops = skirt ? [0, skirt] : [0];
-  const direction = (from: TrackPoint, to: TrackPoint) => new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
-  for (const distance of breaks) {
+  const edgeOffsets = [offset + width / 2, offset - width / 2];
+  const depths = skirt ? [0, skirt] : [0];
+  const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
+    new Vector2(to[0] - from[0], to[2] - from[2]).normalize();
+  for (const distance of sectionDistances) {
     const point = path.sample(distance);
-    const incoming = direction(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
-    const outgoing = direction(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
+    const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
+    const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
     if (outgoing.lengthSq() === 0) outgoing.copy(incoming);
     const mitre = incoming.add(outgoing).normalize();
     mitre.divideScalar(Math.max(0.5, mitre.dot(outgoing)));
-    for (const drop of drops) {
-      for (const edge of edges) {
+    for (const drop of depths) {
+      for (const edge of edgeOffsets) {
         positions.push(point[0] - mitre.y * edge, point[1] + lift - drop, point[2] + mitre.x * edge);
         uvs.push(edge, distance);
       }
     }
   }
 
-  const ring = skirt ? [0, 1, 3, 2] : [0, 1]; // right, left, and back underneath
+  const cornerOrder = skirt ? [0, 1, 3, 2] : [0, 1]; // top right, top left, bottom left, bottom right
   const index: number[] = [];
-  for (let i = 0; i + 1 < breaks.length; i++) {
-    const middle = (breaks[i] + breaks[i + 1]) / 2;
-    if ((undergroundOnly && !path.isUnderground(middle)) || predicate?.(middle) === false) continue;
-    for (let face = 0; face < (skirt ? ring.length : 1); face++) {
-      const a = i * ring.length + ring[face];
-      const b = i * ring.length + ring[(face + 1) % ring.length];
-      index.push(a, a + ring.length, b, b, a + ring.length, b + ring.length);
+  for (let i = 0; i + 1 < sectionDistances.length; i++) {
+    const middle = (sectionDistances[i] + sectionDistances[i + 1]) / 2;
+    if ((undergroundOnly && !path.isUnderground(middle)) || isIncluded?.(middle) === false) continue;
+    for (let face = 0; face < (skirt ? cornerOrder.length : 1); face++) {
+      const a = i * cornerOrder.length + cornerOrder[face];
+      const b = i * cornerOrder.length + cornerOrder[(face + 1) % cornerOrder.length];
+      index.push(a, a + cornerOrder.length, b, b, a + cornerOrder.length, b + cornerOrder.length);
     }
   }
   return new BufferGeometry()

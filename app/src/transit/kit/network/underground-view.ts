@@ -10,14 +10,14 @@ import {
   Scene,
   type WebGLRenderer,
 } from 'three';
-import { seeThrough } from './materials';
-import { plainColour } from './still-batches';
+import { translucent } from './materials';
+import { markPlainColour } from './still-batches';
 
-/** Draws a second scene over the finished picture, as if the ground were glass. */
-export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera: Camera): void {
+/** Draws a second scene over the finished frame, so that it is visible through the ground. */
+export function drawOverFrame(renderer: WebGLRenderer, overlay: Scene, camera: Camera): void {
   const { autoClear, info } = renderer;
   const { autoReset } = info;
-  info.autoReset = false; // its draws count as part of the picture
+  info.autoReset = false; // count the draw calls of both scenes as one frame
   renderer.autoClear = false;
   try {
     renderer.clearDepth();
@@ -28,18 +28,19 @@ export function drawOverPicture(renderer: WebGLRenderer, overlay: Scene, camera:
   }
 }
 
-/** What every metro's model has: its group in the scene, its underground view, and the two switches. Both start on. */
-export function createNetworkFrame(name: string) {
+/** Creates what all metro models share: a group for the main scene, an underground view, and a switch for each. */
+export function createNetworkBase(name: string) {
   const root = new Group();
   root.name = name;
   const ghostStructure = new Group();
   const ghostTrains = new Group();
+  // A hidden mesh, so that the shader program of underground trains is compiled while the page loads.
   const unlit = new Mesh(new BoxGeometry(), new MeshBasicMaterial());
-  unlit.visible = false; // its program is made ahead for the first train that goes underground
+  unlit.visible = false;
   const overlay = new Scene().add(ghostStructure, ghostTrains, unlit);
   let xray = true;
 
-  function showGhosts(): void {
+  function updateGhostVisibility(): void {
     ghostStructure.visible = ghostTrains.visible = root.visible && xray;
   }
 
@@ -48,7 +49,7 @@ export function createNetworkFrame(name: string) {
     overlay,
     ghostStructure,
     ghostTrains,
-    // Extend this record with Object.assign: a spread would freeze these two.
+    // Add members with Object.assign(base, …): a spread would copy the present values of these getters.
     get visible() {
       return root.visible;
     },
@@ -57,57 +58,60 @@ export function createNetworkFrame(name: string) {
     },
     setVisible(on: boolean): void {
       root.visible = on;
-      showGhosts();
+      updateGhostVisibility();
     },
     setXray(on: boolean): void {
       xray = on;
-      showGhosts();
+      updateGhostVisibility();
     },
     render(renderer: WebGLRenderer, camera: Camera): void {
-      if (root.visible && xray) drawOverPicture(renderer, overlay, camera);
+      if (root.visible && xray) drawOverFrame(renderer, overlay, camera);
     },
   };
 }
 
 export const GHOST_ORDER = { track: 1, station: 2, lamp: 3 };
-const OPACITIES: Record<string, number> = { 'station-base': 0.06, 'station-ceiling': 0.035, platform: 0.72 };
-const OPACITY = { lamp: 0.95, glass: 0.09, other: 0.48 };
+const OPACITY_BY_NAME: Record<string, number> = { 'station-base': 0.06, 'station-ceiling': 0.035, platform: 0.72 };
+const DEFAULT_OPACITY = { lamp: 0.95, glass: 0.09, other: 0.48 };
 
 const isLamp = ({ material }: Mesh) => (material as Material).name === 'lamp';
 
 function stationOpacity(mesh: Mesh): number {
-  if (isLamp(mesh)) return OPACITY.lamp;
-  return OPACITIES[mesh.name] ?? ((mesh.material as Material).transparent ? OPACITY.glass : OPACITY.other);
+  if (isLamp(mesh)) return DEFAULT_OPACITY.lamp;
+  return (
+    OPACITY_BY_NAME[mesh.name] ??
+    ((mesh.material as Material).transparent ? DEFAULT_OPACITY.glass : DEFAULT_OPACITY.other)
+  );
 }
 
-/** Makes see-through copies of stations. The copies of all stations share their materials. */
+/** Creates transparent copies of stations for the underground view. All copies share their materials. */
 export function createStationGhosts() {
   const copies = new Map<string, { source: MeshStandardMaterial; ghost: MeshBasicMaterial }>();
 
-  function ghostOf(source: MeshStandardMaterial, opacity: number): Material {
+  function ghostMaterialOf(source: MeshStandardMaterial, opacity: number): Material {
     const key = `${source.uuid}|${opacity}`;
     if (!copies.has(key)) {
-      const ghost = seeThrough(source.color, opacity);
+      const ghost = translucent(source.color, opacity);
       ghost.visible = source.visible;
-      copies.set(key, { source, ghost: source.userData['plainColour'] ? plainColour(ghost) : ghost });
+      copies.set(key, { source, ghost: source.userData['plainColour'] ? markPlainColour(ghost) : ghost });
     }
     return copies.get(key)!.ghost;
   }
 
   return {
-    /** Call it before the station is batched. The copy has the station's picking keys. */
+    /** Copies a station. Call it before `mergeStaticMeshes` merges the station's meshes. */
     copy(station: Object3D, opacityOf = stationOpacity): Object3D {
       const copy = station.clone(true);
       copy.traverse((part) => {
         if (!(part instanceof Mesh)) return;
         part.renderOrder = isLamp(part) ? GHOST_ORDER.lamp : GHOST_ORDER.station;
-        part.material = ghostOf(part.material, opacityOf(part));
+        part.material = ghostMaterialOf(part.material, opacityOf(part));
         part.castShadow = part.receiveShadow = false;
       });
       return copy;
     },
-    /** After the sources were switched for night or day: the copies take their glow, and lamps come and go. */
-    followSources(): void {
+    /** Updates colours and lamps of the copies. Call it after the original materials were switched to day or night. */
+    syncMaterials(): void {
       for (const { source, ghost } of copies.values()) {
         ghost.visible = source.visible;
         ghost.color.copy(source.color);

@@ -7,7 +7,7 @@ import { getSoundSettings, type SoundSettings } from '../../../runtime/settings/
 export type ClipPlayerState = 'idle' | 'muted' | 'loading' | 'ready' | 'playing' | 'blocked' | 'error';
 type Clip = { url: string };
 
-/** What a player needs of the page; tests bring their own. */
+/** The parts of the page that a player uses. Tests replace them. */
 export type AudioSurroundings = {
   settings?: SoundSettings;
   makeContext?(): AudioContext;
@@ -18,17 +18,17 @@ export type AudioSurroundings = {
 
 type ClipPlayerOptions = AudioSurroundings & {
   gain: number;
-  /** How many played keys are remembered. */
-  memory: number;
-  /** What a clip that cannot be read leads to; "blocked" makes the settings offer their retry button. */
+  /** Maximum number of played keys that `hasPlayed` remembers. */
+  maxRememberedKeys: number;
+  /** The player's state after a clip could not be loaded. With "blocked", the settings show a retry button. */
   failedLoad?: 'error' | 'blocked';
-  /** The clips are ready again after a retry. */
+  /** Called after a retry, whether the clips could be loaded or not. */
   onRetried?(): void;
 };
 
 const MEDIA_PRIORITY = 2;
 
-/** A reader of the app's sound files, which may lie in an airport's package. */
+/** Returns a function that loads a sound file from the airport's installed package or from the server. */
 export const createAudioReader = (failure: string) => async (url: string) => {
   const response = await fetch((await currentRuntime()?.audioUrl?.(url)) ?? url);
   if (!response.ok) throw new Error(failure);
@@ -36,12 +36,12 @@ export const createAudioReader = (failure: string) => async (url: string) => {
 };
 
 /**
- * Plays short clips of a station or a train, one at a time. It follows the station sound switch, the page's
- * visibility and the system's media controls, and gives way to the live stream. When a clip is due is the owner's to say.
+ * Plays short clips of a station or a train, one at a time. Obeys the switch for station sounds, the page's visibility
+ * and the system's media controls, and is silent while the live stream plays. The caller decides when a clip is due.
  */
 export function createClipPlayer<Played extends Clip>({
   gain,
-  memory,
+  maxRememberedKeys,
   failedLoad = 'error',
   onRetried,
   settings = getSoundSettings(),
@@ -60,20 +60,21 @@ export function createClipPlayer<Played extends Clip>({
   let mediaEntry: MediaSessionClient | undefined;
   let state: ClipPlayerState = 'idle';
   let ready = Promise.resolve();
+  /** Changes with the selection, so that an outdated load has no effect. */
   let generation = 0;
   let muted = !settings.state.metro;
   let pausedBySystem = false;
   let disposed = false;
 
-  function block(): void {
+  function markBlocked(): void {
     state = 'blocked';
     settings.reportMetroBlocked(true);
   }
 
   function resume(): Promise<void> | undefined {
-    const asked = generation;
+    const startedIn = generation;
     return context?.resume().catch(() => {
-      if (asked === generation) block();
+      if (startedIn === generation) markBlocked();
     });
   }
 
@@ -119,26 +120,26 @@ export function createClipPlayer<Played extends Clip>({
   }
 
   async function load(clips: readonly Played[], decoder: AudioContext): Promise<void> {
-    const asked = generation;
+    const startedIn = generation;
     const resumed = resume();
     for (const { url } of clips) if (!buffers.has(url) && !loads.has(url)) loads.set(url, decode(url, decoder));
     try {
       await Promise.all(clips.map(({ url }) => loads.get(url)));
-      await settlesSoon(resumed);
+      await settleOrTimeOut(resumed);
     } catch (cause) {
-      if (asked !== generation || state === 'blocked') return;
+      if (startedIn !== generation || state === 'blocked') return;
       console.warn('A sound cannot be loaded', cause);
-      if (failedLoad === 'blocked') block();
+      if (failedLoad === 'blocked') markBlocked();
       else state = 'error';
       return;
     }
-    if (asked !== generation) return;
-    if (decoder.state !== 'running') return block();
+    if (startedIn !== generation) return;
+    if (decoder.state !== 'running') return markBlocked();
     state = 'ready';
     settings.reportMetroBlocked(false);
   }
 
-  /** Loads the clips of one place. `scope` tells the live stream where the listener is. */
+  /** Loads the clips of a station or a train. `scope` identifies the place for the live stream. */
   function select(scope: string | null, clips: readonly Played[]): void {
     cancel();
     if (disposed) return;
@@ -150,7 +151,7 @@ export function createClipPlayer<Played extends Clip>({
       context ??= makeContext();
     } catch (cause) {
       console.warn('This page has no sound', cause);
-      block();
+      markBlocked();
       return;
     }
     ready = load(clips, context);
@@ -159,16 +160,16 @@ export function createClipPlayer<Played extends Clip>({
   function retry(): void {
     if (!selection || muted) return;
     select(selection.scope, selection.clips);
-    const asked = generation;
+    const startedIn = generation;
     ready = ready.then(() => {
-      if (asked === generation) onRetried?.();
+      if (startedIn === generation) onRetried?.();
     });
   }
 
-  /** Ask before each look for a due clip. `isHere`: the selected place is the one in view. */
-  function mayPlay(isHere: boolean): boolean {
+  /** Returns whether a clip may start now. `isInView` tells whether the user still looks at the selected place. */
+  function canPlay(isInView: boolean): boolean {
     if (isPovLivePlaying()) {
-      if (isHere && selection?.scope) setPovScope(selection.scope, scopeOwner);
+      if (isInView && selection?.scope) setPovScope(selection.scope, scopeOwner);
       else releasePovScope(scopeOwner);
       return false;
     }
@@ -177,8 +178,8 @@ export function createClipPlayer<Played extends Clip>({
       return false;
     }
     if (pausedBySystem) return false;
-    if (!isHere || muted) stop();
-    return isHere && (state === 'ready' || state === 'playing');
+    if (!isInView || muted) stop();
+    return isInView && (state === 'ready' || state === 'playing');
   }
 
   function offerMediaControls(title: string): void {
@@ -187,7 +188,7 @@ export function createClipPlayer<Played extends Clip>({
       priority: MEDIA_PRIORITY,
       onPause() {
         pausedBySystem = true;
-        context?.suspend().catch(block);
+        context?.suspend().catch(markBlocked);
         entry.update(false);
       },
       onPlay() {
@@ -200,11 +201,11 @@ export function createClipPlayer<Played extends Clip>({
     entry.update(true);
   }
 
-  /** Replaces what sounds, and remembers `key` as played. Without a `title` the system's media controls get no entry. */
+  /** Plays a clip instead of the current one, and remembers `key`. Media controls show clips that have a `title`. */
   function play(clip: Played, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
-      block();
+      markBlocked();
       return false;
     }
     stop();
@@ -220,7 +221,7 @@ export function createClipPlayer<Played extends Clip>({
     if (title && settings.state.background) offerMediaControls(title);
     source.start();
     played.add(key);
-    if (played.size > memory) played.delete(played.values().next().value!);
+    if (played.size > maxRememberedKeys) played.delete(played.values().next().value!);
     return true;
   }
 
@@ -255,13 +256,13 @@ export function createClipPlayer<Played extends Clip>({
     settings.onMetroResume(retry),
     onPovLivePlaying((isLive) => isLive && stop()),
   ];
-  const life = new AbortController();
-  onSight(visibility, life.signal, document);
+  const listeners = new AbortController();
+  onSight(visibility, listeners.signal, document);
 
   function dispose(): void {
     if (disposed) return;
     disposed = true;
-    life.abort();
+    listeners.abort();
     for (const unsubscribe of subscriptions) unsubscribe();
     const closing = context;
     context = undefined;
@@ -272,7 +273,7 @@ export function createClipPlayer<Played extends Clip>({
 
   return {
     select,
-    mayPlay,
+    canPlay,
     play,
     hasPlayed: (key: string) => played.has(key),
     stop,
@@ -283,7 +284,7 @@ export function createClipPlayer<Played extends Clip>({
     get state() {
       return state;
     },
-    /** Settles when the selection's clips are loaded or have failed. */
+    /** Resolves when the selected clips have been loaded, or could not be loaded. */
     get ready() {
       return ready;
     },
@@ -295,8 +296,8 @@ export function createClipPlayer<Played extends Clip>({
 
 const RESUME_WAIT_MS = 1500;
 
-/** A browser that withholds sound never answers the request for it. */
-function settlesSoon(request: Promise<void> | undefined): Promise<void> {
+/** Waits for `AudioContext.resume()`, but no longer than 1.5 s, because it never settles while sound is blocked. */
+function settleOrTimeOut(request: Promise<void> | undefined): Promise<void> {
   return new Promise((resolve) => {
     const timer = setTimeout(resolve, RESUME_WAIT_MS);
     request?.finally(() => {

@@ -1,11 +1,11 @@
 import { createSoundSettings } from '../../../runtime/settings/sound-settings-store';
 
-/** A page's sound for tests: `started` lists the files that began to play, by their bare names. */
+/** Creates a fake audio context for tests. `started` lists the names of the clips that have started. */
 export function createTestSound() {
   const sound = {
     started: [] as string[],
     sounding: 0,
-    /** Whether the platform lets the context run, and whether files can be read. */
+    /** Whether the browser allows sound, and whether files can be loaded. */
     allowed: true,
     readable: true,
     endClip: () => {},

@@ -19,7 +19,7 @@ type Listening = Awaited<ReturnType<typeof listen>>;
 
 afterEach(() => setPovLivePlaying(false));
 
-test('a train sets off the arrival tune and the door warning once each, at the start of their windows', async () => {
+test('a train triggers the arrival music and the door warning once each, at the start of their time windows', async () => {
   const { sound, at } = await listen();
   const starts = Array.from({ length: 100 }, (_, i) => 950 + i).filter((time) => at(time));
   expect(starts).toEqual([975, 1018]);
@@ -31,7 +31,7 @@ test.each<[string, (page: Listening) => unknown]>([
   ['another selection', ({ audio }) => audio.selectStation('A13')],
   ['the sound switch', ({ sound }) => sound.settings.set('metro', false)],
   ['the live stream', () => setPovLivePlaying(true)],
-])('%s stops the tune, and the doors stay silent', async (_, interrupt) => {
+])('%s stops the music, and the door warning is not played', async (_, interrupt) => {
   const page = await listen();
   page.at(980);
   interrupt(page);
@@ -40,7 +40,7 @@ test.each<[string, (page: Listening) => unknown]>([
   expect(page.at(1020)).toBe(false);
 });
 
-test('withheld sound says so, and the retry control plays what was due', async () => {
+test('blocked sound is reported, and a retry plays the clip that was due', async () => {
   const { sound, audio, at } = await listen((sound) => Object.assign(sound, { allowed: false }));
   at(980);
   expect(audio.markup()).toContain('請至設定允許車站音效播放');
@@ -52,7 +52,7 @@ test('withheld sound says so, and the retry control plays what was due', async (
   expect(sound.settings.state.metroBlocked).toBe(false);
 });
 
-test('a missing file says so, unless the station was left meanwhile', async () => {
+test('a missing file is reported, unless the station was deselected in the meantime', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { audio } = await listen((sound) => Object.assign(sound, { readable: false }));
   expect(audio.markup()).toContain('音效暫時無法載入');
@@ -63,7 +63,7 @@ test('a missing file says so, unless the station was left meanwhile', async () =
   expect(audio.state).toBe('idle');
 });
 
-test('the oldest of 513 trains is forgotten', async () => {
+test('only the last 512 trains are remembered', async () => {
   const { sound, at } = await listen();
   const announce = (trip: number) => {
     sound.endClip();
@@ -73,7 +73,7 @@ test('the oldest of 513 trains is forgotten', async () => {
   expect([announce(1), announce(0)]).toEqual([false, true]);
 });
 
-test('a train leaves to the tune of its own line', async () => {
+test('a train departs with the music of its own line', async () => {
   const sound = createTestSound();
   const audio = createStationAudio({ ...sound.surroundings, config: kaohsiungStationClips });
   audio.selectStation('R10', { lines: ['R', 'O'] });

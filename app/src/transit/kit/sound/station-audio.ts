@@ -3,17 +3,17 @@ import { getSoundSettings } from '../../../runtime/settings/sound-settings-store
 import { type AudioSurroundings, type ClipPlayerState, createClipPlayer } from './clip-player';
 import { type StationClip, type StationClips, type StationEvent, taoyuanStationClips } from './station-clips';
 
-/** One train's call at a station, in Unix seconds. */
+/** A train's stop at a station. Times are Unix seconds. */
 export type ArrivalRow = {
   arrival: number;
   departure: number;
   direction: string | number;
   trip_id?: string;
   vehicle_no?: string;
-  /** The row is ignored at other stations. */
+  /** If set, the row counts only at this station. */
   station?: string;
   line?: string;
-  /** What the row may set off; absent: everything. */
+  /** The sounds that the row can trigger. By default all. */
   events?: readonly StationEvent[];
   time_basis?: string;
 };
@@ -28,10 +28,10 @@ type StationAudioUpdate = {
 type NamedClip = StationClip & { key: string; event: StationEvent };
 
 const GAIN = 0.35;
-const REMEMBERED_KEYS = 512;
+const MAX_REMEMBERED_KEYS = 512;
 const DAY_S = 86_400;
-/** When each sound is due, the most urgent first. */
-const WINDOWS: readonly [StationEvent, (row: ArrivalRow, time: number) => boolean][] = [
+/** The time window in which each sound is due, the most urgent sound first. */
+const DUE_WINDOWS: readonly [StationEvent, (row: ArrivalRow, time: number) => boolean][] = [
   ['doors', ({ arrival, departure }, time) => arrival <= time + 1 && departure - time >= 1 && departure - time <= 12],
   ['departure', ({ departure }, time) => time >= departure && time - departure <= 4],
   ['arrival', ({ arrival, departure }, time) => arrival - time >= -2 && arrival - time <= 25 && departure >= time],
@@ -46,7 +46,7 @@ const STATE_TEXTS: Partial<Record<ClipPlayerState, string>> = {
 
 const titleOf = ({ title }: StationClip) => title || '車站音效';
 
-/** What a passenger would hear at the selected station, each sound once for a train, by the estimated times. */
+/** Plays the selected station's sounds when trains arrive and depart by estimate, each sound once per train. */
 export function createStationAudio({
   config = taoyuanStationClips,
   settings = getSoundSettings(),
@@ -61,7 +61,7 @@ export function createStationAudio({
     ...surroundings,
     settings,
     gain: GAIN,
-    memory: REMEMBERED_KEYS,
+    maxRememberedKeys: MAX_REMEMBERED_KEYS,
     onRetried: () => lastUpdate && update(lastUpdate),
   });
 
@@ -83,7 +83,7 @@ export function createStationAudio({
     player.select(`metro:${id}`, clips);
   }
 
-  function concerns(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
+  function appliesTo(row: ArrivalRow, clip: NamedClip, { id, lines }: NonNullable<typeof selected>): boolean {
     return (
       (!row.events || row.events.includes(clip.event)) &&
       (!row.station || row.station === id) &&
@@ -92,20 +92,24 @@ export function createStationAudio({
     );
   }
 
-  /** About once a second. Answers whether a clip started. */
+  /** Starts the sound that is due. Returns whether one was started. Call it about once a second. */
   function update(request: StationAudioUpdate): boolean {
     const { station, rows = [], time, visible = true } = request;
     lastUpdate = request;
-    const here = selected;
-    if (!player.mayPlay(here !== undefined && here.id === station && visible) || !here) return false;
-    for (const [event, isDue] of WINDOWS) {
+    const selection = selected;
+    if (!player.canPlay(selection !== undefined && selection.id === station && visible) || !selection) return false;
+    for (const [event, isDue] of DUE_WINDOWS) {
       if (player.current && (event === 'arrival' || event === player.current.event)) continue;
-      for (const clip of here.clips) {
+      for (const clip of selection.clips) {
         if (clip.event !== event) continue;
         const keyOf = ({ direction, trip_id, vehicle_no, departure }: ArrivalRow) =>
-          [clip.key, here.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join('/');
-        const due = rows.find((row) => isDue(row, time) && concerns(row, clip, here) && !player.hasPlayed(keyOf(row)));
-        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${here.id}`);
+          [clip.key, selection.id, direction, trip_id || vehicle_no || departure, Math.floor(departure / DAY_S)].join(
+            '/',
+          );
+        const due = rows.find(
+          (row) => isDue(row, time) && appliesTo(row, clip, selection) && !player.hasPlayed(keyOf(row)),
+        );
+        if (due) return player.play(clip, keyOf(due), `${titleOf(clip)} · ${selection.id}`);
       }
     }
     return false;
@@ -131,7 +135,7 @@ export function createStationAudio({
     toggle,
     cancel,
     pause: player.stop,
-    /** The player also listens to the page's visibility by itself. */
+    /** Adapts to the page's visibility. The player also does this by itself when the visibility changes. */
     visibility: player.visibility,
     dispose: player.dispose,
     get state() {

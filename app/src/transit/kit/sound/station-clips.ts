@@ -3,9 +3,9 @@ export type StationEvent = 'arrival' | 'departure' | 'doors';
 export type StationClip = {
   url: string;
   title: string;
-  /** By default the clip's key. */
+  /** The event that triggers the clip. Defaults to the clip's key in `StationClips`. */
   event?: StationEvent;
-  /** Absent: every line. */
+  /** The lines that have this clip. By default all. */
   lines?: readonly string[];
 };
 export type StationClips = Readonly<Record<string, StationClip>>;

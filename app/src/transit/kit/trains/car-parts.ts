@@ -1,4 +1,4 @@
-// In a car's frame: x along it, y up from the rail, z across.
+// In a car's frame, x points along the car, y up from the rail, and z across.
 import {
   type BufferGeometry,
   CircleGeometry,
@@ -15,30 +15,30 @@ import type { TrackPoint } from '../network-data';
 
 export const BOTH_SIDES = [-1, 1];
 
-/** A car's mesh is called as its material is. */
-export const carPaint = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
+/** Creates a material for cars. Its meshes get the same name. */
+export const createCarMaterial = (name: string, color: number, more: MeshStandardMaterialParameters = {}) =>
   new MeshStandardMaterial({ name, color, ...more });
-export const carLamp = (name: string, color: number) => new MeshBasicMaterial({ name, color });
+export const createLampMaterial = (name: string, color: number) => new MeshBasicMaterial({ name, color });
 
-/** Collects the pieces of a car or a bogie, and makes one mesh of all that have one material. */
+/** Collects the parts of a car or a bogie, and merges all parts of one material into one mesh. */
 export function createCarParts(parent: Object3D) {
   const shapes = createMergedShapes(parent);
-  const names = new Map<unknown, Set<string>>();
-  const note = (part: string, material: Material) =>
-    names.set(material, (names.get(material) ?? new Set<string>()).add(part));
+  const partNames = new Map<unknown, Set<string>>();
+  const recordPartName = (part: string, material: Material) =>
+    partNames.set(material, (partNames.get(material) ?? new Set<string>()).add(part));
 
   function add(part: string, material: Material, shape: BufferGeometry): void {
-    note(part, material);
+    recordPartName(part, material);
     shapes.add(shape, material);
   }
 
   return {
     add,
     box(part: string, material: Material, size: TrackPoint, middle: TrackPoint): void {
-      note(part, material);
+      recordPartName(part, material);
       shapes.box(...size, ...middle, material);
     },
-    /** Flat on a car's end; it faces the way of its x. */
+    /** Adds a flat disc on a car's end. It faces away from the middle of the car. */
     disc(part: string, material: Material, radius: number, middle: TrackPoint): void {
       add(
         part,
@@ -52,7 +52,7 @@ export function createCarParts(parent: Object3D) {
     finish(): void {
       for (const mesh of shapes.finish()) {
         mesh.name = (mesh.material as Material).name;
-        mesh.userData['parts'] = [...names.get(mesh.material)!];
+        mesh.userData['parts'] = [...partNames.get(mesh.material)!];
         mesh.geometry.deleteAttribute('uv');
         mesh.castShadow = true;
       }
@@ -62,7 +62,7 @@ export function createCarParts(parent: Object3D) {
 
 export type CarParts = ReturnType<typeof createCarParts>;
 
-/** Centred on the origin. */
+/** Creates the outline of a rounded rectangle, centred on the origin. */
 export function roundedRectShape(width: number, height: number, radius: number): Shape {
   const [x, y] = [width / 2, height / 2];
   return new Shape()

@@ -4,11 +4,11 @@ import type { SampledPath, TrackPath } from '../track-path';
 import type { TrainModel, TrainSpec } from './train-model';
 
 const COUPLING_M = 0.2;
-/** From a car's end to the middle of its bogie. */
+/** Distance from a car's end to the centre of its bogie. */
 export const BOGIE_INSET_M = 3.1;
-const SAME_BOGIE_M = 0.01;
+const BOGIE_TOLERANCE_M = 0.01;
 
-/** `local` is the bogie's x in its car. */
+/** A bogie's pose in the scene. `local` is its x in the car's frame. */
 type BogiePose = { local: number; position: TrackPoint; angle: number };
 type CarPose = { position: TrackPoint; angle: number; pitch: number; bogies: [BogiePose, BogiePose] };
 
@@ -22,7 +22,7 @@ const createCarPose = (): CarPose => ({
   ],
 });
 
-/** Where the middle of each car is, the front car first. */
+/** Returns the distance along the track to the centre of each car, front car first. */
 export function carCentreDistances(
   { cars, gap = COUPLING_M }: Pick<TrainSpec, 'cars' | 'gap'>,
   frontDistance: number,
@@ -30,10 +30,10 @@ export function carCentreDistances(
   into: number[] = [],
 ): number[] {
   const sign = directionSign(direction);
-  let behind = 0;
+  let offset = 0;
   for (let i = 0; i < cars.length; i++) {
-    into[i] = frontDistance - sign * (behind + cars[i] / 2);
-    behind += cars[i] + gap;
+    into[i] = frontDistance - sign * (offset + cars[i] / 2);
+    offset += cars[i] + gap;
   }
   return into;
 }
@@ -42,7 +42,7 @@ const BOGIE_YAW_REACH_M = 1;
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-/** A car's body rides on the chord between its bogies. The last car is turned, so that its cab looks back. */
+/** Computes a car's pose from the two points of the path under its bogies. The last car faces backwards. */
 function carPose(
   path: SampledPath,
   centre: number,
@@ -53,11 +53,11 @@ function carPose(
 ): CarPose {
   const sign = directionSign(direction);
   const facing = isLastCar ? -sign : sign;
-  const reach = carLength / 2 - BOGIE_INSET_M;
+  const bogieOffset = carLength / 2 - BOGIE_INSET_M;
   for (let i = 0; i < 2; i++) {
     const bogie = into.bogies[i];
-    bogie.local = i === 0 ? -reach : reach;
-    // One call for all three points: engines put it in its place, and then its numbers cost no memory.
+    bogie.local = i === 0 ? -bogieOffset : bogieOffset;
+    // A single call of `sample` for all three points, so that the engine inlines it. Otherwise each number allocates.
     for (let side = -1; side <= 1; side++) {
       const point = side === 0 ? bogie.position : side < 0 ? behind : ahead;
       path.sample(centre + bogie.local * facing + side * BOGIE_YAW_REACH_M, point);
@@ -74,29 +74,29 @@ function carPose(
   return into;
 }
 
-const intoCar = new Quaternion();
+const inverseRotation = new Quaternion();
 
-/** Sets a car, and those of its children whose `bogie` says where they belong. */
+/** Moves a car and its bogies, which are the children with `userData.bogie`: their x in the car's frame. */
 function applyCarPose(car: Object3D, { position, angle, pitch, bogies }: CarPose): void {
   car.position.fromArray(position);
   car.rotation.set(0, angle, pitch, 'XYZ');
-  intoCar.copy(car.quaternion).invert();
+  inverseRotation.copy(car.quaternion).invert();
   for (let i = 0; i < car.children.length; i++) {
     const part = car.children[i];
     if (!('bogie' in part.userData)) continue;
     const local: number = part.userData['bogie'];
     const bogie = bogies[local < 0 ? 0 : 1];
-    if (Math.abs(bogie.local - local) > SAME_BOGIE_M) continue;
-    part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(intoCar);
+    if (Math.abs(bogie.local - local) > BOGIE_TOLERANCE_M) continue;
+    part.position.fromArray(bogie.position).sub(car.position).applyQuaternion(inverseRotation);
     part.rotation.set(0, bogie.angle - angle, 0);
   }
 }
 
-/** The copy of a car in its train's ghost. */
+/** Returns the copy of a car in the underground view. */
 export const ghostCarOf = (model: TrainModel, ghost: Object3D, car: Object3D): Object3D =>
   ghost.children[model.root.children.indexOf(car)];
 
-/** Puts a ghost's car and its bogies where the real ones are. */
+/** Gives a car's copy in the underground view the same pose, and its bogies theirs. */
 function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   ghostCar.position.copy(car.position);
   ghostCar.rotation.copy(car.rotation);
@@ -108,40 +108,42 @@ function copyCarPose(ghostCar: Object3D, car: Object3D): void {
   }
 }
 
-/** Whether any car is on the drawn part of the track, and whether any of those is under the ground. */
-type TrainSighting = { inScene: boolean; underground: boolean };
+/** Whether any car is on the visible section of the track, and whether any of these cars is underground. */
+type TrainVisibility = { inScene: boolean; underground: boolean };
 
 export type RunningPath = SampledPath & Pick<TrackPath, 'visible_range' | 'isUnderground'>;
 
 const centres: number[] = [];
 const pose = createCarPose();
 
-/** Sets every car of a train whose middle is at `centre`. A ghost's car shows only where the track is underground. */
+/** Places all cars of a train whose middle is at `centre`. The underground view shows only those below the ground. */
 export function placeTrain(
   model: TrainModel,
   ghost: Object3D | undefined,
   path: RunningPath,
   centre: number,
   direction: string,
-  into: TrainSighting,
-): TrainSighting {
+  into: TrainVisibility,
+): TrainVisibility {
   const { cars, spec } = model;
   const range = path.visible_range;
   carCentreDistances(spec, centre + (directionSign(direction) * spec.length) / 2, direction, centres);
   into.inScene = into.underground = false;
   for (let i = 0; i < cars.length; i++) {
     const car = cars[i];
-    const at = centres[i];
-    car.visible = range ? at >= range[0] && at <= range[1] : at >= 0 && at <= path.length;
+    const centreDistance = centres[i];
+    car.visible = range
+      ? centreDistance >= range[0] && centreDistance <= range[1]
+      : centreDistance >= 0 && centreDistance <= path.length;
     const isTurned = i === cars.length - 1 && !spec.hasRearCab;
-    if (car.visible) applyCarPose(car, carPose(path, at, spec.cars[i], direction, isTurned, pose));
-    const isBelow = car.visible && path.isUnderground(at);
+    if (car.visible) applyCarPose(car, carPose(path, centreDistance, spec.cars[i], direction, isTurned, pose));
+    const isUnderground = car.visible && path.isUnderground(centreDistance);
     into.inScene ||= car.visible;
-    into.underground ||= isBelow;
+    into.underground ||= isUnderground;
     if (!ghost) continue;
     const ghostCar = ghostCarOf(model, ghost, car);
-    ghostCar.visible = isBelow;
-    if (isBelow) copyCarPose(ghostCar, car);
+    ghostCar.visible = isUnderground;
+    if (isUnderground) copyCarPose(ghostCar, car);
   }
   return into;
 }

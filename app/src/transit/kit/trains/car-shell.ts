@@ -1,28 +1,34 @@
-// Shapes of rail cars, in the car's frame: x along it, y up from the rail, z across.
+// Geometry of rail cars. In a car's frame, x points along the car, y up from the rail, and z across.
 import { BufferGeometry, Float32BufferAttribute, ShapeUtils, Vector2 } from 'three';
 
-/** `width` is half the car's; at the height `shoulder` the roof's arc meets the side, `roof` is its crown. */
+/**
+ * Cross-section of a car at `x`. `width` is half the car's width, `shoulder` the height at which the side meets the
+ * curved roof, and `roof` the height of the roof's top.
+ */
 export type CarSection = { x: number; width: number; shoulder: number; roof: number };
 
-/** The height of an elliptic roof at `z`; beside the car it is the shoulder's. */
+/** Returns the height of an elliptic roof at `z`, or that of its shoulder beside the car. */
 export function roofProfileHeight(z: number, halfWidth: number, shoulder: number, roof: number): number {
   const across = Math.min(1, Math.abs(z) / halfWidth);
   return shoulder + (roof - shoulder) * Math.sqrt(Math.max(0, 1 - across * across));
 }
 
-function shapeOf(positions: number[], index?: number[]): BufferGeometry {
+function createGeometry(positions: number[], index?: number[]): BufferGeometry {
   const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
   if (index) shape.setIndex(index);
   shape.computeVertexNormals();
   return shape;
 }
 
-/** A body lofted through sections of increasing x. Body and roof share their corners, so the light has no seam. */
+/**
+ * Builds a car's body and roof through cross-sections with increasing x. Both share their normals, so that no seam is
+ * visible between them.
+ */
 export function buildCarShell(
   sections: readonly CarSection[],
   { bottom = 0.8, segments = 20 } = {},
 ): { body: BufferGeometry; roof: BufferGeometry } {
-  const ring = segments + 3;
+  const ringSize = segments + 3;
   const positions: number[] = [];
   function addRing({ x, width, shoulder, roof }: CarSection): void {
     positions.push(x, bottom, -width);
@@ -37,20 +43,20 @@ export function buildCarShell(
   const body: number[] = [];
   const roof: number[] = [];
   for (let i = 0; i + 1 < sections.length; i++) {
-    for (let k = 0; k < ring; k++) {
-      const here = i * ring + k;
-      const next = i * ring + ((k + 1) % ring);
-      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ring, here, next + ring, here + ring);
+    for (let k = 0; k < ringSize; k++) {
+      const here = i * ringSize + k;
+      const next = i * ringSize + ((k + 1) % ringSize);
+      (k >= 1 && k <= segments ? roof : body).push(here, next, next + ringSize, here, next + ringSize, here + ringSize);
     }
   }
-  const rear = sections.length * ring;
-  const front = rear + ring;
-  for (let j = 1; j + 1 < ring; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
+  const rear = sections.length * ringSize;
+  const front = rear + ringSize;
+  for (let j = 1; j + 1 < ringSize; j++) body.push(rear, rear + j + 1, rear + j, front, front + j, front + j + 1);
 
-  const { position, normal } = shapeOf(positions, [...body, ...roof]).attributes;
-  const part = (index: number[]) =>
+  const { position, normal } = createGeometry(positions, [...body, ...roof]).attributes;
+  const createPart = (index: number[]) =>
     new BufferGeometry().setAttribute('position', position).setAttribute('normal', normal).setIndex(index);
-  return { body: part(body), roof: part(roof) };
+  return { body: createPart(body), roof: createPart(roof) };
 }
 
 type CarEndStrip = {
@@ -63,7 +69,7 @@ type CarEndStrip = {
   segments?: number;
 };
 
-/** A band across a car's end that stays under the roof and may lean with height. */
+/** Builds a strip across a car's end. `topAt` cuts it off below the roof; `xAt` lets it follow a slanted end. */
 export function buildCarEndStrip({ y0, y1, z0, z1, xAt, topAt, segments = 12 }: CarEndStrip): BufferGeometry {
   const positions: number[] = [];
   const index: number[] = [];
@@ -75,10 +81,10 @@ export function buildCarEndStrip({ y0, y1, z0, z1, xAt, topAt, segments = 12 }: 
     const at = column * 2;
     if (column < segments) index.push(at, at + 3, at + 2, at, at + 1, at + 3);
   }
-  return shapeOf(positions, index);
+  return createGeometry(positions, index);
 }
 
-/** A flat outline of [z, y] on a car's end; it faces +x however it is wound. */
+/** Builds a polygon on a car's end from an outline in either winding order. It faces +x. */
 export function buildCarEndPolygon(
   points: readonly (readonly [z: number, y: number])[],
   xAt: (y: number, z: number) => number,
@@ -86,8 +92,8 @@ export function buildCarEndPolygon(
   const outline = points.map(([z, y]) => new Vector2(z, y));
   const positions = ShapeUtils.triangulateShape(outline, []).flatMap((triangle) => {
     const corners = triangle.map((corner) => outline[corner]);
-    if (ShapeUtils.area(corners) > 0) corners.reverse(); // from +x, z points to the left
+    if (ShapeUtils.area(corners) > 0) corners.reverse(); // seen from +x, z points to the left
     return corners.flatMap(({ x: z, y }) => [xAt(y, z), y, z]);
   });
-  return shapeOf(positions);
+  return createGeometry(positions);
 }

@@ -1,13 +1,13 @@
-// What the trains of the two cities' metros share: they are copies of one pattern, and get a body only when needed.
+// Trains of the Taipei and Kaohsiung metros. All trains of a kind are clones of one model, made when first needed.
 import { Mesh, type MeshStandardMaterial, type Object3D } from 'three';
 import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { carCentreDistances } from './car-poses';
 import type { DisplayedTrain } from './train-display';
 import {
+  cloneGlassMaterials,
   cloneOpaqueGhost,
   type FarLook,
   type GhostMaterials,
-  giveOwnGlass,
   type TrainModel,
   type TrainSpec,
 } from './train-model';
@@ -15,19 +15,19 @@ import {
 export type CityTrainModel = TrainModel & { night(on: boolean): void };
 
 export type CityTrainKind = {
-  /** In the package of vehicles. */
+  /** The model's key in the package of vehicle geometries. */
   key: string;
   spec: TrainSpec;
   look: FarLook;
-  /** The colours of the meshes called "glass", and how brightly they glow when lit. */
+  /** Colours of the meshes named "glass" while the train is dark and lit, and their emissive intensity when lit. */
   windows: { dark: number; lit: number; glow: number };
-  /** The meshes that show only while the train is lit. */
+  /** Names of the meshes that are visible only while the train is lit. */
   nightLamps?: readonly string[];
-  /** Its children are the cars, the front one first. It is built once. */
-  buildPattern(): Object3D;
+  /** Builds the model that all trains of this kind clone. Its children are the cars, front car first. Called once. */
+  buildTemplate(): Object3D;
 };
 
-const patterns = new WeakMap<CityTrainKind, Object3D>();
+const templates = new WeakMap<CityTrainKind, Object3D>();
 
 function meshesOf(root: Object3D): Mesh[] {
   const meshes: Mesh[] = [];
@@ -35,12 +35,12 @@ function meshesOf(root: Object3D): Mesh[] {
   return meshes;
 }
 
-/** A train by day, along x. It owns its glass alone: shapes and all other paints are those of its kind. */
+/** Creates an unlit train along x. Except for its glass, it shares geometries and materials with trains of its kind. */
 export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   const { key, spec, look, windows, nightLamps = [] } = kind;
-  if (!patterns.has(kind)) patterns.set(kind, kind.buildPattern());
-  const root = useBundledGeometry(patterns.get(kind)!.clone(), key);
-  giveOwnGlass(root, ['glass']);
+  if (!templates.has(kind)) templates.set(kind, kind.buildTemplate());
+  const root = useBundledGeometry(templates.get(kind)!.clone(), key);
+  cloneGlassMaterials(root, ['glass']);
   const cars = [...root.children];
   for (const [i, x] of carCentreDistances(spec, spec.length / 2, 'S').entries()) cars[i].position.x = x;
   if (!spec.hasRearCab) cars[cars.length - 1].rotation.y = Math.PI;
@@ -56,16 +56,16 @@ export function createCityTrain(kind: CityTrainKind): CityTrainModel {
   return { root, cars, spec, look, night, dispose: () => glass.dispose() };
 }
 
-/** A train's model and ghost, once it has them. */
-export type TrainBody = DisplayedTrain & {
+/** A train's model, and its copy for the underground view. Both are missing until `addTrainModel` is called. */
+export type TrainWithModel = DisplayedTrain & {
   model?: CityTrainModel;
   meshes?: Mesh[];
   ghostMeshes?: Mesh[];
   ghostMaterials?: GhostMaterials;
 };
 
-/** Gives a train its model and a copy for the underground view; a tap knows both as the train `id`. */
-export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel): void {
+/** Gives a train its model, and a copy of it for the underground view. Taps identify the train by `id`. */
+export function addTrainModel(train: TrainWithModel, id: string, model: CityTrainModel): void {
   model.root.userData['metroTrain'] = id;
   train.model = model;
   train.ghostMaterials = new Map();
@@ -75,8 +75,8 @@ export function embodyTrain(train: TrainBody, id: string, model: CityTrainModel)
   train.cabinLit = false;
 }
 
-/** The ghost takes the model's colours and lamps. */
-export function lightTrain(train: TrainBody, on: boolean): void {
+/** Switches the lights of a train, also in the underground view. */
+export function setTrainLights(train: TrainWithModel, on: boolean): void {
   const { model, meshes, ghostMeshes } = train;
   if (on === train.cabinLit || !model || !meshes || !ghostMeshes) return;
   train.cabinLit = on;
@@ -87,13 +87,13 @@ export function lightTrain(train: TrainBody, on: boolean): void {
   }
 }
 
-export function showTrain({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
+export function setTrainVisible({ model, ghost }: DisplayedTrain, on: boolean, ghostOn = on): void {
   if (model) model.root.visible = on;
   if (ghost) ghost.visible = on && ghostOn;
 }
 
-/** Takes a train out of the scene and releases what it alone owns. */
-export function releaseTrain({ model, ghost, ghostMaterials }: TrainBody): void {
+/** Removes a train from the scene and disposes the materials that only this train uses. */
+export function disposeTrain({ model, ghost, ghostMaterials }: TrainWithModel): void {
   model?.root.removeFromParent();
   ghost?.removeFromParent();
   for (const material of ghostMaterials?.values() ?? []) material.dispose();

@@ -18,7 +18,7 @@ import { addShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { buildCarShell } from './car-shell';
 import type { TrainModel } from './train-model';
 
-/** Each surface has a colour of its own, or takes the train's: the shares of body, stripe and window. */
+/** Surfaces of a car. `paint` is how much each shows of the train's body colour, stripe colour and window light. */
 const SURFACES = {
   body: { color: 0x000000, paint: [1, 0, 0] },
   stripe: { color: 0x000000, paint: [0, 1, 0] },
@@ -26,27 +26,27 @@ const SURFACES = {
   roof: { color: 0xd8dce0, paint: [0, 0, 0] },
   under: { color: 0x20282e, paint: [0, 0, 0] },
 };
-const WINDOWS = 6;
+const WINDOW_COUNT = 6;
 const LIT_WINDOW = 'vec3(1.0, 0.8, 0.55)';
 
-/** Any number of far rail cars, of any line and size, in one draw. `unlit` suits the underground view. */
+/** Draws distant rail cars of any line and size in one draw call. Use `unlit` in the underground view. */
 export function createFarCars({ capacity = 512, unlit = false } = {}) {
   const bodies = new Float32Array(capacity * 3);
   const stripes = new Float32Array(capacity * 4);
   const bodyColor = new InstancedBufferAttribute(bodies, 3).setUsage(DynamicDrawUsage);
   const stripeColorAndLight = new InstancedBufferAttribute(stripes, 4).setUsage(DynamicDrawUsage);
-  const shape = buildUnitCar().setAttribute('bodyColor', bodyColor);
-  shape.setAttribute('stripeColorAndLight', stripeColorAndLight);
-  const material = createPaint(unlit);
-  const mesh = new InstancedMesh(shape, material, capacity);
+  const geometry = buildUnitCar().setAttribute('bodyColor', bodyColor);
+  geometry.setAttribute('stripeColorAndLight', stripeColorAndLight);
+  const material = createFarCarMaterial(unlit);
+  const mesh = new InstancedMesh(geometry, material, capacity);
   mesh.name = 'Far rail cars';
   mesh.instanceMatrix.setUsage(DynamicDrawUsage);
   mesh.frustumCulled = mesh.visible = false;
-  const places = mesh.instanceMatrix.array;
+  const matrices = mesh.instanceMatrix.array;
   const size = new Vector3();
   const colors = new Map<number, Color>();
-  /** What the car in each place was painted as: its colours are written, and sent, only when that changes. */
-  const painted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
+  /** What each instance was last painted with. Its colours are uploaded again only when that changes. */
+  const lastPainted: { look?: TrainModel['look']; lit?: boolean }[] = Array.from({ length: capacity }, () => ({}));
   let count = 0;
 
   function colorOf(hex: number): Color {
@@ -55,8 +55,8 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
     return color;
   }
 
-  function paint(look: TrainModel['look'], lit: boolean): void {
-    Object.assign(painted[count], { look, lit });
+  function uploadColors(look: TrainModel['look'], lit: boolean): void {
+    Object.assign(lastPainted[count], { look, lit });
     colorOf(look.body).toArray(bodies, count * 3);
     colorOf(look.stripe).toArray(stripes, count * 4);
     stripes[count * 4 + 3] = lit ? 1 : 0;
@@ -65,16 +65,16 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
 
   return {
     mesh,
-    /** One car of this frame. `place` is its matrix (+x along it, y up from the rail) and is overwritten. */
-    add(place: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
+    /** Adds a car to this frame. `matrix` has +x along the car and y up from the rail. It is overwritten. */
+    add(matrix: Matrix4, { spec, look }: Pick<TrainModel, 'spec' | 'look'>, car: number, lit: boolean): void {
       if (count === capacity) return;
-      const { elements } = place.scale(size.set(spec.cars[car], look.height, look.width));
-      // Written one by one: the toolkit's own copying costs memory for each number.
-      for (let i = 0; i < 16; i++) places[count * 16 + i] = elements[i];
-      if (painted[count].look !== look || painted[count].lit !== lit) paint(look, lit);
+      const { elements } = matrix.scale(size.set(spec.cars[car], look.height, look.width));
+      // A loop, because the copying methods of three.js allocate memory for each number.
+      for (let i = 0; i < 16; i++) matrices[count * 16 + i] = elements[i];
+      if (lastPainted[count].look !== look || lastPainted[count].lit !== lit) uploadColors(look, lit);
       count++;
     },
-    /** Ends the frame. */
+    /** Uploads the cars of this frame, and begins the next frame. */
     commit(): void {
       mesh.count = count;
       mesh.visible = count > 0;
@@ -85,13 +85,13 @@ export function createFarCars({ capacity = 512, unlit = false } = {}) {
     },
     dispose(): void {
       mesh.removeFromParent().dispose();
-      shape.dispose();
+      geometry.dispose();
       material.dispose();
     },
   };
 }
 
-/** One metre long, high and wide. */
+/** Builds a car one metre long, high and wide. Each instance scales it to its own size. */
 function buildUnitCar(): BufferGeometry {
   const shapes = createMergedShapes(new Group());
   const [body, stripe, window, roof, under] = Object.keys(SURFACES).map((name) => new MeshBasicMaterial({ name }));
@@ -107,25 +107,25 @@ function buildUnitCar(): BufferGeometry {
   for (const side of [-1, 1]) {
     shapes.box(0.12, 0.06, 0.56, side * 0.13, 1.02, 0, body);
     const onSide = (along: number, y: number) => [side * along, y, side * 0.52] as const;
-    for (let i = 0; i < WINDOWS; i++) {
-      const middle = ((i + 0.5) / WINDOWS - 0.5) * 0.92;
+    for (let i = 0; i < WINDOW_COUNT; i++) {
+      const middle = ((i + 0.5) / WINDOW_COUNT - 0.5) * 0.92;
       shapes.mappedQuad(onSide, middle - 0.052, middle + 0.052, 0.54, 0.81, window);
     }
   }
   return mergeGeometries(
     shapes.finish().map(({ name, geometry }) => {
       const { color, paint } = SURFACES[name as keyof typeof SURFACES];
-      const everywhere = (value: number[]) =>
+      const repeatPerVertex = (value: number[]) =>
         new Float32BufferAttribute(new Array(geometry.attributes['position'].count).fill(value).flat(), 3);
       return geometry
-        .setAttribute('color', everywhere(new Color(color).toArray()))
-        .setAttribute('paint', everywhere(paint))
+        .setAttribute('color', repeatPerVertex(new Color(color).toArray()))
+        .setAttribute('paint', repeatPerVertex(paint))
         .deleteAttribute('uv');
     }),
   );
 }
 
-function createPaint(unlit: boolean): Material {
+function createFarCarMaterial(unlit: boolean): Material {
   const material = unlit
     ? new MeshBasicMaterial({ vertexColors: true })
     : new MeshStandardMaterial({ vertexColors: true, roughness: 0.5, metalness: 0.3 });

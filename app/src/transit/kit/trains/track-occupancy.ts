@@ -2,56 +2,56 @@ import { Box3, Vector3 } from 'three';
 import type { TrackPoint } from '../network-data';
 import type { SampledPath } from '../track-path';
 
-/** A stretch of single track that several routes use. `index` names it; `reverse` says this route runs it backwards. */
-type SharedTrackPart = { index: number; start: number; end: number; reverse?: boolean };
+/** A section of single track that several routes share. With `reverse`, this route runs through it backwards. */
+type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
 type Reservation = {
   key: string;
   width: number;
-  /** x, y, z of each sample; the list may be longer than what is used of it. */
+  /** x, y, z of points along the train. Only the first `coordinateCount` numbers are valid. */
   points: number[];
-  used: number;
-  /** Around everything that could touch another train. */
+  coordinateCount: number;
+  /** Bounding box of the train with its safety margin. */
   box: Box3;
-  /** Pairs of a shared part's index and the direction in which it is held. */
-  locks: number[];
-  usedLocks: number;
+  /** Shared sections under the train: pairs of index and direction. Only the first `sharedCount` numbers are valid. */
+  sharedSections: number[];
+  sharedCount: number;
 };
 
 const SAMPLE_STEP_M = 2.5;
 const MARGIN_M = 0.04;
 const HEADROOM_M = 3.8;
-const NO_PARTS: readonly SharedTrackPart[] = [];
+const NO_SHARED_SECTIONS: readonly SharedSection[] = [];
 
 const createReservation = (): Reservation => ({
   key: '',
   width: 0,
   points: [],
-  used: 0,
+  coordinateCount: 0,
   box: new Box3(),
-  locks: [],
-  usedLocks: 0,
+  sharedSections: [],
+  sharedCount: 0,
 });
 
-/** Who stands where on the tracks. Records are used again, so a frame allocates nothing. */
+/** Records which parts of the tracks are occupied by trains. Reuses its records, so that frames allocate nothing. */
 export function createTrackOccupancy() {
-  /** The first `count` are held; the one after them is where a request is tried out. */
+  /** The first `count` records are reservations. The next one holds a request while it is checked. */
   const records = [createReservation()];
   let count = 0;
   const point: TrackPoint = [0, 0, 0];
   const corner = new Vector3();
 
-  function outline(wanted: Reservation, path: SampledPath, from: number, to: number): void {
+  function sampleSection(request: Reservation, path: SampledPath, from: number, to: number): void {
     const steps = Math.max(1, Math.ceil((to - from) / SAMPLE_STEP_M));
-    wanted.used = 0;
-    wanted.box.makeEmpty();
+    request.coordinateCount = 0;
+    request.box.makeEmpty();
     for (let step = 0; step <= steps; step++) {
       path.sample(from + ((to - from) * step) / steps, point);
-      for (let axis = 0; axis < 3; axis++) wanted.points[wanted.used++] = point[axis];
-      wanted.box.expandByPoint(corner.fromArray(point));
+      for (let axis = 0; axis < 3; axis++) request.points[request.coordinateCount++] = point[axis];
+      request.box.expandByPoint(corner.fromArray(point));
     }
-    const reach = wanted.width / 2 + MARGIN_M;
-    wanted.box.expandByVector(corner.set(reach, HEADROOM_M / 2, reach));
+    const reach = request.width / 2 + MARGIN_M;
+    request.box.expandByVector(corner.set(reach, HEADROOM_M / 2, reach));
   }
 
   function swap(a: number, b: number): void {
@@ -60,46 +60,50 @@ export function createTrackOccupancy() {
     records[b] = first;
   }
 
-  function placeOf(key: string): number {
+  function findIndex(key: string): number {
     for (let i = 0; i < count; i++) if (records[i].key === key) return i;
     return -1;
   }
 
-  /** Takes `length` metres around `centre` for `key`. When another train is in the way, the key keeps what it had. */
+  /**
+   * Reserves `length` metres of track around `centre` for the train `key`. Returns false if another one is in the way;
+   * the train then keeps its former reservation.
+   */
   function reserve(
     key: string,
     path: SampledPath,
     centre: number,
     length: number,
     sign: number,
-    parts = NO_PARTS,
+    sections = NO_SHARED_SECTIONS,
     width = 3.4,
   ): boolean {
     const from = Math.max(0, centre - length / 2);
     const to = Math.min(path.length, centre + length / 2);
-    const wanted = records[count];
-    wanted.key = key;
-    wanted.width = width;
-    wanted.usedLocks = 0;
-    for (let i = 0; i < parts.length; i++) {
-      if (parts[i].start >= to || parts[i].end <= from) continue;
-      wanted.locks[wanted.usedLocks++] = parts[i].index;
-      wanted.locks[wanted.usedLocks++] = parts[i].reverse ? -sign : sign;
+    const request = records[count];
+    request.key = key;
+    request.width = width;
+    request.sharedCount = 0;
+    for (let i = 0; i < sections.length; i++) {
+      if (sections[i].start >= to || sections[i].end <= from) continue;
+      request.sharedSections[request.sharedCount++] = sections[i].index;
+      request.sharedSections[request.sharedCount++] = sections[i].reverse ? -sign : sign;
     }
-    outline(wanted, path, from, to);
+    sampleSection(request, path, from, to);
     for (let i = 0; i < count; i++) {
-      if (records[i].key !== key && (meetHeadOn(wanted, records[i]) || touch(wanted, records[i]))) return false;
+      if (records[i].key !== key && (isOpposing(request, records[i]) || isOverlapping(request, records[i])))
+        return false;
     }
 
-    const former = placeOf(key);
-    if (former >= 0) swap(former, count);
+    const formerIndex = findIndex(key);
+    if (formerIndex >= 0) swap(formerIndex, count);
     else records[++count] ??= createReservation();
     return true;
   }
 
   function release(key: string): void {
-    const place = placeOf(key);
-    if (place >= 0) swap(place, --count);
+    const index = findIndex(key);
+    if (index >= 0) swap(index, --count);
   }
 
   function clear(): void {
@@ -109,23 +113,25 @@ export function createTrackOccupancy() {
   return { reserve, release, clear };
 }
 
-function meetHeadOn(a: Reservation, b: Reservation): boolean {
-  for (let i = 0; i < a.usedLocks; i += 2) {
-    for (let k = 0; k < b.usedLocks; k += 2) {
-      if (a.locks[i] === b.locks[k] && a.locks[i + 1] !== b.locks[k + 1]) return true;
+function isOpposing(a: Reservation, b: Reservation): boolean {
+  for (let i = 0; i < a.sharedCount; i += 2) {
+    for (let k = 0; k < b.sharedCount; k += 2) {
+      if (a.sharedSections[i] === b.sharedSections[k] && a.sharedSections[i + 1] !== b.sharedSections[k + 1])
+        return true;
     }
   }
   return false;
 }
 
-function touch(a: Reservation, b: Reservation): boolean {
+function isOverlapping(a: Reservation, b: Reservation): boolean {
   if (!a.box.intersectsBox(b.box)) return false;
-  const apart = (a.width + b.width) / 2 + MARGIN_M;
-  for (let i = 0; i < a.used; i += 3) {
-    for (let k = 0; k < b.used; k += 3) {
+  const minDistance = (a.width + b.width) / 2 + MARGIN_M;
+  for (let i = 0; i < a.coordinateCount; i += 3) {
+    for (let k = 0; k < b.coordinateCount; k += 3) {
       const dx = a.points[i] - b.points[k];
       const dz = a.points[i + 2] - b.points[k + 2];
-      if (dx * dx + dz * dz <= apart * apart && Math.abs(a.points[i + 1] - b.points[k + 1]) < HEADROOM_M) return true;
+      if (dx * dx + dz * dz <= minDistance * minDistance && Math.abs(a.points[i + 1] - b.points[k + 1]) < HEADROOM_M)
+        return true;
     }
   }
   return false;

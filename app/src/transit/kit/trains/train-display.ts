@@ -3,88 +3,88 @@ import { ghostCarOf } from './car-poses';
 import { createFarCars } from './far-cars';
 import type { TrainModel } from './train-model';
 
-/** A placed train. The `visible` of its root, its ghost and their cars say what is to be seen. */
+/** A train's model and its copy for the underground view (`ghost`). Parts with `visible` false are not drawn. */
 export type DisplayedTrain = { model?: TrainModel; ghost?: Object3D; cabinLit?: boolean };
 
 type TrainDisplayOptions = {
-  /** In the main scene and in the underground view; both unmoved. */
+  /** Parents of the models in the main scene, and of their copies in the underground view. Both stay at the origin. */
   parent: Object3D;
   ghostParent?: Object3D;
   camera: Camera;
-  /** So many trains at most are drawn in full, the nearest first: each takes some sixty draws. */
-  mostNear?: number;
+  /** Maximum number of trains that are drawn with their full models, each of which takes some sixty draw calls. */
+  maxFullModels?: number;
 };
 
-const NEAR_M = 600; // a car is then some 45 px long on a phone
-const STAYS_NEAR = 0.85; // a train at the limit must not flicker
+const NEAR_M = 600; // at this distance, a car is some 45 px long on a phone
+const HYSTERESIS = 0.85; // reduces the distance of trains already drawn in full, so that they do not flicker
 
 /**
- * Draws trains: the few nearest with their own models, all others in two draws together. It alone adds models and
- * ghosts to the scene, and only while they are near, so that the others cost the renderer nothing.
+ * Draws the nearest trains with their full models, and all others simplified, in two draw calls. Adds a full model to
+ * the scene only while its train is near, so that the other models cost the renderer nothing.
  */
-export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }: TrainDisplayOptions) {
+export function createTrainDisplay({ parent, ghostParent, camera, maxFullModels = 3 }: TrainDisplayOptions) {
   const farCars = createFarCars();
   const farGhosts = createFarCars({ unlit: true });
   parent.add(farCars.mesh);
   ghostParent?.add(farGhosts.mesh);
-  const shown: DisplayedTrain[] = [];
+  const queued: DisplayedTrain[] = [];
   const distances: number[] = [];
   let count = 0;
-  const place = new Matrix4();
+  const carMatrix = new Matrix4();
   const point = new Vector3();
 
-  function distanceOf({ root, cars }: TrainModel): number {
+  function distanceToCamera({ root, cars }: TrainModel): number {
     let nearest = Infinity;
     for (let i = 0; i < cars.length; i++) {
       if (!cars[i].visible) continue;
       nearest = Math.min(nearest, point.copy(cars[i].position).applyMatrix4(root.matrix).distanceTo(camera.position));
     }
-    return root.parent ? nearest * STAYS_NEAR : nearest;
+    return root.parent ? nearest * HYSTERESIS : nearest;
   }
 
-  /** Takes a train out of the scene; call it before one is dropped. */
+  /** Removes a train from the scene. Call it before you discard the train. */
   function remove({ model, ghost }: DisplayedTrain): void {
     model?.root.removeFromParent();
     ghost?.removeFromParent();
   }
 
-  /** Every train, each frame, once its visibility is final; then `commit`. */
+  /** Call it in each frame for every train, after its visibility is final. Then call `commit`. */
   function show(train: DisplayedTrain): void {
     if (!train.model?.root.visible) {
       remove(train);
       return;
     }
     train.model.root.updateMatrix();
-    distances[count] = distanceOf(train.model);
-    shown[count++] = train;
+    distances[count] = distanceToCamera(train.model);
+    queued[count++] = train;
   }
 
-  function isNear(index: number): boolean {
+  function isDrawnInFull(index: number): boolean {
     if (distances[index] > NEAR_M) return false;
-    let nearer = 0;
-    for (let i = 0; i < count; i++) if (distances[i] < distances[index]) nearer++;
-    return nearer < mostNear;
+    let nearerCount = 0;
+    for (let i = 0; i < count; i++) if (distances[i] < distances[index]) nearerCount++;
+    return nearerCount < maxFullModels;
   }
 
-  function drawFar(model: TrainModel, { ghost, cabinLit = false }: DisplayedTrain): void {
+  function drawSimplified(model: TrainModel, { ghost, cabinLit = false }: DisplayedTrain): void {
     const { root, cars } = model;
     for (let i = 0; i < cars.length; i++) {
       const car = cars[i];
       if (!car.visible) continue;
       car.updateMatrix();
-      farCars.add(place.multiplyMatrices(root.matrix, car.matrix), model, i, cabinLit);
+      farCars.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, cabinLit);
       if (!ghost?.visible || !ghostCarOf(model, ghost, car).visible) continue;
-      farGhosts.add(place.multiplyMatrices(root.matrix, car.matrix), model, i, true);
+      farGhosts.add(carMatrix.multiplyMatrices(root.matrix, car.matrix), model, i, true);
     }
   }
 
   function commit(): void {
     for (let i = 0; i < count; i++) {
-      const train = shown[i];
+      const train = queued[i];
       const model = train.model!;
-      if (!isNear(i)) {
+      if (!isDrawnInFull(i)) {
         remove(train);
-        drawFar(model, train);
+        drawSimplified(model, train);
       } else if (!model.root.parent) {
         parent.add(model.root);
         if (train.ghost) ghostParent?.add(train.ghost);
@@ -95,12 +95,12 @@ export function createTrainDisplay({ parent, ghostParent, camera, mostNear = 3 }
     farGhosts.commit();
   }
 
-  /** For a tap: the full models, wherever they are drawn from, and their ghosts when those can be seen. */
+  /** Returns the objects that a tap can hit: all full models and, with `xray`, their copies in the underground view. */
   function pickablesOf(trains: Iterable<DisplayedTrain>, xray: boolean): Object3D[] {
     const objects = [...trains].flatMap(({ model, ghost }) => [model?.root, xray ? ghost : undefined]);
-    const present = objects.filter((object) => object !== undefined);
-    for (const object of present) if (object.visible) object.updateMatrixWorld(true);
-    return present;
+    const existing = objects.filter((object) => object !== undefined);
+    for (const object of existing) if (object.visible) object.updateMatrixWorld(true);
+    return existing;
   }
 
   function dispose(): void {

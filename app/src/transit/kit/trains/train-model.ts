@@ -1,32 +1,32 @@
 import { type Material, Mesh, MeshBasicMaterial, type MeshStandardMaterial, type Object3D } from 'three';
 
-/** Lengths in metres, the front car first; `length` includes the couplings. */
+/** Lengths in metres: `cars` of each car, the front car first, `length` of the whole train with its couplings. */
 export type TrainSpec = {
   cars: readonly number[];
   length: number;
-  /** Between two cars, where it is not the usual coupling. */
+  /** Distance between two cars. Defaults to COUPLING_M. */
   gap?: number;
-  /** The last car is built with its cab at −x, and is not turned. */
+  /** Whether the last car has its cab at −x. Otherwise its cab is at +x, and the car is turned around. */
   hasRearCab?: boolean;
 };
 
-/** What is left of a train's cars from afar. Sizes in metres, the height from the rail. */
+/** Size and colours of the simplified cars that replace a distant train. Metres; `height` is measured from the rail. */
 export type FarLook = { width: number; height: number; body: number; stripe: number };
 
 export type TrainModel<Spec extends TrainSpec = TrainSpec> = {
   root: Object3D;
-  /** Children of the root, the front car first; +x along the car, y up from the rail. */
+  /** Children of `root`, front car first. Each has +x along the car and y up from the rail. */
   cars: Object3D[];
   spec: Spec;
   look: FarLook;
-  /** Releases what this train alone owns; never a geometry, which all trains of a kind share. */
+  /** Disposes the materials that only this train uses. Geometries stay, because all trains of a kind share them. */
   dispose?(): void;
 };
 
 const CABIN = { dark: 0x183442, lit: 0xffe8c7, glow: 1.35 };
 const CAB_GLOW = { dark: 0.12, lit: 0.18 };
 
-/** Goes by the meshes' names, so it serves a ghost as well. */
+/** Switches the cabin lights of a train, or of its copy in the underground view. Finds the meshes by their names. */
 export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: boolean): void {
   ('root' in train ? train.root : train).traverse((part) => {
     if (!(part instanceof Mesh)) return;
@@ -39,8 +39,11 @@ export function setTrainCabinLights(train: { root: Object3D } | Object3D, on: bo
   });
 }
 
-/** Gives a train of cloned cars its own glass, so that lighting it lights no other. Answers how to release that. */
-export function giveOwnGlass(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
+/**
+ * Replaces the glass materials of a cloned train with copies, so that its lights do not change other trains. Returns a
+ * function that disposes the copies.
+ */
+export function cloneGlassMaterials(root: Object3D, names: readonly string[] = ['cabinGlass', 'glass']): () => void {
   const copies = new Map<Material, Material>();
   root.traverse((part) => {
     if (!(part instanceof Mesh) || !names.includes(part.name)) return;
@@ -53,15 +56,18 @@ export function giveOwnGlass(root: Object3D, names: readonly string[] = ['cabinG
   };
 }
 
-/** From each source material to its ghost's; whoever keeps it disposes the values. */
+/** Maps a train's materials to those of its copy in the underground view. The map's owner disposes the latter. */
 export type GhostMaterials = Map<Material, Material>;
 
-/** A copy for the underground view, which has no lights: opaque, unlit, with the same picking keys. */
+/**
+ * Creates a train's copy for the underground view. Its materials are opaque, and unlit because that view has no lights.
+ * The copy keeps `userData`, by which taps identify the train.
+ */
 export function cloneOpaqueGhost(
   object: Object3D,
   { materials = new Map() }: { materials?: GhostMaterials } = {},
 ): Object3D {
-  function unlit(source: Material): Material {
+  function unlitCopyOf(source: Material): Material {
     const material = materials.get(source) ?? createUnlitCopy(source);
     materials.set(source, material);
     return material;
@@ -69,7 +75,7 @@ export function cloneOpaqueGhost(
   const ghost = object.clone(true);
   ghost.traverse((part) => {
     if (!(part instanceof Mesh)) return;
-    part.material = Array.isArray(part.material) ? part.material.map(unlit) : unlit(part.material);
+    part.material = Array.isArray(part.material) ? part.material.map(unlitCopyOf) : unlitCopyOf(part.material);
     part.renderOrder = 0;
     part.castShadow = part.receiveShadow = false;
   });

@@ -34,7 +34,7 @@ function standing(path: ReturnType<typeof straight>, centre: number, direction =
 }
 
 test.each(['S', 'N'])(
-  'on a climbing curve every bogie of a train heading %s is on the track, and both cabs look out',
+  'on a climbing curve, all bogies of a train in direction %s are on the track, and both cabs face outwards',
   (direction) => {
     const RADIUS = 150;
     const points = Array.from(
@@ -58,7 +58,7 @@ test.each(['S', 'N'])(
   },
 );
 
-test('lamps burn at the two ends only, and lighting one train leaves the next dark', () => {
+test('only the two ends of a train have lamps, and its lights do not light other trains', () => {
   const [lit, dark] = [createAirportMrtTrain('express'), createAirportMrtTrain('express')];
   setTrainCabinLights(lit, true);
   const glow = ({ root }: typeof lit) =>
@@ -71,7 +71,7 @@ test('lamps burn at the two ends only, and lighting one train leaves the next da
   expect(lit.cars[4].name).toBe('行李車廂');
 });
 
-test('an end polygon faces +x however it is wound', () => {
+test('an end polygon faces +x in either winding order', () => {
   const corners = [
     [0, 0],
     [1, 0],
@@ -87,7 +87,7 @@ test.each([
   ['3.2 m beside it', straight(0, 3.2), false],
   ['3.3 m beside it', straight(0, 3.3), true],
   ['3.9 m above it', straight(3.9), true],
-])('a train that comes to stand %s does not drive out the one that was there', (_, path, stays) => {
+])('of two trains, the one that was there first stays visible when the other appears %s', (_, path, stays) => {
   const cull = createTrainOverlapCuller();
   const [first, second] = [standing(straight(), 300), standing(path, 340)];
   cull(new Map([['first', first]]));
@@ -100,7 +100,7 @@ test.each([
   expect([first.visible, second.visible, second.ghost.visible]).toEqual([true, stays, stays]);
 });
 
-test('trains that pass each other on a curve both stay', () => {
+test('trains that pass each other on a curve both stay visible', () => {
   const arc = (radius: number) =>
     createTrackPath({
       points: Array.from(
@@ -117,7 +117,7 @@ test('trains that pass each other on a curve both stay', () => {
   expect(hidden).toEqual([]);
 });
 
-test('a refused reservation keeps the old one, and a single track is held in one direction', () => {
+test('a train keeps its reservation when a new one is refused, and single track is reserved for one direction', () => {
   const { reserve, release } = createTrackOccupancy();
   const path = straight();
   const single = [{ index: 7, start: 1000, end: 2000 }];
@@ -128,7 +128,7 @@ test('a refused reservation keeps the old one, and a single track is held in one
   expect([reserve('a', path, 1900, 80, -1, single), reserve('c', path, 120, 80, 1)]).toEqual([true, true]);
 });
 
-test('of thirty trains only the nearest are in the scene; the others are instances, and can be tapped', () => {
+test('of thirty trains, only the nearest are in the scene; the others are instances, but taps can hit them', () => {
   const [parent, ghostParent] = [new Group(), new Group()];
   const display = createTrainDisplay({ parent, ghostParent, camera: new PerspectiveCamera() });
   const trains = Array.from({ length: 30 }, (_, i) => standing(straight(i % 2 ? -9 : 0), 60 + i * 110));

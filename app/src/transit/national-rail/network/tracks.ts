@@ -11,7 +11,7 @@ import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { drawWithin } from '../../../scene/contracts/drawing';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
-import { buildViaduct, instancePiers, type Pier } from '../../kit/network/track-parts';
+import { buildViaduct, createPierInstances, type Pier } from '../../kit/network/track-parts';
 import { buildTrackRibbon } from '../../kit/network/track-ribbon';
 import { RAIL_SYSTEMS } from '../rail-data';
 import type { RailPath } from './paths';
@@ -19,7 +19,7 @@ import type { RailPath } from './paths';
 const TUNNEL = { opacity: 0.43, renderOrder: -1 };
 const CONCRETE = 0x929a9b;
 /** As deep as the ramps need, to reach the ground where no pier has room. */
-const GIRDER = { width: 5, depth: 2.2, fromM: 0 };
+const GIRDER = { width: 5, depth: 2.2, minHeightM: 0 };
 
 const RAIL = { colour: 0xb4babc, seenM: 1200 };
 
@@ -102,6 +102,6 @@ export function* addViaductSteps(
   }
   if (beams.length === 0) return;
   const deck = Object.assign(dress(mergeAndRelease(beams), CONCRETE, false), { name: 'rail-viaduct' });
-  parent.add(deck, instancePiers(piers, deck.material as Material));
+  parent.add(deck, createPierInstances(piers, deck.material as Material));
   yield;
 }

@@ -19,7 +19,7 @@ export function createDepartureAudio(
 ) {
   const player = createClipPlayer({
     gain: GAIN,
-    memory: 1,
+    maxRememberedKeys: 1,
     settings,
     readAudio: createAudioReader('音樂讀取失敗'),
     ...surroundings,

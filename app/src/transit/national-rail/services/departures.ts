@@ -1,5 +1,6 @@
+import { type Fields, fields } from '../../../core/shape';
 import { appFetch } from '../../../runtime/requests/app-fetch';
-import { type Fields, fieldsOf, numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
+import { numberOf, rowsOf, textOf, timeOf } from '../../kit/feed-fields';
 import { RAIL_SYSTEMS, type RailSystem } from '../rail-data';
 
 type Call = { name: string; at: number };
@@ -34,12 +35,12 @@ export const CHIME_WINDOW_S = 12;
 const VALID_S = 270;
 
 function readCall(value: unknown): Call | undefined {
-  const { name, at } = fieldsOf(value);
+  const { name, at } = fields(value);
   return textOf(name) && timeOf(at) ? { name: textOf(name), at: timeOf(at) } : undefined;
 }
 
 function readNationalRailDepartures(answer: unknown): NationalRailDepartures {
-  const { status, fetched_at, departures, recent_departures } = fieldsOf(answer);
+  const { status, fetched_at, departures, recent_departures } = fields(answer);
   const expiresAt = timeOf(fetched_at) + VALID_S;
   const readRow = (row: Fields): NationalDepartureRow => ({
     train: textOf(row['train']),

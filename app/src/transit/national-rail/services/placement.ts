@@ -1,4 +1,4 @@
-import { easeRun, nearestTrackPoint } from '../../kit/track-path';
+import { easeProgress, nearestTrackPoint } from '../../kit/track-path';
 import type { StationRoute } from '../network/station-routes';
 import { RAIL_SYSTEMS } from '../rail-data';
 
@@ -38,8 +38,8 @@ export function placeNearStation(
 
 function stationAlong(route: StationRoute, other: StationRoute): number | null {
   if (!route.projections.has(other)) {
-    const { at, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
-    route.projections.set(other, distance <= RUN.besideM ? at : null);
+    const { along, distance } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, distance <= RUN.besideM ? along : null);
   }
   return route.projections.get(other)!;
 }
@@ -55,7 +55,7 @@ export function moveBetweenStations(
 ): boolean {
   const seconds = arrives - leaves;
   if (!(now >= leaves && now <= arrives && seconds > 0 && seconds <= RUN.longestS)) return false;
-  const gone = easeRun((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
+  const gone = easeProgress((now - leaves) / seconds, Math.min(RUN.rampShare, RUN.rampS / seconds));
   const target = stationAlong(from, to);
   const source = stationAlong(to, from);
   // The routes may take different tracks through a station: it comes in on that of the second.
