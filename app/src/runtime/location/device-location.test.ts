@@ -132,28 +132,28 @@ test('watches get fixes, time-outs and failures, and end with the switch', async
   await settings.setEnabled(true);
   const geolocation = createGeolocation({ ...phone, settings });
   phone.plugin.status.mockResolvedValueOnce({ position: fix });
-  const heard: unknown[] = [];
+  const outcomes: unknown[] = [];
   const watch = () =>
     geolocation.watchPosition(
-      (position) => heard.push(position.timestamp),
-      ({ code }) => heard.push(`failed ${code}`),
+      (position) => outcomes.push(position.timestamp),
+      ({ code }) => outcomes.push(`failed ${code}`),
     );
   watch();
   await settle();
   await vi.advanceTimersByTimeAsync(10_000);
   phone.emit({ error: 2 });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(heard.splice(0)).toEqual([1000, 'failed 3', 'failed 2']);
+  expect(outcomes.splice(0)).toEqual([1000, 'failed 3', 'failed 2']);
 
   phone.emit({ error: 1 });
   phone.emit(fix);
-  expect(heard.splice(0)).toEqual(['failed 1']);
+  expect(outcomes.splice(0)).toEqual(['failed 1']);
   expect(settings.state.error).toBe(DENIED);
 
   watch();
-  expect(heard).toEqual([]); // never during the call
+  expect(outcomes).toEqual([]); // never during the call
   await settle();
-  expect(heard).toEqual(['failed 1']);
+  expect(outcomes).toEqual(['failed 1']);
 });
 
 test('nothing listens any more once the page is left', async () => {

@@ -19,10 +19,10 @@ test('a new name reaches the account, a failure is tried again, and a newer prof
   await client.refresh();
   expect(readMemberProfile().name).toBe('林安');
 
-  service.refusal = { status: 500, body: {} };
+  service.nextResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '長'.repeat(40) });
   await vi.advanceTimersByTimeAsync(400);
-  service.refusal = undefined;
+  service.nextResponse = undefined;
   await vi.advanceTimersByTimeAsync(5000);
   expect(service.uploads).toHaveLength(2);
   expect(service.account.settings).toEqual({ mode: 'quality', profile: { name: '長'.repeat(32), avatar: null } });
@@ -78,14 +78,14 @@ test('the profile of the device is that of the account, also of none, unless nob
 
 test('what is edited while an upload runs follows it, one at a time', async () => {
   const { service, client, sync } = await open();
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   writeMemberProfile({ name: '一' });
   await wait(QUIET_MS);
   writeMemberProfile({ name: '二' });
   void sync.flush();
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
-  arrive();
+  releaseChanges();
   await wait(10_000);
   expect(names(service)).toEqual(['二', '二']);
 
@@ -100,10 +100,10 @@ test('what is edited while an upload runs follows it, one at a time', async () =
 
 test('an edit is kept when newer settings arrive before its upload, and goes out when the service answers', async () => {
   const { service, client } = await open();
-  service.refusal = { status: 500, body: {} };
+  service.nextResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '這裡' });
   await wait(QUIET_MS);
-  service.refusal = undefined;
+  service.nextResponse = undefined;
   service.account = { version: 9, settings: { mode: 'quality', profile: { name: '別處' } } };
   await client.refresh();
   await wait(QUIET_MS);
@@ -118,14 +118,14 @@ test.each([
   const reported = vi.fn();
   window.addEventListener('airport-member-sync', reported, { once: true });
   const { service, client } = await open();
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   writeMemberProfile({ name: '林' });
   await wait(QUIET_MS);
   service.email = 'chen@example.tw';
   service.account = { version: 7, settings: { profile: { name: '陳' } } };
   await client.refresh();
-  service.refusal = refusal;
-  arrive();
+  service.nextResponse = refusal;
+  releaseChanges();
   await wait(10_000);
   expect(names(service)).toEqual(['陳', '陳']);
   expect(reported).not.toHaveBeenCalled();

@@ -34,33 +34,36 @@ export type MemberServiceError = Error & { status?: number; code?: string };
 
 export type MemberClientOptions = { fetch: typeof fetch; events?: EventTarget; document?: Document };
 
-const SERVICE = '/api/member';
+const SERVICE_PATH = '/api/member';
 const CHANGED_KEY = 'airport-member-event-v1';
-const ANSWER_MS = 15_000;
-const REFRESH_MS = 60_000;
-const CONFLICT = 409;
+const RESPONSE_TIMEOUT_MS = 15_000;
+const REFRESH_INTERVAL_MS = 60_000;
+const HTTP_CONFLICT = 409;
 
 /** Asks the member service; a failure's message is the sentence to show. */
 const createTransport =
   (fetcher: typeof fetch) =>
   async (path: string, options: RequestInit = {}): Promise<unknown> => {
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), ANSWER_MS);
+    const timeout = new AbortController();
+    const timer = setTimeout(() => timeout.abort(), RESPONSE_TIMEOUT_MS);
     let response: Response;
-    let answer: { message?: string; error?: string; conflict?: boolean } | null;
+    let responseBody: { message?: string; error?: string; conflict?: boolean } | null;
     try {
-      const request = { ...options, credentials: 'same-origin', cache: 'no-store', signal: late.signal } as const;
-      response = await fetcher(SERVICE + path, request);
-      answer = await response.json();
+      const request = { ...options, credentials: 'same-origin', cache: 'no-store', signal: timeout.signal } as const;
+      response = await fetcher(SERVICE_PATH + path, request);
+      responseBody = await response.json();
     } catch (cause) {
       throw new Error('會員服務暫時無法使用，請稍後再試。', { cause });
     } finally {
       clearTimeout(timer);
     }
     const { status } = response;
-    if (response.ok || (status === CONFLICT && answer?.conflict)) return answer;
-    const usual = status === CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
-    throw Object.assign(new Error(text(answer?.message) || usual), { status, code: answer?.error });
+    if (response.ok || (status === HTTP_CONFLICT && responseBody?.conflict)) return responseBody;
+    const defaultMessage = status === HTTP_CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
+    throw Object.assign(new Error(text(responseBody?.message) || defaultMessage), {
+      status,
+      code: responseBody?.error,
+    });
   };
 
 /** Knows who is signed in, and speaks with the member service for the whole page. */
@@ -72,28 +75,28 @@ export function createMemberClient({
   const transport = createTransport(fetcher);
   const listeners = new Set<(state: MemberState) => void>();
   let state: MemberState = { ready: false, available: false };
-  let refreshing: Promise<MemberState> | undefined;
+  let pendingRefresh: Promise<MemberState> | undefined;
 
   function emit(): void {
     for (const listener of listeners) listener(state);
   }
 
-  async function readState(): Promise<MemberState> {
+  async function fetchState(): Promise<MemberState> {
     try {
       state = { ...parseState(await transport('/state')), ready: true, available: true };
     } catch (cause) {
       console.warn('The member service did not say who is signed in', cause);
       state = { ...state, ready: true, available: false };
     }
-    refreshing = undefined;
+    pendingRefresh = undefined;
     emit();
     return state;
   }
 
-  const refresh = (): Promise<MemberState> => (refreshing ??= readState());
+  const refresh = (): Promise<MemberState> => (pendingRefresh ??= fetchState());
 
   async function request(path: string, body: unknown, method = 'POST'): Promise<unknown> {
-    await firstAnswer;
+    await firstRefresh;
     if (!state.csrf || !state.available) await refresh();
     if (!state.csrf) throw new Error('會員服務尚未完成設定。');
     const headers = { 'Content-Type': 'application/json', 'X-Member-CSRF': state.csrf };
@@ -107,7 +110,7 @@ export function createMemberClient({
   }
 
   async function refreshAfterChange(): Promise<MemberState> {
-    await refreshing; // an answer that is under way may be older than the change
+    await pendingRefresh; // an answer that is under way may be older than the change
     return refresh();
   }
 
@@ -116,20 +119,20 @@ export function createMemberClient({
     return refreshAfterChange();
   }
 
-  const listening = new AbortController();
+  const sightListener = new AbortController();
   const onStorage = (event: Event) => {
     if ((event as StorageEvent).key === CHANGED_KEY) void refreshAfterChange();
   };
-  const checks = createForegroundInterval(
+  const refreshTimer = createForegroundInterval(
     () => {
       if (isSeen(document) && state.member) void refresh();
     },
-    REFRESH_MS,
+    REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onSight((seen) => seen && void refresh(), listening.signal, document);
+  onSight((seen) => seen && void refresh(), sightListener.signal, document);
   events.addEventListener('storage', onStorage);
-  const firstAnswer = refresh();
+  const firstRefresh = refresh();
 
   return {
     get state() {
@@ -146,8 +149,8 @@ export function createMemberClient({
     request,
     changed,
     dispose(): void {
-      checks.dispose();
-      listening.abort();
+      refreshTimer.dispose();
+      sightListener.abort();
       events.removeEventListener('storage', onStorage);
       listeners.clear();
     },
@@ -183,11 +186,11 @@ export const createMemberFetch =
   (members: MemberServicePlugin): typeof fetch =>
   async (url, { method = 'GET', headers, body, signal } = {}) => {
     const path = requestPath(url as RequestInfo | URL);
-    if (!path.startsWith(`${SERVICE}/`)) throw new Error('不支援的會員操作。');
+    if (!path.startsWith(`${SERVICE_PATH}/`)) throw new Error('不支援的會員操作。');
     const call = () =>
       members.request({
         dark: document.documentElement.classList.contains('night'),
-        path: path.slice(SERVICE.length),
+        path: path.slice(SERVICE_PATH.length),
         method,
         csrf: new Headers(headers).get('X-Member-CSRF') ?? '',
         data: typeof body === 'string' ? JSON.parse(body) : {},
@@ -196,25 +199,25 @@ export const createMemberFetch =
     return jsonResponse(data, status);
   };
 
-let shared: ReturnType<typeof createMemberClient> | undefined;
+let pageClient: ReturnType<typeof createMemberClient> | undefined;
 
 /** The page's one client. */
 export function getMemberClient(): ReturnType<typeof createMemberClient> {
-  if (shared) return shared;
+  if (pageClient) return pageClient;
   const client = createMemberClient({ fetch: createMemberFetch(registerPlugin<MemberServicePlugin>('Members')) });
-  const returning = nativeApp.addListener('appStateChange', ({ isActive }) => {
+  const appStateListener = nativeApp.addListener('appStateChange', ({ isActive }) => {
     if (isActive) void client.refresh();
   });
-  returning.catch((cause) => console.warn('A return to the app will not refresh the account', cause));
+  appStateListener.catch((cause) => console.warn('A return to the app will not refresh the account', cause));
   window.addEventListener(
     'pagehide',
     () => {
-      returning.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
       client.dispose();
-      shared = undefined; // a page that the browser kept gets a new one
+      pageClient = undefined; // a page that the browser kept gets a new one
     },
     { once: true },
   );
-  shared = client;
+  pageClient = client;
   return client;
 }

@@ -14,7 +14,7 @@ const QUIET_MS = 600;
 const VIEW = { position: [0, 200, 0], target: [0, 0, 0], fov: 50 } as const;
 const view = (name: string, more: object = {}): CameraPreset => ({ id: name, name, ...VIEW, ...more });
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-let leaveLast = () => {};
+let closePages = () => {};
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -23,7 +23,7 @@ beforeEach(() => {
   sessionStorage.clear();
 });
 afterEach(() => {
-  leaveLast();
+  closePages();
   vi.useRealTimers();
 });
 
@@ -31,16 +31,16 @@ type PageOptions = { storage?: Storage; events?: EventTarget };
 
 /** The next page on the same device; the one before is left. */
 function openPage(service: ReturnType<typeof createFakeMemberService>, options?: PageOptions) {
-  leaveLast();
-  leaveLast = () => {};
-  return openBeside(service, options);
+  closePages();
+  closePages = () => {};
+  return openAnotherPage(service, options);
 }
 
-async function openBeside(
+async function openAnotherPage(
   service: ReturnType<typeof createFakeMemberService>,
   { storage = localStorage, events = new EventTarget() }: PageOptions = {},
 ) {
-  const leaveOthers = leaveLast;
+  const closeOthers = closePages;
   const runtime: Partial<AirportAppRuntime> = {};
   const client = createMemberClient({ fetch: service.fetch, events });
   const display = createDisplaySettingsStore({ storage, events });
@@ -49,8 +49,8 @@ async function openBeside(
   const scopes: unknown[] = [];
   events.addEventListener('airport-member-scope-changed', (event) => scopes.push((event as CustomEvent).detail));
   startMemberPreferenceSync({ client, display, sound, runtime, events, storage: () => storage });
-  leaveLast = () => {
-    leaveOthers();
+  closePages = () => {
+    closeOthers();
     events.dispatchEvent(new Event('pagehide'));
     client.dispose();
   };
@@ -75,8 +75,8 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   const page = await openPage(service);
   expect(page.status()).toEqual({ ready: true, status: '已載入會員視角，與網頁帳號共用。' });
-  const heard = vi.fn();
-  for (const choices of [page.display, page.sound]) choices.subscribe(heard);
+  const listener = vi.fn();
+  for (const choices of [page.display, page.sound]) choices.subscribe(listener);
   for (let change = 0; change < 8; change++) {
     page.sound.set('metro', change % 2 === 0);
     await wait(QUIET_MS / 2);
@@ -98,7 +98,7 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
   expect(ownerRecord()).toEqual({ owner: 'lin@example.tw', version: 8, dirty: false });
-  expect(heard).toHaveBeenCalledTimes(2 + 9); // the answer brought nothing new
+  expect(listener).toHaveBeenCalledTimes(2 + 9); // the answer brought nothing new
 });
 
 test.each([
@@ -219,13 +219,13 @@ test('with two windows open everybody keeps his own views, on the device and on 
   ]);
   const open = createWindows();
   service.email = undefined;
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   /** The other window hears of it only when the page says so. */
-  async function change(email: string | undefined, tell: () => unknown) {
+  async function change(email: string | undefined, notify: () => unknown) {
     if (service.email) accounts.set(service.email, service.account as never);
     service.email = email;
     service.account = accounts.get(email!) ?? service.account;
-    await tell();
+    await notify();
     await wait(10_000);
   }
   const names = () => [one.names(), two.names()];
@@ -254,7 +254,7 @@ test('with two windows open everybody keeps his own views, on the device and on 
 test('a window that missed newer settings takes none of them back', async () => {
   const service = createFakeMemberService({ settings: { views: {}, profile: { name: '舊' } } });
   const open = createWindows();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.account = { version: 8, settings: { views: { RCTP: [view('別處')] }, profile: { name: '新' } } };
   await one.client.refresh();
   await wait(QUIET_MS);
@@ -276,14 +276,14 @@ test('a window that missed newer settings takes none of them back', async () => 
 test('an answer to an upload comes after another window signed out', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
-  const answer = service.holdChanges();
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
+  const releaseChanges = service.delayChanges();
   two.views.add('會員', VIEW);
   await wait(QUIET_MS);
   service.email = undefined;
   await one.client.refresh();
   await wait(0);
-  answer();
+  releaseChanges();
   await wait(0);
   one.views.add('訪客', VIEW);
   await wait(10_000);
@@ -307,7 +307,7 @@ test('a storage that was emptied under two windows gets the views of the account
   const settings = { views: { RCTP: [view('舊')] }, mode: 'quality' };
   const service = createFakeMemberService({ settings });
   const open = createWindows();
-  const pages = [await openBeside(service, open()), await openBeside(service, open())];
+  const pages = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   open().storage.clear();
   await wait(QUIET_MS);
   expect(pages.map((page) => [page.names(), page.display.mode])).toEqual(Array(2).fill([['舊'], 'quality']));
@@ -319,14 +319,14 @@ test('a view is saved in the moment in which another window hears from the accou
   const lagMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const open = createWindows(lagMs, lagMs);
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   await wait(1000);
-  const answer = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   one.display.setMode('quality');
   await wait(QUIET_MS);
   two.views.add('新', VIEW);
   await wait(2 * lagMs); // the view has reached the first window, but not that the account has to be told
-  answer();
+  releaseChanges();
   await wait(10_000);
   expect([one.names(), two.names()]).toEqual(Array(2).fill(['舊', '新']));
   expect(service.account.settings).toMatchObject({
@@ -339,7 +339,7 @@ test('a view of one airport is saved in the moment in which another window hears
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows(10, 10);
   const here = open();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, here)];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, here)];
   await wait(1000);
   service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
   createCameraPresetStore(here.storage, 'RCSS', here.events).add('這裡', VIEW);
@@ -352,7 +352,7 @@ test('a view of one airport is saved in the moment in which another window hears
 test('a window that has not heard who signed in sends nothing in his name', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
-  const [one] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.email = 'chen@example.tw';
   service.account = { version: 7, settings: { views: { RCTP: [view('陳')] } } };
   await one.client.refresh();
@@ -367,7 +367,7 @@ test("a member's views arrive while a guest's are still in use", async () => {
   const gapMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows(gapMs, gapMs);
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.email = undefined;
   for (const { client } of [one, two]) await client.refresh();
   await wait(1000);
@@ -385,7 +385,7 @@ test("a guest's window gives a member's views back whom it never heard of", asyn
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows();
   service.email = undefined;
-  const [guest, other] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [guest, other] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   other.sound.set('metro', false);
   await wait(0);
   expect(guest.status()?.status).toBe('尚未登入，使用此裝置的訪客視角與設定。');
@@ -449,12 +449,12 @@ describe('a new page', () => {
   test('opens before the last upload has arrived: a choice that was taken back stays taken back', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
-    const arrive = service.holdChanges();
+    const releaseChanges = service.delayChanges();
     first.display.setMode('quality');
     await wait(QUIET_MS);
     first.display.setMode('auto');
     const page = await openPage(service);
-    arrive();
+    releaseChanges();
     await wait(10_000);
     await page.client.refresh();
     await wait(10_000);
@@ -497,13 +497,13 @@ test.each(['the same page', 'the next page'])(
   async (where) => {
     const service = createFakeMemberService({ settings: { views: {} } });
     const first = await openPage(service);
-    service.losesAnswers = true;
+    service.losesResponses = true;
     first.views.add('甲', VIEW);
     await wait(QUIET_MS);
     first.views.add('乙', VIEW);
     first.display.setMode('quality');
     if (where === 'the same page') await wait(QUIET_MS); // refused, and that answer is lost, too
-    service.losesAnswers = false;
+    service.losesResponses = false;
     const page = where === 'the same page' ? first : await openPage(service);
     await wait(10_000);
     expect([page.names(), page.display.mode]).toEqual([['甲', '乙'], 'quality']);
@@ -518,15 +518,15 @@ test.each(['the same page', 'the next page'])(
 test('what is saved during an upload stays, however the account wrote down what it got', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   page.views.add('甲', VIEW);
   await wait(QUIET_MS);
   page.views.add('乙', VIEW);
   service.account = { version: 8, settings: { views: { RCTP: [view('甲', { fov: 49.9 })] } } };
-  service.refusal = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
-  arrive();
+  service.nextResponse = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
+  releaseChanges();
   await wait(0);
-  service.refusal = undefined;
+  service.nextResponse = undefined;
   await wait(10_000);
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '甲' }, { name: '乙' }] });
 });
@@ -534,12 +534,12 @@ test('what is saved during an upload stays, however the account wrote down what 
 test('of many attempts whose answers were lost the first may have arrived', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.losesAnswers = true;
+  service.losesResponses = true;
   for (const name of ['甲', '乙', '丙']) {
     page.views.add(name, VIEW);
     await wait(15_000);
   }
-  service.losesAnswers = false;
+  service.losesResponses = false;
   await page.client.refresh();
   await wait(10_000);
   expect(page.names()).toEqual(['甲', '乙', '丙']);
@@ -551,7 +551,7 @@ test.each([
 ])('after four answers like $status $body only a change, a new answer or a return tries again', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.refusal = refusal;
+  service.nextResponse = refusal;
   page.sound.set('boarding', false);
   await wait(QUIET_MS + 2000 + 4000 + 8000);
   expect(service.uploads).toHaveLength(4);
@@ -561,7 +561,7 @@ test.each([
   page.sound.set('metro', false);
   await wait(60_000);
   expect(service.uploads).toHaveLength(8);
-  service.refusal = undefined;
+  service.nextResponse = undefined;
   await page.client.refresh();
   await wait(QUIET_MS);
   expect(service.account.settings['sounds']).toMatchObject({ boarding: false });
@@ -570,13 +570,13 @@ test.each([
 test('one upload at a time, and none that nobody waits for', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   for (const mode of ['quality', 'auto']) {
     page.display.setMode(mode);
     await wait(QUIET_MS);
   }
   expect(service.uploads).toHaveLength(1);
-  arrive();
+  releaseChanges();
   await wait(10_000);
   expect(service.account.settings['mode']).toBe('auto');
 
@@ -590,12 +590,12 @@ test('one upload at a time, and none that nobody waits for', async () => {
   await wait(QUIET_MS);
   expect(service.account.settings['mode']).toBe('quality');
 
-  service.refusal = { status: 500, body: {} };
+  service.nextResponse = { status: 500, body: {} };
   page.display.setMode('auto');
-  const fail = service.holdChanges();
+  const releaseFailure = service.delayChanges();
   await wait(QUIET_MS);
-  leaveLast();
-  fail();
+  closePages();
+  releaseFailure();
   await wait(60_000);
   expect(service.uploads).toHaveLength(4);
 });
@@ -603,12 +603,12 @@ test('one upload at a time, and none that nobody waits for', async () => {
 test('a page that was left during its upload says nothing more about what was chosen', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   page.display.setMode('quality');
   await wait(QUIET_MS);
   page.sound.set('metro', false);
   const next = await openPage(service);
-  arrive();
+  releaseChanges();
   await wait(0);
   next.sound.set('metro', true);
   await wait(10_000);
@@ -624,14 +624,14 @@ test.each([
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   page.views.add('甲', VIEW);
-  const answer = service.holdChanges();
-  service.refusal = refusal;
+  const releaseChanges = service.delayChanges();
+  service.nextResponse = refusal;
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
   service.email = 'chen@example.tw';
   service.account = { version: 1, settings: { views: { RCTP: [view('乙')] } } };
   await page.client.refresh();
-  answer();
+  releaseChanges();
   await wait(60_000);
   expect([page.names(), page.display.mode, service.uploads.length]).toEqual([['乙'], 'auto', 1]);
   expect(page.status()?.status).toBe('已載入會員視角，與網頁帳號共用。');

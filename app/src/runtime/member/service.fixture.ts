@@ -9,18 +9,18 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
     email: 'lin@example.tw' as string | undefined,
     online: true,
     /** What the next change is answered with in place of its result. */
-    refusal: undefined as { status: number; body: object } | undefined,
-    answering: Promise.resolve(),
+    nextResponse: undefined as { status: number; body: object } | undefined,
+    responseDelay: Promise.resolve(),
     /** From now on changes wait on their way, until the result is called. */
-    holdChanges(): () => void {
-      let goOn = () => {};
-      service.answering = new Promise((done) => {
-        goOn = done;
+    delayChanges(): () => void {
+      let release = () => {};
+      service.responseDelay = new Promise((done) => {
+        release = done;
       });
-      return goOn;
+      return release;
     },
     /** Changes are taken, and their answers lost. */
-    losesAnswers: false,
+    losesResponses: false,
     /** The body of every accepted or refused change, in order. */
     uploads: [] as { settings: MemberSettings; version: number }[],
     fetch: (async (url: string, { method = 'GET', body }: RequestInit = {}) => {
@@ -29,12 +29,12 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
       if (!String(url).endsWith('/preferences')) return Response.json({});
       const upload = JSON.parse(String(body));
       service.uploads.push(upload);
-      await service.answering;
-      const { refusal, account } = service;
-      if (refusal) return Response.json(refusal.body, { status: refusal.status });
+      await service.responseDelay;
+      const { nextResponse, account } = service;
+      if (nextResponse) return Response.json(nextResponse.body, { status: nextResponse.status });
       const conflict = upload.version !== account.version;
       if (!conflict) service.account = { settings: upload.settings, version: account.version + 1 };
-      if (service.losesAnswers) throw new TypeError('Failed to fetch');
+      if (service.losesResponses) throw new TypeError('Failed to fetch');
       const answer = { settings: service.account.settings, settings_version: service.account.version, conflict };
       return Response.json(answer, { status: conflict ? 409 : 200 });
     }) as typeof fetch,

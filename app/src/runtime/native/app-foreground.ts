@@ -1,12 +1,12 @@
 import { currentRuntime } from '../runtime-object';
 import { nativeApp } from './native-bridge';
 
-let tracking = false;
+let isTracking = false;
 
 /** Keeps the runtime's `foreground` in step with the native app and tells the page of each change. */
 export function trackAppForeground(): void {
-  if (tracking) return;
-  tracking = true;
+  if (isTracking) return;
+  isTracking = true;
 
   const registration = nativeApp.addListener('appStateChange', ({ isActive }) => {
     const runtime = currentRuntime();
@@ -15,7 +15,7 @@ export function trackAppForeground(): void {
     if (!isActive) document.querySelector<HTMLAudioElement>('audio#airport-loading-sound')?.pause();
   });
   // A page that leaves before the registration is through removes the listener as soon as it exists.
-  const remove = () => registration.then((handle) => handle.remove()).catch(() => undefined);
+  const removeListener = () => registration.then((handle) => handle.remove()).catch(() => undefined);
   registration.catch((cause) => console.warn('App state is not available', cause));
-  window.addEventListener('pagehide', remove, { once: true });
+  window.addEventListener('pagehide', removeListener, { once: true });
 }

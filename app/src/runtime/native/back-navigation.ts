@@ -15,15 +15,15 @@ function closeTopLayer(page: Document = document): boolean {
   for (const id of sceneToolPanelIds) {
     const panel = page.getElementById(id);
     if (!panel || panel.hidden) continue;
-    const close = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);
-    if (close) close.click();
+    const closeButton = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);
+    if (closeButton) closeButton.click();
     else panel.hidden = true;
     return true;
   }
   const card = page.getElementById('detail');
   if (card && !card.hidden) {
-    const close = card.querySelector<HTMLElement>('#close-detail');
-    if (close) close.click();
+    const closeButton = card.querySelector<HTMLElement>('#close-detail');
+    if (closeButton) closeButton.click();
     else card.hidden = true;
     return true;
   }

@@ -77,17 +77,17 @@ export const nativeShare = registerPlugin<{ share(request: ShareRequest): Promis
 const nativeDialog = registerPlugin<{ confirm(question: { message: string }): Promise<{ value: boolean }> }>('Dialog');
 
 /** A question to answer with yes or no, in the shell's own dialog, or in the browser's where the shell has none. */
-export const askUser = async (message: string): Promise<boolean> =>
+export const confirmWithUser = async (message: string): Promise<boolean> =>
   isPluginAvailable('Dialog') ? (await nativeDialog.confirm({ message })).value : window.confirm(message);
 
 export type SystemBarStyle = 'dark' | 'light';
 
-const BARS = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
+const BAR_TYPES = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
 
 /** "dark" is for a dark background: the bar's own icons are then light. */
-export async function setSystemBarStyle(bar: keyof typeof BARS, style: SystemBarStyle): Promise<void> {
+export async function setSystemBarStyle(bar: keyof typeof BAR_TYPES, style: SystemBarStyle): Promise<void> {
   await SystemBars.setStyle({
-    bar: BARS[bar],
+    bar: BAR_TYPES[bar],
     style: style === 'dark' ? SystemBarsStyle.Dark : SystemBarsStyle.Light,
   });
 }

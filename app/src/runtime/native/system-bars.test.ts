@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { barStyles, followPageWithSystemBars } from './system-bars';
+import { bindSystemBars, chooseBarStyles } from './system-bars';
 
 const root = document.documentElement;
 beforeEach(() => {
@@ -32,9 +32,9 @@ test.each([
 ])('the bars over %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
   for (const [name, value] of Object.entries(state)) root.setAttribute(name, value);
   if (airport) document.body.dataset['airport'] = airport;
-  expect(Object.values(barStyles(document)).join(' ')).toBe(styles);
+  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe(styles);
   document.body.innerHTML = '<div id="loading"></div>';
-  expect(Object.values(barStyles(document)).join(' ')).toBe('dark dark');
+  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe('dark dark');
 });
 
 test('styles arrive in order, again on every return, and again after a failure', async () => {
@@ -60,7 +60,7 @@ test('styles arrive in order, again on every return, and again after a failure',
     }
     return calls.splice(0);
   };
-  followPageWithSystemBars({ app: { addListener: addListener as never }, setStyle });
+  bindSystemBars({ app: { addListener: addListener as never }, setStyle });
   await settled();
   document.getElementById('loading')!.remove();
   await settled();

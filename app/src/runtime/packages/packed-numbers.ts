@@ -16,34 +16,35 @@ type Numbers = { readonly length: number; [index: number]: number };
 export function packNumbers(numbers: Numbers, { width, stepsPerUnit, itemSize }: Packing): Uint8Array {
   const count = numbers.length;
   const packed = new Uint8Array(count * width);
-  const unused = 32 - 8 * width;
-  let to = 0;
-  for (let part = 0; part < itemSize; part++) {
-    let before = 0;
-    for (let at = part; at < count; at += itemSize, to++) {
-      const value = Math.round(numbers[at]! * stepsPerUnit);
-      const difference = ((value - before) << unused) >> unused;
-      const folded = (difference << 1) ^ (difference >> 31); // small ones of either sign have zeros above
-      for (let byte = 0; byte < width; byte++) packed[byte * count + to] = folded >>> (8 * byte);
-      before = value;
+  const signShift = 32 - 8 * width;
+  let writeIndex = 0;
+  for (let component = 0; component < itemSize; component++) {
+    let previous = 0;
+    for (let index = component; index < count; index += itemSize, writeIndex++) {
+      const value = Math.round(numbers[index]! * stepsPerUnit);
+      const difference = ((value - previous) << signShift) >> signShift;
+      const zigzag = (difference << 1) ^ (difference >> 31); // small ones of either sign have zeros above
+      for (let byte = 0; byte < width; byte++) packed[byte * count + writeIndex] = zigzag >>> (8 * byte);
+      previous = value;
     }
   }
   return packed;
 }
 
-export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSize }: Packing, into: Numbers): void {
-  const count = into.length;
-  const low = packed.subarray(0, count);
-  const middle = packed.subarray(count, 2 * count);
-  const high = packed.subarray(2 * count);
+export function unpackNumbers(packed: Uint8Array, { width, stepsPerUnit, itemSize }: Packing, output: Numbers): void {
+  const count = output.length;
+  const lowBytes = packed.subarray(0, count);
+  const middleBytes = packed.subarray(count, 2 * count);
+  const highBytes = packed.subarray(2 * count);
   const unit = 1 / stepsPerUnit;
-  let from = 0;
-  for (let part = 0; part < itemSize; part++) {
+  let readIndex = 0;
+  for (let component = 0; component < itemSize; component++) {
     let value = 0;
-    for (let at = part; at < count; at += itemSize, from++) {
-      const folded = low[from]! | (middle[from]! << 8) | (width === 3 ? high[from]! << 16 : 0);
-      value += (folded >>> 1) ^ -(folded & 1);
-      into[at] = value * unit;
+    for (let index = component; index < count; index += itemSize, readIndex++) {
+      const zigzag =
+        lowBytes[readIndex]! | (middleBytes[readIndex]! << 8) | (width === 3 ? highBytes[readIndex]! << 16 : 0);
+      value += (zigzag >>> 1) ^ -(zigzag & 1);
+      output[index] = value * unit;
     }
   }
 }

@@ -25,13 +25,13 @@ test.each([
 
 test('a choice is kept and told to everybody; what is no mode changes nothing', () => {
   const settings = createDisplaySettingsStore();
-  const heard: DisplayState[] = [];
-  settings.subscribe((state) => heard.push(state));
+  const states: DisplayState[] = [];
+  settings.subscribe((state) => states.push(state));
   expect(settings.setMode('quality')).toBe(true);
   expect(settings.setMode('best')).toBe(false);
   expect(localStorage.getItem(KEY)).toBe(record('quality'));
   expect(settings.setMode('saver')).toBe(true);
-  expect(heard.map(({ mode }) => mode)).toEqual(['auto', 'quality', 'auto']);
+  expect(states.map(({ mode }) => mode)).toEqual(['auto', 'quality', 'auto']);
   settings.dispose();
 });
 
@@ -50,14 +50,14 @@ test('a choice made on another page of the app holds here too', () => {
   const settings = createDisplaySettingsStore();
   const listener = vi.fn();
   settings.subscribe(listener);
-  const tell = (key: string | null, newValue: string | null, storageArea = localStorage) =>
+  const changeStorage = (key: string | null, newValue: string | null, storageArea = localStorage) =>
     window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea }));
-  tell('another', record('quality'));
-  tell(KEY, record('quality'), sessionStorage);
+  changeStorage('another', record('quality'));
+  changeStorage(KEY, record('quality'), sessionStorage);
   expect(settings.mode).toBe('auto');
-  tell(KEY, record('quality'));
+  changeStorage(KEY, record('quality'));
   expect(listener).toHaveBeenLastCalledWith({ mode: 'quality', persistent: true });
-  tell(null, null);
+  changeStorage(null, null);
   expect(settings.mode).toBe('auto');
   settings.dispose();
 });

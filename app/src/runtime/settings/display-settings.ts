@@ -17,7 +17,7 @@ export type DisplaySettings = Readonly<DisplayState> & {
   dispose(): void;
 };
 
-const KEY = 'airport-display-settings-v1';
+const STORAGE_KEY = 'airport-display-settings-v1';
 const VERSION = 2;
 
 export type DisplaySettingsOptions = { storage?: Storage; events?: EventTarget };
@@ -29,37 +29,37 @@ export function createDisplaySettingsStore({
 }: DisplaySettingsOptions = {}): DisplaySettings {
   const listeners = new Set<(state: DisplayState) => void>();
   let mode: DisplayMode = 'auto';
-  let persistent = load();
+  let persistent = loadMode();
 
-  function load(): boolean {
+  function loadMode(): boolean {
     if (!storage) return false;
     try {
-      const text = storage.getItem(KEY);
+      const text = storage.getItem(STORAGE_KEY);
       if (text === null) return true;
       const stored = parseMode(text);
       mode = stored ?? 'auto';
-      return stored !== undefined || save();
+      return stored !== undefined || saveMode();
     } catch {
       return false; // the page says that the choice cannot be kept
     }
   }
 
-  function save(): boolean {
-    return storage !== undefined && writeStored(KEY, JSON.stringify({ version: VERSION, mode }), storage);
+  function saveMode(): boolean {
+    return storage !== undefined && writeStored(STORAGE_KEY, JSON.stringify({ version: VERSION, mode }), storage);
   }
 
-  function notify(): void {
+  function notifyListeners(): void {
     for (const listener of listeners) listener({ mode, persistent });
   }
 
-  function followOtherPages(event: Event): void {
+  function onStorage(event: Event): void {
     const { key, newValue, storageArea } = event as StorageEvent;
-    const ours = key === KEY || key === null; // no key: everything was cleared
-    if (!ours || (storageArea && storageArea !== storage)) return;
+    const isOurKey = key === STORAGE_KEY || key === null; // no key: everything was cleared
+    if (!isOurKey || (storageArea && storageArea !== storage)) return;
     mode = (newValue && parseMode(newValue)) || 'auto';
-    notify();
+    notifyListeners();
   }
-  events.addEventListener('storage', followOtherPages);
+  events.addEventListener('storage', onStorage);
 
   return {
     get mode() {
@@ -68,12 +68,12 @@ export function createDisplaySettingsStore({
     get persistent() {
       return persistent;
     },
-    setMode(wanted) {
-      const next = wanted === 'saver' ? 'auto' : wanted; // older versions offered it
+    setMode(requested) {
+      const next = requested === 'saver' ? 'auto' : requested; // older versions offered it
       if (!isMode(next)) return false;
       mode = next;
-      persistent = save();
-      notify();
+      persistent = saveMode();
+      notifyListeners();
       return true;
     },
     subscribe(listener) {
@@ -82,16 +82,16 @@ export function createDisplaySettingsStore({
       return () => listeners.delete(listener);
     },
     dispose() {
-      events.removeEventListener('storage', followOtherPages);
+      events.removeEventListener('storage', onStorage);
       listeners.clear();
     },
   };
 }
 
-let settings: DisplaySettings | undefined;
+let pageSettings: DisplaySettings | undefined;
 
 /** The page's one store. */
-export const getDisplaySettings = (): DisplaySettings => (settings ??= createDisplaySettingsStore());
+export const getDisplaySettings = (): DisplaySettings => (pageSettings ??= createDisplaySettingsStore());
 
 const isMode = (value: unknown): value is DisplayMode =>
   typeof value === 'string' && Object.hasOwn(DISPLAY_MODES, value);

@@ -4,8 +4,8 @@
  */
 type StorageSource = Storage | (() => Storage);
 
-const local = (): Storage => localStorage;
-const open = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
+const getLocalStorage = (): Storage => localStorage;
+const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
 export function deviceStorage(): Storage | undefined {
   try {
@@ -15,36 +15,36 @@ export function deviceStorage(): Storage | undefined {
   }
 }
 
-export function readStored(key: string, source: StorageSource = local): string | null {
+export function readStored(key: string, source: StorageSource = getLocalStorage): string | null {
   try {
-    return open(source).getItem(key);
+    return resolveStorage(source).getItem(key);
   } catch {
     return null; // storage that cannot be read holds nothing
   }
 }
 
 /** Whether what is not there was really never kept. */
-export function isStorageReadable(source: StorageSource = local): boolean {
+export function isStorageReadable(source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).getItem('');
+    resolveStorage(source).getItem('');
     return true;
   } catch {
     return false;
   }
 }
 
-export function writeStored(key: string, value: string, source: StorageSource = local): boolean {
+export function writeStored(key: string, value: string, source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).setItem(key, value);
+    resolveStorage(source).setItem(key, value);
     return true;
   } catch {
     return false;
   }
 }
 
-export function removeStored(key: string, source: StorageSource = local): boolean {
+export function removeStored(key: string, source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).removeItem(key);
+    resolveStorage(source).removeItem(key);
     return true;
   } catch {
     return false;
@@ -52,7 +52,7 @@ export function removeStored(key: string, source: StorageSource = local): boolea
 }
 
 /** The parsed value; none when it is missing or unreadable. Its form is the caller's to check. */
-export function readStoredJson(key: string, source: StorageSource = local): unknown {
+export function readStoredJson(key: string, source: StorageSource = getLocalStorage): unknown {
   try {
     return JSON.parse(readStored(key, source) ?? 'null');
   } catch {

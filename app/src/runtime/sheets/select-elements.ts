@@ -13,13 +13,13 @@ export type SelectSheetEntry = SheetMotionState & {
   /** Only station selects can be searched. */
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
   /** The user asked for more than the suggested stations. */
-  showAll: boolean;
+  showsAllStations: boolean;
   /** What each button of the list stands for. */
   rows: Map<Element, HTMLOptionElement>;
   /** What gives the select back as it was. */
-  undo: (() => void)[];
+  restoreSteps: (() => void)[];
   /** The same for each option. */
-  optionUndo: Map<HTMLOptionElement, () => void>;
+  optionWatchers: Map<HTMLOptionElement, () => void>;
 };
 
 const STATION_SEARCH = `<div class="app-station-search">${ctaIcon('search')}<input type="text" class="app-dropdown-search" role="searchbox" maxlength="100" enterkeyhint="search" autocomplete="off" spellcheck="false" placeholder="搜尋站名或代碼" aria-label="搜尋站名或代碼" /><button type="button" class="app-station-search-clear" aria-label="清除搜尋" hidden>×</button></div>`;
@@ -36,23 +36,23 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
   const template = select.ownerDocument.createElement('template');
   template.innerHTML = triggerMarkup(id) + dialogMarkup(id, select.hasAttribute('data-station-search'));
   const [wrapper, dialog] = template.content.children as unknown as [HTMLElement, HTMLDialogElement];
-  const part = <Part extends HTMLElement>(selector: string, within: Element = dialog) =>
+  const query = <Part extends HTMLElement>(selector: string, within: Element = dialog) =>
     within.querySelector<Part>(selector)!;
   const field = dialog.querySelector<HTMLInputElement>('.app-dropdown-search');
   return {
     select,
     wrapper,
-    trigger: part('.app-select-trigger', wrapper),
-    value: part('.app-select-value', wrapper),
+    trigger: query('.app-select-trigger', wrapper),
+    value: query('.app-select-value', wrapper),
     dialog,
-    panel: part('.app-dropdown-panel'),
-    heading: part('h2'),
-    list: part('.app-dropdown-options'),
-    search: field ? { field, clear: part('.app-station-search-clear') } : undefined,
-    showAll: false,
+    panel: query('.app-dropdown-panel'),
+    heading: query('h2'),
+    list: query('.app-dropdown-options'),
+    search: field ? { field, clear: query('.app-station-search-clear') } : undefined,
+    showsAllStations: false,
     rows: new Map(),
-    undo: [],
-    optionUndo: new Map(),
+    restoreSteps: [],
+    optionWatchers: new Map(),
     placement: 'bottom',
     motion: null,
     motionVersion: 0,
@@ -62,15 +62,15 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
 /** What the select is for, in the page's own words. */
 export function selectLabel(select: HTMLSelectElement): string {
   const page = select.ownerDocument;
-  const named = (select.getAttribute('aria-labelledby') ?? '')
+  const labelledByText = (select.getAttribute('aria-labelledby') ?? '')
     .split(/\s+/)
     .map((id) => (id && page.getElementById(id)?.textContent) || '')
     .join(' ')
     .trim();
-  return named || select.getAttribute('aria-label') || ownLabel(select) || '選擇項目';
+  return labelledByText || select.getAttribute('aria-label') || labelElementText(select) || '選擇項目';
 }
 
-function ownLabel(select: HTMLSelectElement): string {
+function labelElementText(select: HTMLSelectElement): string {
   for (const label of select.labels) {
     const copy = label.cloneNode(true) as HTMLElement;
     for (const control of copy.querySelectorAll('select, .app-select-control, button')) control.remove();
