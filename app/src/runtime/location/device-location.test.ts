@@ -8,7 +8,7 @@ const DENIED = '未允許位置存取，請在 Android 的 App 權限設定中�
 const fix: PositionFix = { coords: { latitude: 25, longitude: 121, accuracy: 8 }, timestamp: 1000 };
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
-/** A phone: its native session, its permissions and the answers of its user. */
+/** Mocks a phone: its native location session, its permissions and the user's confirmation. */
 function createPhone({ coarse = 'granted', precise = 'granted', confirmed = true } = {}) {
   const listeners = new Set<(event: never) => void>();
   const granted = { location: precise, coarseLocation: coarse };
@@ -151,7 +151,7 @@ test('watches get fixes, time-outs and failures, and end with the switch', async
   expect(settings.state.error).toBe(DENIED);
 
   watch();
-  expect(outcomes).toEqual([]); // never during the call
+  expect(outcomes).toEqual([]); // callbacks never run during watchPosition()
   await settle();
   expect(outcomes).toEqual(['failed 1']);
 });

@@ -19,17 +19,17 @@ export type LocationSwitchState = { enabled: boolean; busy: boolean; error: stri
 
 export type LocationSettings = {
   readonly state: LocationSwitchState;
-  /** The listener is called at once and on every change. */
+  /** Calls the listener immediately and on every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: LocationSwitchState) => void): () => void;
-  /** Asks the user first unless tracking is already on. */
+  /** Switches tracking on. Asks the user for confirmation unless it is on already. */
   requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }>;
-  /** For recognising stations, which needs the precise position. */
+  /** Switches tracking on for station recognition. Resolves with false without the precise position. */
   requestGuidanceTracking(): Promise<boolean>;
   setEnabled(on: boolean): Promise<boolean>;
   permissionDenied(): void;
 };
 
-/** 1: denied or switched off, 2: position unavailable, 3: time-out. */
+/** 1: permission denied or tracking off, 2: position unavailable, 3: timeout. */
 export type PositionFailure = { code: number };
 
 export type AppGeolocation = {
@@ -41,10 +41,10 @@ export type AppGeolocation = {
   clearWatch(id: number): void;
 };
 
-/** A fix, a failure, or the news that the user ended the session from the system's notice. */
+/** A fix, an error, or `session_enabled: false` when the user has ended the session in the system's notification. */
 type PositionEvent = Partial<PositionFix> & { error?: number; session_enabled?: boolean };
 
-/** The native location session, which goes on while pages change and the screen is locked. */
+/** The native location session, which continues during page changes and while the screen is locked. */
 export type AppLocationPlugin = PluginEvents<{ position: PositionEvent }> & {
   setEnabled(options: { enabled: boolean }): Promise<{ error?: number } | undefined>;
   status(): Promise<{
@@ -82,7 +82,7 @@ export type LocationSettingsOptions = {
   maps?: Pick<MapPackagesPlugin, 'confirmLocationTracking' | 'confirmRailGuidanceTracking'>;
 };
 
-/** The device's location switch: what the user chose, kept in step with the native session. */
+/** Manages the device's location switch: stores the user's choice and keeps it consistent with the native session. */
 export function createLocationSettings({
   plugin = appLocation,
   permissions = permissionService,
@@ -90,7 +90,7 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // an answer that belongs to an older one changes nothing
+  let generation = 0; // increases with each request; results of older requests are ignored
   let pendingEnable: Promise<boolean> | undefined;
   let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
@@ -208,7 +208,7 @@ export function createLocationSettings({
     void syncPlugin();
   }
 
-  /** The session may have ended while no page listened. */
+  /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
     const current = generation;
     const session = await plugin.status().catch((cause) => console.warn('No location session', cause));
@@ -255,7 +255,7 @@ const errorMessage = (cause: unknown): string =>
 
 let pageSettings: LocationSettings | undefined;
 
-/** The page's one switch. */
+/** Returns the page's shared settings, created on first use. */
 export const getLocationSettings = (): LocationSettings => (pageSettings ??= createLocationSettings());
 
 type Watch = {
@@ -273,7 +273,7 @@ export type GeolocationOptions = {
 
 const WATCH_TIMEOUT_MS = 10_000;
 
-/** The app's positions in the form of the platform's geolocation. */
+/** Provides positions of the native session with the interface of `navigator.geolocation`. */
 export function createGeolocation({
   settings = getLocationSettings(),
   plugin = appLocation,
@@ -298,7 +298,7 @@ export function createGeolocation({
   function deliverPosition({ coords, timestamp, error }: PositionEvent): void {
     if (isDisposed || !settings.state.enabled || !isForeground() || (!error && !coords)) return;
     for (const [id, watch] of [...watches]) {
-      if (!watches.has(id)) continue; // ended by the answer to another watch
+      if (!watches.has(id)) continue; // cleared by the callback of another watch
       clearTimeout(watch.timer);
       if (error) watch.failure?.({ code: error });
       else {
@@ -311,7 +311,7 @@ export function createGeolocation({
 
   function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
     positionListener ??= plugin.addListener('position', deliverPosition).catch((cause) => {
-      positionListener = undefined; // the next watch tries again
+      positionListener = undefined; // so that the next watch tries again
       throw cause;
     });
     return positionListener;

@@ -5,7 +5,7 @@ const ROW_MARKUP = `<div class="sound-setting-row"><div><label for="app-location
 const STATUS_MARKUP =
   '<p id="app-location-status" class="app-setting-note" role="status" aria-live="polite" hidden></p>';
 
-/** Puts the switch for the device's position into the settings of the home page. */
+/** Adds the switch for the device's location to the home page's settings. */
 export function mountLocationSetting(): void {
   const settings = getLocationSettings();
   const list = document.querySelector('#app-scene-settings-content .location-settings .settings-list');

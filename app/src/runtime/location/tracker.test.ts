@@ -47,7 +47,7 @@ test('a fix stands in the scene until it is exactly two minutes old', () => {
 
   locate(501);
   expect(tracker.state.status).toBe('outside');
-  locate(0, {}, Date.now() - 1); // overtaken on its way
+  locate(0, {}, Date.now() - 1); // older than the current fix
   expect(tracker.state.status).toBe('outside');
 
   tracker.start();
@@ -99,7 +99,7 @@ test('the course comes from the receiver while it moves, else from a clear movem
     return tracker.state.fix!.course;
   };
   expect(courseAfter(0, 0, { heading: 200, speed: 0.5 })).toEqual({ bearing: 200, source: 'gps' });
-  expect(courseAfter(1000, 5.9, { heading: 200, speed: 0.2 })).toBeUndefined(); // 1.5 x 4 m are needed
+  expect(courseAfter(1000, 5.9, { heading: 200, speed: 0.2 })).toBeUndefined(); // needs at least 1.5 x 4 m
   expect(courseAfter(1000, -0.2, { heading: 200, speed: 0.2 })).toMatchObject({ source: 'movement', bearing: 180 });
   expect(courseAfter(30_001, 50)).toBeUndefined();
   expect(courseAfter(1000, 70, { accuracy: 20 })).toBeUndefined();

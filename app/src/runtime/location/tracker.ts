@@ -14,7 +14,7 @@ export type LocationStatus =
   | 'timeout'
   | 'unavailable';
 
-/** Degrees clockwise from north, as the receiver reports it or as two fixes show it. */
+/** Direction of movement in degrees clockwise from north, reported by the receiver or derived from two fixes. */
 export type Course = { bearing: number; source: 'gps' | 'movement' };
 
 export type TrackerFix = GeoPoint & {
@@ -29,20 +29,21 @@ export type LocationState = {
   status: LocationStatus;
   active: boolean;
   fix?: TrackerFix;
-  /** [x, z], scene metres. */
+  /** [x, z] in scene metres. */
   point?: [number, number];
-  /** The newest fix failed; the last good one is still shown. */
+  /** The latest attempt has failed, and `fix` is still the previous one. */
   waiting?: boolean;
 };
 
-/** [minX, maxX, minZ, maxZ], scene metres. */
+/** [minX, maxX, minZ, maxZ] in scene metres. */
 export type SceneBounds = [number, number, number, number];
 
 const MAX_FIX_AGE_MS = 120_000;
-const MAX_CLOCK_LEAD_MS = 5000; // clocks of receivers differ a little
+const MAX_CLOCK_LEAD_MS = 5000; // because the receiver's clock may be ahead
 const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
+/** A course needs two fixes this far apart in time, and in distance `accuracyFactor` times their accuracy. */
 const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
-const MIN_HEADING_SPEED_MPS = 0.5; // a receiver that stands still reports any heading
+const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
 const METRES_PER_DEGREE = 111320;
 
 const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = { 1: 'denied', 3: 'timeout' };
@@ -60,7 +61,7 @@ export type LocationTrackerOptions = {
 
 export type LocationTracker = ReturnType<typeof createLocationTracker>;
 
-/** Turns the device's positions into places in the scene, and says how far they can be trusted. */
+/** Converts the device's positions to scene coordinates and tracks whether they are inside the map and up to date. */
 export function createLocationTracker({
   frame,
   bounds: [minX, maxX, minZ, maxZ],
@@ -72,7 +73,7 @@ export function createLocationTracker({
   onChange,
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
-  let generation = 0; // answers to an older watch are ignored
+  let generation = 0; // increases with each watch; callbacks of older watches are ignored
   let watch: number | undefined;
   let staleTimer: unknown;
 
@@ -194,7 +195,7 @@ export function geoToSceneOrNull(point: GeoPoint, frame: SceneGeoFrame): [number
   try {
     return geoToScene(point, frame);
   } catch {
-    return null; // a place or frame that cannot be converted has no point in the scene
+    return null; // invalid coordinates, or a frame that is not supported
   }
 }
 
@@ -203,7 +204,7 @@ type MappedScene = {
   context_meta?: { bounds?: unknown };
 };
 
-/** Where a position counts as on the map: the modelled land of the airport and round it. */
+/** Returns the bounds within which a position counts as inside the map: the airport and its surroundings. */
 export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds {
   const { meta, context_meta: surroundings } = (scene ?? {}) as MappedScene;
   const contextBounds = (context as MappedScene | null | undefined)?.meta?.bounds;

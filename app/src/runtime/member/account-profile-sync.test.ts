@@ -69,7 +69,7 @@ test('the profile of the device is that of the account, also of none, unless nob
   expect(readMemberProfile().name).toBe('林安');
   await sync.flush();
   await wait(10_000);
-  expect(service.uploads).toHaveLength(0); // nobody edited anything
+  expect(service.uploads).toHaveLength(0); // there were no edits
   await open((one) => {
     one.email = undefined;
   });
@@ -90,7 +90,7 @@ test('what is edited while an upload runs follows it, one at a time', async () =
   expect(names(service)).toEqual(['二', '二']);
 
   const { account } = service;
-  service.account = { version: 7, settings: {} }; // an old answer
+  service.account = { version: 7, settings: {} }; // an outdated response
   await client.refresh();
   service.account = account;
   writeMemberProfile({ name: '三' });

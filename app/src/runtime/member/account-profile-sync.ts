@@ -14,7 +14,7 @@ export type AccountProfileSyncOptions = {
 const UPLOAD_DELAY_MS = 400;
 const RETRY_MS = 5000;
 
-/** For the account's own pages, where members edit their name and picture: keeps both the same on device and account. */
+/** Syncs the member's name and picture between device and account. Used by the account pages, where they are edited. */
 export function startAccountProfileSync({
   client,
   document = globalThis.document,
@@ -87,7 +87,7 @@ export function startAccountProfileSync({
     }
   }
 
-  /** Uploads edits that are not on the account yet, at once. */
+  /** Uploads pending edits immediately. */
   async function flush(): Promise<void> {
     clearTimeout(timer);
     if (!hasUnsentEdits || !account) return;

@@ -11,14 +11,14 @@ const CACHE_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
 const cacheKey = (owner: string | undefined) => CACHE_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
-/** `version`: of the account's settings with which the choices were last brought in line. `dirty`: changed since. */
+/** `version` is the account's settings version at the last sync. `dirty` means changes since then are not uploaded. */
 type Ownership = { owner: string | undefined; version: number; dirty: boolean };
 type Entry = Ownership & Choices;
 
 /**
- * The saved views of this device belong to one owner at a time, a member or the guest. Each owner's last views are kept
- * beside them and come back with the owner. Every operation that writes throws what a full or closed storage throws.
- * Nothing is remembered here: any window of the app may bring another owner's views.
+ * The device's saved views belong to one owner at a time, a member or the guest. A copy of each owner's choices, the
+ * entry, is stored as well, and is activated when that owner returns. Operations that write throw the storage's errors.
+ * Nothing is cached in memory, because any window of the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
@@ -29,7 +29,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  /** What an owner has on this device. A full one may lack the copy, but never the views in use. */
+  /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
   function readEntry(owner: string | undefined): Entry | undefined {
     const kept = readStoredJson(cacheKey(owner), storage);
     if (isRecord(kept)) return { ...parseOwnership(kept), owner, ...normalizeChoices(kept) };
@@ -37,7 +37,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     return current.owner === owner ? { ...current, views: read() } : undefined;
   }
 
-  /** All of them, or nothing. Other windows see one after the other, and may be writing what needs no change here. */
+  /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
   function writeAll(texts: readonly (readonly [key: string, text: string])[]): void {
     const before = texts.map(([key]) => [key, readStored(key, storage)] as const);
     try {
@@ -63,7 +63,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   const ownershipRecord = ({ owner, version, dirty }: Ownership) =>
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
-  /** With the owner first, no other window takes the new views for those of the owner before. */
+  /** Writes the owner first, so that no other window attributes the new views to the previous owner. */
   const activateEntry = (entry: Entry) =>
     writeAll([
       ownershipRecord(entry),
@@ -72,8 +72,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     ]);
 
   /**
-   * Keeps what an owner has, and brings it into use with the owner. Views in use that are the same stay untouched:
-   * somebody may be adding one just now. Answers whether anything is new.
+   * Stores an entry. Activates its views if they differ from the active ones of the same owner, or if `shouldActivate`
+   * switches to this owner. Returns whether the entry has changed.
    */
   function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
     const before = readEntry(entry.owner);
@@ -85,9 +85,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /**
-   * What a member has, now that the account answered with these settings. They are taken as they are, unless the device
-   * knows better: it changed something since, or knows of a newer version. `knownVersion` is the version that it knew when an
-   * upload began: if that is still the newest, the account has really gone back.
+   * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
+   * since, or if the response is older than the version that the device knows. A lower version is not older if it is the
+   * response to an upload against that `knownVersion`: then the account was reset.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);
@@ -107,7 +107,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
-    // An old answer settles nothing, and what was sent against this very version may still arrive.
+    // An outdated response confirms no upload, and other uploads against the same version may still arrive.
     const isSettled = isOutdated ? !deviceEntry.dirty : sent.every((one) => one === text);
     const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== text;
     return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
@@ -116,31 +116,31 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
 
   return {
-    /** The member to whom the views in use belong; none for the guest. */
+    /** Email of the member to whom the active views belong, or undefined for the guest. */
     get owner() {
       return currentOwnership().owner;
     },
-    /** The account has not been told of them yet. */
+    /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
       return readEntry(currentOwnership().owner)?.dirty === true;
     },
-    /** The account's settings version with which an owner's views were last brought in line, in use or not. */
+    /** Returns the account's settings version at an owner's last sync. */
     versionOf,
     read,
     readEntry,
-    /** Somebody changed the views in use, or what goes with them. */
+    /** Call after the active views or other choices have changed. Marks them for upload. */
     changed(changes: Partial<Choices> = { views: read() }): void {
       const { owner } = currentOwnership();
       const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
-      storage().setItem(...ownershipRecord(entry)); // no longer than before, so that a full device keeps it, too
+      storage().setItem(...ownershipRecord(entry)); // not longer than before, so it fits even if the storage is full
       try {
         storage().setItem(...entryRecord(entry));
       } catch (error) {
-        storage().removeItem(cacheKey(owner)); // so that the views are kept before anybody else's come
+        storage().removeItem(cacheKey(owner)); // so that readEntry() returns the active views, not the old copy
         throw error;
       }
     },
-    /** Brings the views of whoever is signed in now. Answers whether the account has to be told of them. */
+    /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
     reconcile(next: string | undefined, settings: MemberSettings, version: number): boolean {
       const last = currentOwnership().owner;
       if (last === undefined && next === undefined) return false;
@@ -148,19 +148,19 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
         next === undefined
           ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
           : mergeEntry(next, settings, version);
-      writeAll([entryRecord(readEntry(last)!)]); // a device that was full may lack it
+      writeAll([entryRecord(readEntry(last)!)]); // missing if the storage was full
       storeEntry(entry, true);
       return entry.dirty;
     },
-    /** An upload begins. Answers the version that the device knows: by that the answer is judged. */
+    /** Call before an upload. Returns the version that the device knows, which `accepted` needs. */
     recordUpload(owner: string, settings: MemberSettings): number {
       const version = versionOf(owner);
       sentChoices.add(owner, settings, version);
       return version;
     },
     /**
-     * The account has these settings after an upload of this owner, whose views may have left the device's use
-     * meanwhile. Answers whether they brought anything new.
+     * Merges the settings from the response to an upload. Their owner may no longer be the current one. Returns whether
+     * the owner's entry has changed.
      */
     accepted: (owner: string, settings: MemberSettings, version: number, knownVersion: number): boolean =>
       storeEntry(mergeEntry(owner, settings, version, knownVersion), false),

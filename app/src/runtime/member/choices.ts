@@ -8,15 +8,15 @@ import {
 } from '../settings/camera-preset-store';
 import { type MemberSettings, SYNCED_SOUNDS } from './settings';
 
-/** Airport to its saved views. */
+/** Airport code to its saved views. */
 export type CameraViews = Record<string, CameraPreset[]>;
 
-/** The part of an account's settings that devices choose. */
+/** The account settings that are synced between devices. */
 export type Choices = { views: CameraViews; mode?: string; sounds?: Readonly<Record<string, boolean>> };
 
 const MAX_ID_LENGTH = 80;
 
-/** Keeps of the views what this version of the app can show, whoever sent or stored them. */
+/** Returns the valid views of known airports. */
 export function sanitizeCameraViews(views: unknown): CameraViews {
   const kept: CameraViews = {};
   for (const airport of AIRPORT_CODES) {
@@ -40,7 +40,7 @@ function sanitizeList(list: readonly unknown[]): CameraPreset[] {
 const isNonEmptyText = (value: unknown, maxLength: number): boolean =>
   typeof value === 'string' && value.length > 0 && value.length <= maxLength;
 
-/** In one form, whoever wrote them. */
+/** Returns the choices with a fixed set and order of keys, so that they can be compared as text. */
 export function normalizeChoices({ views, mode, sounds }: MemberSettings): Choices {
   const known = sanitizeCameraViews(views);
   const switches = fields(sounds);

@@ -67,7 +67,7 @@ test('an account change is seen although an older answer is still under way', as
   client.subscribe((state) => seen.push(state));
   const older = client.refresh();
   expect(client.refresh()).toBe(older);
-  service.email = undefined; // the answer above was made before
+  service.email = undefined; // after the response to the request above
   await client.changed();
   expect(seen.map(({ member }) => member?.email)).toEqual(['lin@example.tw', 'lin@example.tw', undefined]);
   expect(localStorage.getItem('airport-member-event-v1')).toBe(String(Date.now()));

@@ -8,28 +8,28 @@ import { type MemberSettings, readSettings } from './settings';
 export type Member = { email: string; name?: string; settings?: MemberSettings; settings_version?: number };
 
 export type MemberState = {
-  /** A first answer or failure has arrived. */
+  /** Whether the first request has succeeded or failed. */
   ready: boolean;
   available: boolean;
   member?: Member;
-  /** A sign-in waits for its verification. */
+  /** Whether a sign-in still needs to be verified. */
   pending?: boolean;
-  /** Goes back with every request that changes something. */
+  /** Token that every request with a change must send. */
   csrf?: string;
 };
 
-/** What the pages use of the one client. */
+/** The part of the shared client that pages use. */
 export type MemberClient = {
   readonly state: MemberState;
-  /** Calls the listener at once, then after every change. */
+  /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: MemberState) => void): () => void;
-  /** Sends to the member service; a failure's message is the sentence to show. */
+  /** Sends a change to the member service. Rejects with a message for the user. */
   request(path: string, body: unknown, method?: string): Promise<unknown>;
-  /** The account changed here: this page and the app's others look again. */
+  /** Call after a change of the account. Refreshes the state in this page and the app's other pages. */
   changed(): unknown;
 };
 
-/** `status` and `code` say what the service refused; an unreachable service gives neither. */
+/** `status` and `code` come from the service's response. Both are undefined if there was none. */
 export type MemberServiceError = Error & { status?: number; code?: string };
 
 export type MemberClientOptions = { fetch: typeof fetch; events?: EventTarget; document?: Document };
@@ -40,7 +40,7 @@ const RESPONSE_TIMEOUT_MS = 15_000;
 const REFRESH_INTERVAL_MS = 60_000;
 const HTTP_CONFLICT = 409;
 
-/** Asks the member service; a failure's message is the sentence to show. */
+/** Returns a function that sends requests to the member service. It rejects with a message for the user. */
 const createTransport =
   (fetcher: typeof fetch) =>
   async (path: string, options: RequestInit = {}): Promise<unknown> => {
@@ -66,7 +66,7 @@ const createTransport =
     });
   };
 
-/** Knows who is signed in, and speaks with the member service for the whole page. */
+/** Tracks who is signed in, and sends the page's requests to the member service. */
 export function createMemberClient({
   fetch: fetcher,
   events = window,
@@ -104,13 +104,13 @@ export function createMemberClient({
       return await transport(path, { method, headers, body: JSON.stringify(body) });
     } catch (error) {
       const { status, code } = error as MemberServiceError;
-      if (status === 401 || code === 'csrf_failed') await refresh(); // the next attempt has a new token
+      if (status === 401 || code === 'csrf_failed') await refresh(); // so that the next attempt has a new token
       throw error;
     }
   }
 
   async function refreshAfterChange(): Promise<MemberState> {
-    await pendingRefresh; // an answer that is under way may be older than the change
+    await pendingRefresh; // a pending response may be older than the change
     return refresh();
   }
 
@@ -169,11 +169,11 @@ function parseState(body: unknown): Omit<MemberState, 'ready' | 'available'> {
   };
 }
 
-/** The native side holds the session; no page ever sees a password. */
+/** The native plugin that holds the session. Pages never handle passwords. */
 export type MemberServicePlugin = {
   request(request: {
     dark: boolean;
-    /** Below /api/member. */
+    /** Path below /api/member. */
     path: string;
     method: string;
     csrf: string;
@@ -181,7 +181,7 @@ export type MemberServicePlugin = {
   }): Promise<{ status: number; data: unknown }>;
 };
 
-/** A fetch that reaches the member service through the native side, and nothing else. */
+/** Returns a fetch function for the member service only, which sends requests through the native plugin. */
 export const createMemberFetch =
   (members: MemberServicePlugin): typeof fetch =>
   async (url, { method = 'GET', headers, body, signal } = {}) => {
@@ -201,7 +201,7 @@ export const createMemberFetch =
 
 let pageClient: ReturnType<typeof createMemberClient> | undefined;
 
-/** The page's one client. */
+/** Returns the page's shared client, created on first use. */
 export function getMemberClient(): ReturnType<typeof createMemberClient> {
   if (pageClient) return pageClient;
   const client = createMemberClient({ fetch: createMemberFetch(registerPlugin<MemberServicePlugin>('Members')) });
@@ -212,9 +212,9 @@ export function getMemberClient(): ReturnType<typeof createMemberClient> {
   window.addEventListener(
     'pagehide',
     () => {
-      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // never registered
       client.dispose();
-      pageClient = undefined; // a page that the browser kept gets a new one
+      pageClient = undefined; // a page that the browser restores creates a new one
     },
     { once: true },
   );

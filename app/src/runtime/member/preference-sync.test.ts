@@ -29,7 +29,7 @@ afterEach(() => {
 
 type PageOptions = { storage?: Storage; events?: EventTarget };
 
-/** The next page on the same device; the one before is left. */
+/** Opens a page on the same device and closes the previous ones. */
 function openPage(service: ReturnType<typeof createFakeMemberService>, options?: PageOptions) {
   closePages();
   closePages = () => {};
@@ -98,7 +98,7 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
   expect(ownerRecord()).toEqual({ owner: 'lin@example.tw', version: 8, dirty: false });
-  expect(listener).toHaveBeenCalledTimes(2 + 9); // the answer brought nothing new
+  expect(listener).toHaveBeenCalledTimes(2 + 9); // the response has caused no further change
 });
 
 test.each([
@@ -124,7 +124,7 @@ test.each([
     expect(service.uploads.map((upload) => upload.settings['mode'])).toEqual(Array(uploads).fill('quality'));
     expect(service.account.version).toBe(server + uploads);
 
-    const next = await openPage(service); // nothing is left over
+    const next = await openPage(service); // no change is pending
     await wait(60_000);
     expect([next.display.mode, service.uploads.length]).toEqual([mode, uploads]);
   },
@@ -147,7 +147,7 @@ test('views edited on a page that starts offline win at an equal version', async
   await page.client.refresh();
   page.display.setMode('quality');
   await wait(10_000);
-  expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt was made
+  expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt
 });
 
 test("a guest's views go into a new account, and come back after signing out", async () => {
@@ -186,7 +186,7 @@ test("a guest's views go into a new account, and come back after signing out", a
 
 test('a new account learns what the device has, also when it got a name or a second page meanwhile', async () => {
   const service = createFakeMemberService({ version: 0 });
-  localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // before there were accounts
+  localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // stored by a version without accounts
   const page = await openPage(service);
   service.account = { version: 1, settings: { profile: { name: '林安' } } };
   await page.client.refresh();
@@ -220,7 +220,7 @@ test('with two windows open everybody keeps his own views, on the device and on 
   const open = createWindows();
   service.email = undefined;
   const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
-  /** The other window hears of it only when the page says so. */
+  /** Signs in as `email`, or out. The other window learns of it only if `notify` reports it. */
   async function change(email: string | undefined, notify: () => unknown) {
     if (service.email) accounts.set(service.email, service.account as never);
     service.email = email;
@@ -265,11 +265,11 @@ test('a window that missed newer settings takes none of them back', async () => 
     views: { RCTP: [{ name: '別處' }, { name: '這裡' }] },
     profile: { name: '新' },
   });
-  expect(service.account.version).toBe(9); // both windows told it the same
+  expect(service.account.version).toBe(9); // one upload for both windows
 
   one.views.add('又一個', VIEW);
   await wait(10_000);
-  const synced = '視角、畫面與音效設定已同步至會員。'; // neither takes the other for another device
+  const synced = '視角、畫面與音效設定已同步至會員。'; // not reported as a change by another device
   expect([one.status()?.status, two.status()?.status]).toEqual([synced, synced]);
 });
 
@@ -325,7 +325,7 @@ test('a view is saved in the moment in which another window hears from the accou
   one.display.setMode('quality');
   await wait(QUIET_MS);
   two.views.add('新', VIEW);
-  await wait(2 * lagMs); // the view has reached the first window, but not that the account has to be told
+  await wait(2 * lagMs); // the first window has received the view, but not yet its mark for upload
   releaseChanges();
   await wait(10_000);
   expect([one.names(), two.names()]).toEqual(Array(2).fill(['舊', '新']));
@@ -396,7 +396,7 @@ test("a guest's window gives a member's views back whom it never heard of", asyn
   await other.client.refresh();
   await wait(0);
   expect(guest.names()).toEqual(['會員']);
-  service.email = undefined; // and the other window was closed before it heard that
+  service.email = undefined; // the other window was closed before it learned of it
   await guest.client.refresh();
   expect([guest.names(), guest.scopes.length]).toEqual([['訪客'], 1]);
 });
@@ -502,7 +502,7 @@ test.each(['the same page', 'the next page'])(
     await wait(QUIET_MS);
     first.views.add('乙', VIEW);
     first.display.setMode('quality');
-    if (where === 'the same page') await wait(QUIET_MS); // refused, and that answer is lost, too
+    if (where === 'the same page') await wait(QUIET_MS); // rejected, and this response is lost, too
     service.losesResponses = false;
     const page = where === 'the same page' ? first : await openPage(service);
     await wait(10_000);
@@ -637,7 +637,7 @@ test.each([
   expect(page.status()?.status).toBe('已載入會員視角，與網頁帳號共用。');
 });
 
-/** Keeps only what it does not refuse. */
+/** Mocks a storage that rejects the writes for which `refuses` returns true. */
 function createDevice() {
   const device = {
     refuses: (_key: string, _value: string) => false,
@@ -664,13 +664,13 @@ test('a full device keeps the views that it had, and says so', async () => {
     ['留下'],
     { ready: false, status: '無法更新此裝置的視角，請確認儲存空間。' },
   ]);
-  page.display.setMode('quality'); // must not carry the old views over the new ones
+  page.display.setMode('quality'); // must not replace the account's new views by the old ones
   await wait(60_000);
   expect(service.account.settings['views']).toMatchObject({ RCSS: [{ name: '新' }] });
   device.refuses = () => false;
   await page.client.refresh();
   expect([page.names(), page.status()?.ready]).toEqual([['新'], true]);
-  expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // as before
+  expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // not written
 });
 
 test('a device that can keep a view, but no copy of it, tells the account all the same', async () => {

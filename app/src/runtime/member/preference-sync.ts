@@ -26,12 +26,12 @@ const SCOPE_KEY = 'airport-guidance-member-scope-v1';
 const GUEST_SCOPE = 'guest';
 const MAX_SCOPE_LENGTH = 320;
 
-const UPLOAD_DELAY_MS = 600; // several changes in a row are one upload
+const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
 const RETRY = { firstMs: 1000, maxMs: 60_000, failures: 4 };
 
 const flattenChoices = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
 
-/** Keeps saved views, display mode and sounds of a member the same on all devices. Each page starts it once. */
+/** Syncs a member's saved views, display mode and sounds between devices. Call once per page. */
 export function startMemberPreferenceSync({
   client = getMemberClient(),
   display = getDisplaySettings(),
@@ -45,11 +45,11 @@ export function startMemberPreferenceSync({
   const cache = createCameraViewCache(storage);
   const listeners = new AbortController();
   const { signal } = listeners;
-  let isAccountKnown = false; // whether somebody, or nobody, is signed in
+  let isAccountKnown = false; // set once the service has reported a member or a guest
   let account: string | undefined;
-  /** What this page last got from the account. Another window may know newer settings. */
+  /** Latest account settings that this page has received. Another window may know newer ones. */
   let latestSettings = readSettings(undefined);
-  /** What was changed last in this window, as it is now, and for whom; none once an upload was due. */
+  /** Latest change in this window: its owner, and a function that reads the current values. */
   let lastChange: { owner: string | undefined; read: () => Partial<Choices> } | undefined;
   let failureCount = 0;
   let isUploading = false;
@@ -61,7 +61,7 @@ export function startMemberPreferenceSync({
     events.dispatchEvent(new Event('airport-app-camera-sync'));
   }
 
-  // ── Changes made here ──
+  // ── Changes in this window ──
 
   function currentChoices() {
     const { state } = sound;
@@ -69,7 +69,7 @@ export function startMemberPreferenceSync({
   }
   let lastChoices = currentChoices();
 
-  /** What the account or another window brings into use is on the record of its owner before; the rest was chosen. */
+  /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
   function onChoiceChange(): void {
     const before = flattenChoices(lastChoices);
     lastChoices = currentChoices();
@@ -100,7 +100,7 @@ export function startMemberPreferenceSync({
     }
   }
 
-  /** An answer that reached another window in the moment of the change may have written over its mark. */
+  /** Marks the latest change again if another window has overwritten the entry at the same moment. */
   function restoreLostMark(): void {
     const kept = cache.readEntry(cache.owner);
     if (lastChange && kept && lastChange.owner === kept.owner) {
@@ -109,10 +109,10 @@ export function startMemberPreferenceSync({
     lastChange = undefined;
   }
 
-  /** Another window changed the views, and marks them itself. By the time of the upload the mark is here, too. */
+  /** Handles changes of other windows, which also mark them. The mark arrives here before the upload begins. */
   function onStorage({ key }: StorageEvent): void {
     if (key === null)
-      onMemberState(client.state); // everything was cleared, and a member's views are still on the account
+      onMemberState(client.state); // after localStorage.clear(), reload the member's views
     else if (!key.startsWith(PRESETS_KEY_PREFIX)) return;
     if (account) requestUpload();
     else publishStatus(localViewsNote(), true);
@@ -123,9 +123,9 @@ export function startMemberPreferenceSync({
     scheduleUpload(UPLOAD_DELAY_MS);
   }
 
-  // ── To the account ──
+  // ── Upload to the account ──
 
-  /** Changed here, or in another window that may be closed by now. */
+  /** Whether the member has changes to upload, from this window or from another that may be closed by now. */
   const hasPendingChanges = () => !signal.aborted && account !== undefined && cache.owner === account && cache.dirty;
 
   function scheduleUpload(delayMs: number): void {
@@ -145,7 +145,8 @@ export function startMemberPreferenceSync({
     try {
       const settings = mergeSettings();
       const knownVersion = cache.recordUpload(owner, settings);
-      const version = Math.min(latestSettings.version, knownVersion); // what is older than the account's must be refused
+      // The lower version, so that the service rejects the settings if either source is outdated
+      const version = Math.min(latestSettings.version, knownVersion);
       const answer = await client.request('/preferences', { settings, version }, 'PUT');
       acceptResponse(owner, answer, settings, knownVersion);
     } catch (cause) {
@@ -167,13 +168,13 @@ export function startMemberPreferenceSync({
     const { views, mode = own.mode, sounds } = cache.readEntry(account)!;
     return {
       ...settings,
-      views: { ...fields(settings['views']), ...views }, // a newer app may know more airports
+      views: { ...fields(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
       sounds: { ...fields(settings['sounds']), ...own.sounds, ...sounds },
     };
   }
 
-  /** Whoever is signed in by now: the views of that owner are in line with the account. */
+  /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
   function acceptResponse(owner: string, answer: unknown, sent: MemberSettings, knownVersion: number): void {
     if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
       throw new Error('The answer holds no settings');
@@ -192,9 +193,9 @@ export function startMemberPreferenceSync({
       );
   }
 
-  // ── From the account ──
+  // ── Settings from the account ──
 
-  /** Brings into use what a member chose beside the views. A guest goes on with what he finds. */
+  /** Applies a member's display mode and sounds. Guests keep the current ones. */
   function applyChoices(): void {
     if (!cache.owner) return;
     const { mode, sounds = {} } = cache.readEntry(cache.owner)!;
@@ -218,7 +219,7 @@ export function startMemberPreferenceSync({
     failureCount = 0;
   }
 
-  /** Takes an account's settings over, or a guest's views. What was changed here against the same settings wins. */
+  /** Loads the account's settings, or the guest's views. Changes made here against the same version win. */
   function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
     const next = readSettings(member);
     if (next.version >= latestSettings.version) latestSettings = next;
@@ -256,12 +257,12 @@ export function startMemberPreferenceSync({
     const isNewAccount = !isAccountKnown || member?.email !== account;
     if (isNewAccount) switchAccount(member?.email);
     const isNewer = !isUploading && readSettings(member).version > cache.versionOf(account);
-    // Also when another window left somebody else's views in use, or this one could not keep the account's.
+    // The owner also differs if another window has switched it, or if the storage was too full for the account's views.
     if (isNewAccount || isNewer || cache.owner !== account) loadAccountSettings(member, isNewAccount);
     else if (!isUploading && timer === undefined && hasPendingChanges()) requestUpload();
   }
 
-  /** Trips, reminders and guidance keep their records apart for each owner. */
+  /** Publishes the owner for whom trips, reminders and guidance store their records. */
   function publishScope(scope: string, initial: boolean): void {
     writeStored(SCOPE_KEY, scope, session);
     runtime!.guidanceOwner = scope;
@@ -272,7 +273,7 @@ export function startMemberPreferenceSync({
       );
   }
 
-  // ── Start and end ──
+  // ── Start and disposal ──
 
   const lastScope = readStored(SCOPE_KEY, session);
   if (lastScope === GUEST_SCOPE || (lastScope?.includes('@') && lastScope.length < MAX_SCOPE_LENGTH)) {

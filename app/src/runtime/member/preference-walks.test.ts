@@ -11,18 +11,18 @@ import { startMemberPreferenceSync } from './preference-sync';
 import type { MemberSettings } from './settings';
 import { createWindows } from './windows.fixture';
 
-/** More of them show what is rarer: `WALKS=5000 npx vitest run preference-walks`. */
+/** Number of random sessions. More of them find rarer faults: `WALKS=5000 npx vitest run preference-walks`. */
 const SESSIONS = Number(process.env['WALKS'] ?? 100);
 const STEPS = 25;
-const PAUSES_MS = [50, 300, 700, 1500, 5000, 20_000]; // between two steps, half as long up to half as long again
+const PAUSES_MS = [50, 300, 700, 1500, 5000, 20_000]; // between two steps, varied by up to 50 %
 const MAX_WINDOWS = 3;
-const LAG_MS = 3; // until the other windows see what one stored
+const LAG_MS = 3; // until a change of the storage reaches the other windows
 const MEMBERS = ['lin@example.tw', 'chen@example.tw'] as const;
 const GUEST = '';
 const VIEW = { position: [0, 200, 0], target: [0, 0, 0], fov: 50 } as const;
 const FIRST_SETTINGS: MemberSettings = { views: {}, mode: 'auto', sounds: { metro: true } };
 
-/** How long a request takes each way at most, and how often it does not arrive or its answer gets lost. */
+/** `maxDelayMs` applies to each way. `failureRate` is the share of lost requests, `lossRate` that of lost responses. */
 const NETWORKS = {
   fast: { maxDelayMs: 20, failureRate: 0, lossRate: 0 },
   slow: { maxDelayMs: 3000, failureRate: 0, lossRate: 0 },
@@ -40,7 +40,7 @@ afterEach(() => vi.useRealTimers());
 
 type Roll = () => number;
 
-/** The member service as the windows of one browser reach it: all with the same session. */
+/** Mocks the member service for the windows of one browser, which share a session. */
 function createService(roll: Roll) {
   const accounts = new Map(MEMBERS.map((email) => [email as string, { version: 1, settings: FIRST_SETTINGS }]));
   let session = { email: GUEST, csrf: 'first', isOver: false };
@@ -55,7 +55,7 @@ function createService(roll: Roll) {
     },
     fetch: (async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
       const { maxDelayMs, failureRate, lossRate } = NETWORKS[service.network];
-      const sender = session; // the browser adds it
+      const sender = session; // sent by the browser as a cookie
       await delay(maxDelayMs * roll());
       if (roll() < failureRate) throw new TypeError('Failed to fetch');
       const isTrusted = new Headers(headers).get('X-Member-CSRF') === sender.csrf && !sender.isOver;
@@ -102,7 +102,7 @@ function openWindow({ storage, events }: ReturnType<ReturnType<typeof createWind
     sound,
     views,
     isReady: () => runtime.cameraPresetSync?.ready === true,
-    /** To whom the views belong that the window shows. */
+    /** Email of the member who owns the active views, or `GUEST`. */
     owner: (): string => JSON.parse(storage.getItem('airport-app-camera-owner-v1') ?? '{}').owner ?? GUEST,
     shown: (): Choices => ({
       views: views.list().map(({ name }) => name),
@@ -124,7 +124,7 @@ const readAccountChoices = ({ views, mode, sounds }: MemberSettings): Choices =>
   metro: fields(sounds)['metro'] === true,
 });
 
-/** What people do in some windows of one browser. Answers what they saw in the end, and what each of them had done. */
+/** Simulates random actions in several windows. Returns the choices that each owner sees at the end, and has made. */
 async function runRandomSession(seed: number) {
   let rolls = 0;
   const roll = () => chance(seed, rolls++);
@@ -159,7 +159,7 @@ async function runRandomSession(seed: number) {
       own.metro = !sound.state.metro;
       sound.set('metro', own.metro);
     },
-    /** The other windows hear of it, or find out when somebody looks at them. */
+    /** Notifies the other windows, or leaves it to them to find out. */
     signIn({ client }) {
       if (service.email) return;
       service.enter(pick(MEMBERS));
@@ -178,7 +178,7 @@ async function runRandomSession(seed: number) {
     travel() {
       service.network = pick(Object.keys(NETWORKS) as (keyof typeof NETWORKS)[]);
     },
-    /** On another device, while the account knows all that was done here. */
+    /** Another device changes the views, but only while all changes made here are uploaded. */
     async elsewhere() {
       const { email } = service;
       const { settings, version } = service.accounts.get(email) ?? {};
@@ -198,7 +198,8 @@ async function runRandomSession(seed: number) {
   const log: string[] = [];
   for (let step = 0; step < STEPS; step++) {
     const [name, window] = [pick(likely), pick(windows)];
-    if (new Set(windows.map(({ owner }) => owner())).size > 1) await wait(LAG_MS); // nobody could say whose a change is
+    // While windows still see different owners, it is not defined to whom a change belongs.
+    if (new Set(windows.map(({ owner }) => owner())).size > 1) await wait(LAG_MS);
     log.push(`${name} in ${windows.indexOf(window)} of ${windows.length} as ${window.owner() || 'guest'}`);
     await steps[name]!(window, intended.get(window.owner())!);
     await wait(pick(PAUSES_MS) * (0.5 + roll()));
@@ -221,7 +222,7 @@ async function runRandomSession(seed: number) {
 test('whatever people do in several windows over a bad network, everybody keeps what is theirs', async () => {
   for (let seed = 1; seed <= SESSIONS; seed++) {
     const { log, seen, intended } = await runRandomSession(seed);
-    const views = seen[GUEST]!.map((kept) => kept.views); // a guest goes on with the mode and sounds of the device
+    const views = seen[GUEST]!.map((kept) => kept.views); // guests keep the current mode and sounds
     const found = { ...seen, [GUEST]: views };
     const expected = Object.fromEntries(
       [...intended].map(([owner, own]) => [owner, seen[owner]!.map(() => (owner ? own : own.views))]),

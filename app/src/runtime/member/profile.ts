@@ -3,7 +3,7 @@ import { readStoredJson, writeStored } from '../settings/storage';
 const PROFILE_KEY = 'airport-member-profile-v1';
 const MAX_NAME_LENGTH = 32;
 
-/** What the member calls themselves; the picture is a data URL. */
+/** The member's display name, and picture as a data URL. */
 export type MemberProfile = { name: string; avatar: string | null };
 
 type StorageSource = Storage | (() => Storage);
@@ -14,7 +14,7 @@ export function readMemberProfile(storage: StorageSource = local): MemberProfile
   return { name: typeof name === 'string' ? name : '', avatar: typeof avatar === 'string' ? avatar : null };
 }
 
-/** Keeps the profile on the device and tells the page. */
+/** Stores the profile on the device and dispatches `airport-member-profile-changed`. */
 export function writeMemberProfile(
   { name, avatar }: { name?: unknown; avatar?: string | null },
   storage: StorageSource = local,

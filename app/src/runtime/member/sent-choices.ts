@@ -3,13 +3,13 @@ import { readStoredJson, writeStored } from '../settings/storage';
 import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';
 
-const MAX_RECORDS = 8; // each failed upload may be the one that arrived
+const MAX_RECORDS = 8; // after several failures, any of these uploads may have arrived
 
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
 /**
- * What this device sent to an account of late. The account may have taken a change although its answer was lost, or
- * went to another window: settings that equal one of these were changed by nobody else.
+ * Stores the latest uploads of this device. The account may have accepted one although its response was lost or went to
+ * another window. So account settings that equal one of them were not changed by another device.
  */
 export function createSentChoices(storage: () => Storage) {
   function read(owner: string): { version: number; text: string }[] {
@@ -17,13 +17,13 @@ export function createSentChoices(storage: () => Storage) {
     return Array.isArray(kept) ? (kept.filter(isRecord) as never) : [];
   }
   return {
-    /** `version`: the newest of the account's settings that the device knows. */
+    /** `version` is the latest version of the account's settings that the device knows. */
     add(owner: string, settings: MemberSettings, version: number): void {
       const text = serializeChoices(settings);
       const others = read(owner).filter((sent) => sent.text !== text);
       writeStored(storageKey(owner), JSON.stringify([...others, { version, text }].slice(-MAX_RECORDS)), storage);
     },
-    /** What may still be news to a device that knows this version. */
+    /** Returns the uploads, as text, that were sent against this version or a newer one. */
     since: (owner: string, version: number): string[] =>
       read(owner)
         .filter((sent) => sent.version >= version)

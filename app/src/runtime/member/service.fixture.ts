@@ -2,16 +2,16 @@ import type { MemberSettings } from './settings';
 
 type Account = { settings: MemberSettings; version: number };
 
-/** A member service with one account, as the pages' fetch sees it. Change its fields to change what it answers. */
+/** Mocks a member service with one account. Set its fields to change its responses. */
 export function createFakeMemberService({ version = 7, settings = {} }: { version?: number; settings?: object } = {}) {
   const service = {
     account: { settings: settings as MemberSettings, version } as Account,
     email: 'lin@example.tw' as string | undefined,
     online: true,
-    /** What the next change is answered with in place of its result. */
+    /** While set, the response to every change instead of its result. */
     nextResponse: undefined as { status: number; body: object } | undefined,
     responseDelay: Promise.resolve(),
-    /** From now on changes wait on their way, until the result is called. */
+    /** Delays changes from now on, until the returned function is called. */
     delayChanges(): () => void {
       let release = () => {};
       service.responseDelay = new Promise((done) => {
@@ -19,9 +19,9 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
       });
       return release;
     },
-    /** Changes are taken, and their answers lost. */
+    /** Accepts changes, but lets their responses fail. */
     losesResponses: false,
-    /** The body of every accepted or refused change, in order. */
+    /** Bodies of all changes, accepted or not, in order. */
     uploads: [] as { settings: MemberSettings; version: number }[],
     fetch: (async (url: string, { method = 'GET', body }: RequestInit = {}) => {
       if (!service.online) throw new TypeError('Failed to fetch');

@@ -1,8 +1,8 @@
 type Window = { storage: Storage; events: EventTarget };
 
 /**
- * The windows of one browser. Each has its own copy of the storage, which the others' changes reach later, and one key
- * after the other: `gapMs` makes a moment of what is in between.
+ * Mocks the windows of one browser. Each has its own copy of the storage. Changes reach the other copies after `lagMs`,
+ * at least `gapMs` apart from each other.
  */
 export function createWindows(lagMs = 0, gapMs = 0): () => Window {
   const copies: { values: Map<string, string>; events: EventTarget }[] = [];
@@ -24,7 +24,7 @@ export function createWindows(lagMs = 0, gapMs = 0): () => Window {
       lastArrivalMs = Math.max(lastArrivalMs + gapMs, Date.now() + lagMs);
       setTimeout(() => {
         for (const copy of copies) {
-          apply(copy.values); // also the own one: what was written last holds everywhere
+          apply(copy.values); // also to the window's own copy, so that the last write wins everywhere
           if (copy.events !== events) copy.events.dispatchEvent(Object.assign(new Event('storage'), { key, newValue }));
         }
       }, lastArrivalMs - Date.now());

@@ -3,7 +3,7 @@ import { nativeApp } from './native-bridge';
 
 let isTracking = false;
 
-/** Keeps the runtime's `foreground` in step with the native app and tells the page of each change. */
+/** Updates the runtime's `foreground` and dispatches `airport-app-visibility` when the app is hidden or shown. */
 export function trackAppForeground(): void {
   if (isTracking) return;
   isTracking = true;
@@ -14,7 +14,7 @@ export function trackAppForeground(): void {
     document.dispatchEvent(new Event('airport-app-visibility'));
     if (!isActive) document.querySelector<HTMLAudioElement>('audio#airport-loading-sound')?.pause();
   });
-  // A page that leaves before the registration is through removes the listener as soon as it exists.
+  // addListener() may still be pending at pagehide. Then the listener is removed as soon as it exists.
   const removeListener = () => registration.then((handle) => handle.remove()).catch(() => undefined);
   registration.catch((cause) => console.warn('App state is not available', cause));
   window.addEventListener('pagehide', removeListener, { once: true });

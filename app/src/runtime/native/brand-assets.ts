@@ -8,18 +8,18 @@ import type { AirportAppRuntime } from '../runtime-object';
 import { readStoredJson, writeStored } from '../settings/storage';
 import { convertFileSrc, registerPlugin } from './native-bridge';
 
-/** Pictures that the device keeps, named by their SHA-256. Rejects when one is neither there nor to be had. */
+/** The device's cache of pictures by SHA-256. `resolve` rejects if a picture is neither cached nor downloadable. */
 const BrandAssets = registerPlugin<{
   resolve(request: { hash: string; allowNetwork: boolean }): Promise<{ uri: string }>;
 }>('BrandAssets');
 
-// ── The brand list ──
+// ── List of brands ──
 
 const BRANDS_KEY = 'airport-app-brand-metadata-v1';
 const MAX_BRANDS = 1000;
 const MAX_STORED_CHARACTERS = 1_048_576;
 
-/** A broken address leads nowhere, so that the kept or built-in picture takes its place. */
+/** Replaces an invalid URL by "#", which never resolves, so that the cached or built-in picture is used. */
 const pictureUrl: Reader<string> = (value) => text(value) ?? (value ? '#' : undefined);
 const pictureUrlOrNull: Reader<string | null> = (value) => (value === null ? null : pictureUrl(value));
 const BRAND_FIELDS = {
@@ -41,7 +41,7 @@ const BRAND_FIELDS = {
   livery_mode: text,
 } satisfies FieldReaders<AirlineBrand>;
 
-/** The records of a list that name an airline, each with the known fields alone; one of the wrong type is left out. */
+/** Returns the records with a valid IATA code, reduced to the known fields. Drops fields of the wrong type. */
 export function sanitizeAirlineBrands(list: readonly unknown[]): AirlineBrand[] {
   const brands = list
     .slice(0, MAX_BRANDS)
@@ -59,7 +59,7 @@ function cachedAirlineBrands(): AirlineBrand[] | null {
   return Array.isArray(list) ? sanitizeAirlineBrands(list) : null;
 }
 
-// ── The pictures ──
+// ── Pictures ──
 
 const MAX_URL_LENGTH = 300;
 const ALLOWED_ORIGINS: readonly string[] = [WEB_ORIGINS.app, WEB_ORIGINS.pictures, 'https://localhost'];
@@ -79,7 +79,7 @@ function findOnDevice(hash: string, allowNetwork: boolean): Promise<string | und
   return lookup;
 }
 
-/** The local address of a brand's picture; none for anything that is not one of ours, or not to be had. */
+/** Returns a picture's local URL, or undefined if the URL is not an allowed one or the picture is not available. */
 export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): Promise<string | undefined> {
   if (typeof url !== 'string' || !url || url.length > MAX_URL_LENGTH) return undefined;
   if (!URL.canParse(url, WEB_ORIGINS.app)) return undefined;
@@ -90,13 +90,13 @@ export async function resolveBrandAssetUrl(url: unknown, allowNetwork = false): 
   return digest && !search ? findOnDevice(digest, allowNetwork && isLiveAllowed()) : undefined;
 }
 
-// ── Lists with local pictures ──
+// ── Brands with local pictures ──
 
 type BrandPictures = { source: AirlineBrand; tail?: string; paint?: string };
 
 const findBuiltInBrand = (iata: string): AirlineBrand | undefined => airlineBrands.find((brand) => brand.iata === iata);
 
-/** For a record whose tail is missing: the record kept on the device, else the app's own, else no tail. */
+/** For a brand without its tail picture: uses the cached record, then the built-in one, then no tail. */
 async function findSubstitute(brand: AirlineBrand, cached: AirlineBrand | undefined): Promise<BrandPictures> {
   const cachedTail = await resolveBrandAssetUrl(cached?.tail);
   const substitute =
@@ -109,7 +109,7 @@ async function findSubstitute(brand: AirlineBrand, cached: AirlineBrand | undefi
           actual_tail: false,
           tail_prepared: false,
         });
-  // an airline that the server has switched off does not come back with an older record
+  // An airline that the server has disabled stays disabled, whatever the older record says.
   const source = brand.enabled === false ? { ...substitute, enabled: false } : substitute;
   const tail = cachedTail ?? (await resolveBrandAssetUrl(source.tail));
   return { source, tail, paint: await resolveBrandAssetUrl(source.paint) };
@@ -163,7 +163,7 @@ async function resolveAirlineBrands(list: readonly unknown[], { cache = false } 
   return results.map(({ resolved }) => resolved);
 }
 
-/** Gives the runtime its airlines: first those that the device keeps, then those of the server, again and again. */
+/** Loads the cached airlines into the runtime, then refreshes them from the server at regular intervals. */
 export function installBrandAssets(runtime: AirportAppRuntime): void {
   runtime.cachedAirlineBrands = cachedAirlineBrands;
   runtime.resolveAirlineBrands = resolveAirlineBrands;

@@ -10,7 +10,7 @@ vi.mock('./native-bridge', () => ({
 
 type Report = { level?: unknown; lowPower?: unknown };
 
-/** Installs the bridge of a fresh page; the plugin answers `getState` when told. */
+/** Installs the bridge on a new page. The plugin's `getState` settles when `resolveState` is called. */
 async function openPage() {
   vi.resetModules();
   let resolveState: (state: Report) => void = () => undefined;

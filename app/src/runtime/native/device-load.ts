@@ -6,7 +6,7 @@ import {
   registerPlugin,
 } from './native-bridge';
 
-/** How loaded the device is: `level` from 0 (not at all) to 3, and whether the user saves power. */
+/** `level` is the device's load, from 0 (none) to 3. `lowPower` is the system's power-saving mode. */
 export type DeviceLoadState = { level: number; lowPower: boolean };
 
 type ReportedLoad = { level?: unknown; lowPower?: unknown };
@@ -16,9 +16,9 @@ export type DeviceLoadPlugin = PluginEvents<{ change: ReportedLoad }> & {
 };
 
 declare global {
-  /** Absent until the app has reported a state; that counts as no load. */
+  /** Undefined, which counts as no load, until the native app has reported a state. */
   var airportDeviceLoad: DeviceLoadState | undefined;
-  /** Hands a sample of the rendering quality to the app. Absent where the app takes none. */
+  /** Sends a sample of the rendering quality to the native app. Undefined without the `DeviceLoad` plugin. */
   var airportQualityDiagnostic: ((sample: object) => void) | undefined;
 }
 
@@ -29,7 +29,7 @@ const EDITABLE_SELECTOR = 'input, textarea, [contenteditable="true"], [contented
 
 let installation: Promise<void> | undefined;
 
-/** Tells the page how loaded the device is, and keeps the app's pages from being selected like a web page. */
+/** Publishes the device's load to the page. In the app, also disables text selection and copying outside fields. */
 export const installDeviceLoadBridge = (): Promise<void> => (installation ??= install());
 
 async function install(): Promise<void> {
@@ -41,7 +41,7 @@ async function install(): Promise<void> {
   for (const type of SUPPRESSED_EVENTS) document.addEventListener(type, preventDefaultOutsideFields);
   const dispose = () => {
     isDisposed = true;
-    listener?.remove().catch(() => undefined); // the page ends anyway
+    listener?.remove().catch(() => undefined); // a failure is harmless, because the page is closing
     for (const type of SUPPRESSED_EVENTS) document.removeEventListener(type, preventDefaultOutsideFields);
   };
   window.addEventListener('pagehide', dispose, { once: true });
@@ -49,7 +49,7 @@ async function install(): Promise<void> {
 
   const plugin = registerPlugin<DeviceLoadPlugin>('DeviceLoad');
   globalThis.airportQualityDiagnostic = (sample) => {
-    plugin.recordQuality({ sample: JSON.stringify(sample) }).catch(() => undefined); // only the app's makers miss it
+    plugin.recordQuality({ sample: JSON.stringify(sample) }).catch(() => undefined); // only for diagnosis
   };
   const publishLoad = ({ level, lowPower }: ReportedLoad) => {
     if (isDisposed) return;
@@ -70,7 +70,7 @@ async function install(): Promise<void> {
     }
     const countBefore = changeCount;
     const load = await plugin.getState();
-    if (changeCount === countBefore) publishLoad(load); // else a newer state has overtaken this one
+    if (changeCount === countBefore) publishLoad(load); // a change event that arrived meanwhile is newer
   } catch (cause) {
     console.warn('Device load state unavailable', cause instanceof Error ? cause.message : cause);
   }

@@ -9,19 +9,19 @@ const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
 
 export type EntryArtworkOptions = {
   document?: Document;
-  /** Back was pressed on the artwork of this entry. */
+  /** Called when the user presses Back. `token` is the one passed to `show`. */
   onBack?: (token: string) => void;
   isPortrait?: () => boolean;
 };
 
-/** The full-screen picture of an airport while its map package is being prepared, before its page opens. */
+/** Full-screen loading picture, shown on the home page while an airport's map package is prepared. */
 export function createAirportEntryArtwork({
   document = globalThis.document,
   onBack = () => undefined,
   isPortrait = () => matchMedia(PORTRAIT_SCREEN).matches,
 }: EntryArtworkOptions = {}) {
   const templates = new Map<string, DocumentFragment>();
-  /** Of each airport's screen. */
+  /** Airport to the URL of its first loading picture. */
   const pictureUrls = new Map<string, string>();
   const preloaded = new Map<string, HTMLImageElement>();
   let current: { dialog: HTMLDialogElement; token: string } | null = null;
@@ -32,7 +32,7 @@ export function createAirportEntryArtwork({
     image.src = source;
     image.onerror = () => {
       preloaded.delete(source);
-      void untilNextTry().then(() => preloadImage(source)); // the dialog meanwhile loads it itself
+      void untilNextTry().then(() => preloadImage(source)); // until then, the dialog's own <img> loads it
     };
     image.decode?.().catch(() => undefined);
     preloaded.set(source, image);
@@ -47,22 +47,22 @@ export function createAirportEntryArtwork({
     const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
     pictureUrls.set(icao, source!);
   }
-  preloadImage(LOADING_LOGO); // tiny, and nothing could stand in its place
+  preloadImage(LOADING_LOGO); // small, and without a fallback
   loadInTurn(() => {
     for (const source of pictureUrls.values()) preloadImage(source);
   });
 
-  /** A picture that is still on its way fades in once it is whole. */
+  /** Hides a picture that is still loading, and fades it in once it is decoded. */
   function fadeInLayer(layer: Element): void {
     layer.classList.remove('is-active');
     const image = layer.querySelector('img')!;
     image.decode?.().then(
       () => layer.classList.add('is-active'),
-      () => undefined, // the colours behind it will do
+      () => undefined, // the dialog's background colours remain
     );
   }
 
-  /** Without a token whatever is shown goes; with one only the artwork of that entry. */
+  /** Closes the picture. With a token, only if it was shown with the same token. */
   function hide(token?: string): void {
     if (!current || (token !== undefined && token !== current.token)) return;
     const { dialog } = current;

@@ -14,7 +14,7 @@ export type LaunchSignalOptions = {
   nextFrame?: () => Promise<unknown>;
 };
 
-/** Tells the native shell when this page has really painted, and whether something covers it. */
+/** Reports to the native shell when the page has painted its first frame, and whether a dialog or panel covers it. */
 export function createLaunchSignals({
   launch = registerPlugin<AppLaunch>('AppLaunch'),
   document = globalThis.document,
@@ -27,7 +27,7 @@ export function createLaunchSignals({
   let lastBlocked: boolean | undefined;
   let sequence = 0;
 
-  /** Asked once a page; a shell that does not answer counts as none. */
+  /** Requests the launch state once per page. Resolves with null if the shell has none. */
   function requestLaunchState(): Promise<LaunchState | null> {
     launchStateRequest ??= launch.state().catch(() => null);
     return launchStateRequest;
@@ -60,10 +60,10 @@ export function createLaunchSignals({
     const context = { blocked: isBlocked, sequence: ++sequence };
     requestLaunchState()
       .then((current) => current && launch.context({ ...context, generation: current.generation }))
-      .catch(() => undefined); // the shell then keeps what it knew
+      .catch(() => undefined); // on a failure, the shell keeps the previous context
   }
 
-  /** Reports at once and whenever a dialog, the way to an airport or a tool panel opens or closes. */
+  /** Reports now, and whenever a dialog or tool panel opens or closes or the page begins to leave for an airport. */
   function watchLaunchContext(): () => void {
     const observer = new MutationObserver(reportLaunchContext);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
@@ -75,7 +75,7 @@ export function createLaunchSignals({
   return { signalLaunchFinished, reportLaunchContext, watchLaunchContext };
 }
 
-/** While the island map moves in, the page is not yet what the user will see. */
+/** Resolves when the home page's opening transition has ended. */
 function waitForHomeTransition(root: HTMLElement): Promise<void> {
   const isEntering = () => root.dataset['homeTransition'] === 'entering';
   if (!isEntering()) return Promise.resolve();
@@ -95,6 +95,6 @@ const getPageSignals = () => {
   return pageSignals;
 };
 
-/** Only the first call of a page counts. */
+/** Has an effect only once per page. */
 export const signalLaunchFinished = (): Promise<void> => getPageSignals().signalLaunchFinished();
 export const watchLaunchContext = (): (() => void) => getPageSignals().watchLaunchContext();

@@ -64,10 +64,10 @@ test('styles arrive in order, again on every return, and again after a failure',
   await settled();
   document.getElementById('loading')!.remove();
   await settled();
-  expect(calls).toEqual(['status dark']); // the light style waits for the dark one
+  expect(calls).toEqual(['status dark']); // the light style waits until the dark one is set
   expect(await finish(4)).toEqual(['status dark', 'navigation dark', 'status light', 'navigation light']);
 
-  root.dataset['mapPhase'] = 'night'; // of no meaning here
+  root.dataset['mapPhase'] = 'night'; // has no effect outside the home page's map
   await settled();
   expect(calls).toEqual([]);
   onAppState({ isActive: true });

@@ -1,7 +1,7 @@
 import { isSeen, onSight } from '../page/sight';
 import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
 
-/** What the page says about itself on its root element and that decides about the bars. */
+/** Attributes of the root element that `chooseBarStyles` reads. */
 const ROOT_ATTRIBUTES = [
   'class',
   'data-home-page',
@@ -14,7 +14,7 @@ const ROOT_ATTRIBUTES = [
 
 export type BarStyles = { status: SystemBarStyle; navigation: SystemBarStyle };
 
-/** The bars' styles that go with what the page draws behind them. */
+/** Returns the style for each bar that contrasts with the page behind it. */
 export function chooseBarStyles(page: Document): BarStyles {
   const root = page.documentElement;
   const loading = page.getElementById('loading');
@@ -24,7 +24,7 @@ export function chooseBarStyles(page: Document): BarStyles {
   return { status: phase ? (phase === 'day' ? 'light' : 'dark') : appearance, navigation: appearance };
 }
 
-/** The island map and the scene reach up to the top edge; their light counts there. */
+/** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
 function lightPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
   const { homePage, contextPage, flightDetail, mapPhase, sceneReady, sceneLightingPhase } = dataset;
   if (homePage === 'map' && contextPage === undefined && flightDetail === undefined) return mapPhase;
@@ -48,7 +48,7 @@ export function bindSystemBars({
   let lastSent = '';
   let pendingUpdate = Promise.resolve();
 
-  /** Each sending waits for the one before, so that no older style lands after a newer one. */
+  /** Sends changed styles. Calls run in sequence, so that an older style cannot replace a newer one. */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
     const { status, navigation } = chooseBarStyles(page);
@@ -60,11 +60,11 @@ export function bindSystemBars({
         if (!isStopped) await setStyle('status', status);
         if (!isStopped) await setStyle('navigation', navigation);
       } catch {
-        lastSent = ''; // a browser has no such bars; in the app the next change tries again
+        lastSent = ''; // browsers have no such bars; in the app, the next change tries again
       }
     });
   }
-  // The native side may have reset the bars while the app was away.
+  // The system may reset the bars while the app is in the background.
   const resendStyles = () => {
     if (isSeen(page)) updateBars({ force: true });
   };
@@ -91,7 +91,7 @@ export function bindSystemBars({
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
-  registration.catch(() => undefined); // a browser tells of its return by the page's visibility alone
+  registration.catch(() => undefined); // browsers only have the page's visibility, see onSight() above
   events.addEventListener(
     'pagehide',
     () => {
@@ -107,7 +107,7 @@ export function bindSystemBars({
 
 let isBound = false;
 
-/** Keeps the phone's status bar and navigation bar readable on what the page draws behind them. */
+/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Called once per page. */
 export function syncSystemBars(): void {
   if (isBound) return;
   isBound = true;

@@ -7,13 +7,13 @@ import {
   patchPackagedAirport,
 } from './packaged-corrections';
 
-/** Songshan's landmark file goes with the app and not with the package. */
+/** Whether the path is Songshan's landmark file, which the app itself contains, not the map package. */
 export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean =>
   airport === 'RCSS' && path === '/static/data/taipei-landmark-sites.json';
 
-/** What the package's scene data hold as far as this module changes them. */
+/** The package's scene data. Only `context`, the list of surrounding buildings, is used here. */
 type PackagedAirport = { context?: unknown[] } & Record<string, unknown>;
-/** The packaged bus stops. */
+/** Bus stops in the map package. */
 export type PackagedBus = {
   airport: string;
   stops: unknown[];
@@ -29,7 +29,7 @@ export type PackageDataOptions = {
   platformFetch: typeof fetch;
 };
 
-/** Serves what an airport's installed map package holds. Unreadable files reject: the callers decide. */
+/** Responds to requests with files of the installed map package. Rejects if a file cannot be read. */
 export function createPackageData({ airport, status, maps, platformFetch }: PackageDataOptions) {
   const { resources, rendererContract } = status;
   let airportRequest: Promise<PackagedAirport> | undefined;
@@ -55,8 +55,8 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
   }
 
   /**
-   * The largest file by far. A page may ask for the core first and for the whole right after it:
-   * one read serves both, and is let go once the whole has been handed out.
+   * Returns the airport's scene data, the largest file of the package. A page may request the view "core" first and the
+   * full data next. Both use one read, and the data is released after the full response.
    */
   async function respondWithAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
     const request = (airportRequest ??= readAirport());
@@ -84,7 +84,7 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
     return fetchFile(pathname, init);
   }
 
-  /** The stops that are always there, read once. */
+  /** Reads the package's bus stops once. Without such a file, the list is empty. */
   function readBusStops(): Promise<PackagedBus> {
     if (!has('/api/bus')) return Promise.resolve({ airport, stops: [], sources: [] });
     const request = (busRequest ??= readJson<PackagedBus>('/api/bus'));

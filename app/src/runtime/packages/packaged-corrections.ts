@@ -6,8 +6,8 @@ import {
 } from './packaged-corrections-data';
 
 /**
- * Installed map packages keep faults that later ones no longer have. Each correction fits exactly one known fault,
- * answers a new record and hands everything else back as it came.
+ * Corrects known faults in older map packages, which stay installed on devices. Each correction applies to one fault
+ * and returns a corrected copy. It returns all other data unchanged.
  */
 export type PackageContext = { airport: string; rendererContract: string };
 
@@ -17,13 +17,13 @@ export async function isKnownOutdatedMetroNetwork(
   network: unknown,
   outdatedDigests: ReadonlySet<string> = OUTDATED_METRO_NETWORKS,
 ): Promise<boolean> {
-  if (outdatedDigests.size === 0) return false; // a large file need not be read again
+  if (outdatedDigests.size === 0) return false; // avoids serializing a large file
   const bytes = new TextEncoder().encode(canonicalJson(network));
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
   return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/** Kaohsiung's aircraft on the ground are modelled, and stay where they were seen last. */
+/** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
   const { meta, capabilities } = fieldsOf(data);
   const current = fieldsOf(capabilities);
@@ -83,13 +83,13 @@ const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>
   context.airport === airport && context.rendererContract === contract && fieldsOf(meta)['icao'] === airport;
 
-/** Of numbers, texts and lists of them. */
+/** Compares numbers, strings and nested lists of them. */
 function isDeepEqual(value: unknown, known: unknown): boolean {
   if (!Array.isArray(known)) return value === known;
   return Array.isArray(value) && value.length === known.length && known.every((item, i) => isDeepEqual(value[i], item));
 }
 
-/** Compact JSON with sorted keys: equal networks give equal texts, however they were written. */
+/** Returns compact JSON with sorted keys, so that equal networks have equal digests. */
 function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join()}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value);

@@ -1,13 +1,13 @@
 /**
- * How stored shapes travel: each number in whole steps, as its difference from the same number of the corner before.
- * The lowest bytes of all differences come first, then the next ones. Most of the higher bytes are zero, so the file
- * that a phone downloads is less than half as large as one of plain numbers.
+ * Format of the vertex data in the vehicle package. Each number is rounded to a multiple of 1 / `stepsPerUnit`, and
+ * stored as the difference from the previous vertex. The lowest bytes of all differences come first, then the second
+ * ones, then the third. Most of the higher bytes are zero, so the compressed download is less than half as large.
  */
 export type Packing = {
-  /** Bytes of a difference: two reach 32767 steps, three 8388607. Whole numbers of 16 bits need two: they may run over. */
+  /** Bytes per difference: 2 for at most 32767 steps, 3 for 8388607. 16-bit integers need 2, because overflow wraps. */
   width: 2 | 3;
   stepsPerUnit: number;
-  /** Numbers of a corner. */
+  /** Numbers per vertex. */
   itemSize: number;
 };
 
@@ -23,7 +23,8 @@ export function packNumbers(numbers: Numbers, { width, stepsPerUnit, itemSize }:
     for (let index = component; index < count; index += itemSize, writeIndex++) {
       const value = Math.round(numbers[index]! * stepsPerUnit);
       const difference = ((value - previous) << signShift) >> signShift;
-      const zigzag = (difference << 1) ^ (difference >> 31); // small ones of either sign have zeros above
+      // Zigzag coding: small differences have zero high bytes, even if they are negative.
+      const zigzag = (difference << 1) ^ (difference >> 31);
       for (let byte = 0; byte < width; byte++) packed[byte * count + writeIndex] = zigzag >>> (8 * byte);
       previous = value;
     }

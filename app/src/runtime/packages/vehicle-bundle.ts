@@ -1,16 +1,16 @@
 import { type Packing, unpackNumbers } from './packed-numbers';
 
-/** Stored shapes of vehicles: an index, and one block of little-endian numbers that all shapes read in place. */
+/** Describes stored vehicle geometries. Their numbers lie in one little-endian buffer, without copies. */
 export type VehicleGeometryIndex = {
   contract: 'airport-vehicles-v1';
   engineRevision: string;
   binaryBytes: number;
-  /** With it the block comes packed, in so many bytes, and each shape is unpacked into its place when it is first read. */
+  /** Size of the file if its numbers are packed, see `Packing`. `binaryBytes` is the size of the unpacked buffer. */
   packedBytes?: number;
-  /** For each model the ids of its meshes' geometries, in their order. */
+  /** Model key to the geometry ids of its meshes, in the order of the meshes. */
   models: Record<string, string[]>;
   geometries: Record<string, StoredGeometry>;
-  /** Where the costly surfaces of a model stand in its list, by the names that its builder gave them. */
+  /** Model key to its named surfaces, which are slow to build, and their indexes in the list of `models`. */
   surfaces?: Record<string, Record<string, number>>;
 };
 
@@ -21,14 +21,14 @@ export type StoredGeometry = {
   drawRange?: { start: number; count?: number | null } | null;
 };
 
-/** `offset` in bytes, `length` in elements. */
+/** A part of the buffer: `offset` in bytes, `length` in numbers. */
 export type StoredView = {
   type: ViewType;
   offset: number;
   length: number;
   itemSize: number;
   normalized: boolean;
-  /** Where and how the numbers lie in a packed block. */
+  /** Position in the file, in bytes, and format of packed numbers. */
   packed?: Omit<Packing, 'itemSize'> & { offset: number };
 };
 
@@ -39,7 +39,7 @@ export type ViewArray = InstanceType<(typeof VIEW_TYPES)[ViewType]>;
 export type RegisteredBundle = {
   index: VehicleGeometryIndex;
   blob: ArrayBuffer;
-  /** The numbers in their place in the block, without a copy. */
+  /** Returns a view on the numbers in the buffer, without a copy. */
   read(view: StoredView): ViewArray;
 };
 
@@ -48,7 +48,7 @@ const MAX_BYTES = 268_435_456;
 const MAX_MODELS = 150;
 const MAX_GEOMETRIES = 10_000;
 
-/** Throws the sentence to show when the bundle is not whole or belongs to another version of the app. */
+/** Checks a bundle. Throws a message for the user if it is incomplete or for another version of the app. */
 export function readBundle(source: unknown, bytes: ArrayBuffer, expectedRevision: string): RegisteredBundle {
   const index = source as VehicleGeometryIndex | null;
   const isExpected =
@@ -78,7 +78,7 @@ const createPlainBundle = (index: VehicleGeometryIndex, blob: ArrayBuffer): Regi
   read: ({ type, offset, length }) => new VIEW_TYPES[type](blob, offset, length),
 });
 
-/** An airport shows a part of all vehicles. The others take no time, and no memory beyond their packed numbers. */
+/** Unpacks each geometry when it is first read, because an airport shows only some of the vehicles. */
 function createPackedBundle(index: VehicleGeometryIndex, bytes: ArrayBuffer): RegisteredBundle {
   const { blob, read } = createPlainBundle(index, new ArrayBuffer(index.binaryBytes));
   const unpackedOffsets = new Set<number>();

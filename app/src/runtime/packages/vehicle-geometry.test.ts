@@ -58,7 +58,7 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
 
   const worn = body.geometry;
   worn.addEventListener('dispose', disposed);
-  useBundledGeometry(model, 'car:sedan'); // as for a model that was built from stored shapes
+  useBundledGeometry(model, 'car:sedan'); // the geometries are already the stored ones
   expect([body.geometry === worn, disposed.mock.calls.length]).toEqual([true, 1]);
 
   const list = [createShape(), createShape()];
@@ -68,7 +68,7 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
 
 test('packed shapes come out as they went in, and not before a model wears them', () => {
   const corners = new Float32Array([0, -80.5, 1, 0.125, 75, -1, 0, 0, 5]);
-  const order = new Uint16Array([0, 65535, 1]); // far apart: the differences run over
+  const order = new Uint16Array([0, 65535, 1]); // these differences overflow 16 bits
   const numbers = [
     packNumbers(corners, { width: 3, stepsPerUnit: 8192, itemSize: 3 }),
     packNumbers(order, { width: 2, stepsPerUnit: 1, itemSize: 1 }),

@@ -2,15 +2,15 @@ import { BufferAttribute, BufferGeometry, type Object3D } from 'three';
 import { currentRuntime } from '../runtime-object';
 import type { RegisteredBundle, StoredGeometry, StoredView } from './vehicle-bundle';
 
-/** What holds a geometry: a mesh, or a slot of a plain list. */
+/** A mesh, or an index of a list of geometries. */
 export type GeometryHolder = { geometry: BufferGeometry };
 
 declare global {
-  /** Sees every model before its shapes are replaced; set only by the step that makes the package. */
+  /** Called with each model before its geometries are replaced. Set only while the vehicle package is built. */
   var airportVehicleAssetCapture: ((key: string, meshes: readonly GeometryHolder[]) => void) | undefined;
 }
 
-/** Puts the stored shapes on a model that was just built. All of it is checked before anything changes. */
+/** Replaces the geometries of a new model by the stored ones. Throws before any change if they do not match. */
 export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
   const meshes = Array.isArray(model) ? model.map((_, i) => createSlotHolder(model, i)) : collectMeshes(model);
   globalThis.airportVehicleAssetCapture?.(key, meshes);
@@ -26,15 +26,15 @@ export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(mo
   const replaced = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
     mesh.geometry = getStoredGeometry(ids[i]!, bundle);
-    replaced.delete(mesh.geometry); // a model that was built from stored shapes
+    replaced.delete(mesh.geometry); // the model was already built with stored geometries
   });
   for (const geometry of replaced) geometry.dispose();
   return model;
 }
 
 /**
- * The stored shapes of a model's named surfaces, for a builder that need not shape them itself then. Empty where they
- * are not stored, and outside the app. In steps, as unpacking them all may take longer than a frame.
+ * Returns the stored geometries of a model's named surfaces, so that its builder need not construct them. The list is
+ * empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
  */
 export function* unpackStoredSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
@@ -51,7 +51,7 @@ export function* unpackStoredSurfaces(key: string): Generator<void, [name: strin
   return surfaceGeometries;
 }
 
-/** A set of the app's own counts before the package, but only for a model whose shapes it has. */
+/** Returns the bundle for a model. The app's own bundles win over the package if they have its geometries. */
 function findBundle(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
   const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: bundled } = globalThis;
   const hasShapes = (set: RegisteredBundle | undefined) => Boolean(set?.index.models[key]?.length);
@@ -69,7 +69,7 @@ function createSlotHolder(list: BufferGeometry[], index: number): GeometryHolder
   };
 }
 
-/** Depth first. Lamps, turning fans and liveries keep what they were built with. */
+/** Lists the meshes depth first, without lamps, turning fans and liveries, which keep their own geometries. */
 function collectMeshes(object: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
   const { runtimeLighting, runtimeEngineFans } = object.userData;
   if (runtimeLighting || runtimeEngineFans || object.name === 'brand') return meshes;
@@ -88,7 +88,7 @@ function hasSameAttributes(built: BufferGeometry, stored: StoredGeometry | undef
 
 const geometryCaches = new WeakMap<RegisteredBundle, Map<string, BufferGeometry>>();
 
-/** Models share their shapes: a hundred aircraft would else fill the graphics card with copies. */
+/** Returns one shared geometry for each id, because a copy for each aircraft would fill the GPU's memory. */
 function getStoredGeometry(id: string, bundle: RegisteredBundle): BufferGeometry {
   const cache = geometryCaches.get(bundle) ?? new Map<string, BufferGeometry>();
   geometryCaches.set(bundle, cache);

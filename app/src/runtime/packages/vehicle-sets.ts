@@ -1,6 +1,6 @@
 import type { VehicleGeometryIndex } from './vehicle-bundle';
 
-/** Shapes that the app itself carries: their index, and their numbers as base64 text. */
+/** Geometries that are part of the app: their index, and their numbers as base64 text. */
 export type VehicleSet = { index: VehicleGeometryIndex; data: string };
 
 const createEmptySet = (engineRevision: string, keys: readonly string[]): VehicleSet => ({
@@ -14,7 +14,7 @@ const createEmptySet = (engineRevision: string, keys: readonly string[]): Vehicl
   data: '',
 });
 
-// Without shapes: as long as none are stored here, these models take theirs from the package.
+// Both sets are empty, so these models use the geometries of the vehicle package.
 export const VEHICLE_SET = createEmptySet('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',

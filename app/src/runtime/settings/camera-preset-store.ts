@@ -2,17 +2,17 @@ import { readStored } from './storage';
 
 type Point = readonly [number, number, number];
 
-/** A view of an airport's scene that the user keeps: positions in scene metres, `fov` vertical in degrees. */
+/** A camera view that the user has saved. Positions are in scene metres, `fov` is vertical, in degrees. */
 export type CameraPreset = { id: string; name: string; position: Point; target: Point; fov: number };
 export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 
-/** For each airport. */
+/** Maximum per airport. */
 export const MAX_CAMERA_PRESETS = 5;
 export const MAX_PRESET_NAME_LENGTH = 24;
 export const PRESETS_KEY_PREFIX = 'airport-camera-presets-v1:';
 export const UNREADABLE_PRESETS_MESSAGE = '已儲存的視角資料無法讀取';
 
-const MAX_COORDINATE_M = 200_000; // from the scene's origin, along each axis
+const MAX_COORDINATE_M = 200_000; // distance from the scene's origin along each axis
 const MIN_TARGET_DISTANCE_M = 90;
 const FOV_DEG = { min: 10, max: 100 };
 
@@ -36,7 +36,7 @@ const isPoint = (value: unknown): value is Point =>
   value.length === 3 &&
   value.every((number) => typeof number === 'number' && Math.abs(number) < MAX_COORDINATE_M);
 
-/** The views of one airport on this device, read anew each time: other pages and the account change them, too. */
+/** Reads and writes an airport's saved views. Never caches them, because other pages and the account change them. */
 export function createCameraPresetStore(
   storage: Storage | (() => Storage),
   airport: string,
@@ -50,7 +50,7 @@ export function createCameraPresetStore(
     return parsePresetList(text).filter(isPreset).slice(0, MAX_CAMERA_PRESETS);
   }
 
-  /** A device that keeps nothing throws its own error. */
+  /** Throws the storage's own error if it is full or not available. */
   function writePresets(presets: CameraPreset[]): CameraPreset[] {
     (typeof storage === 'function' ? storage() : storage).setItem(key, JSON.stringify(presets));
     events.dispatchEvent(new CustomEvent('airport-camera-presets-changed', { detail: { airport } }));
@@ -98,6 +98,6 @@ function isPreset(value: unknown): value is CameraPreset {
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }
 
-/** Old web views lack the source of random identifiers. */
+/** crypto.randomUUID() does not exist in old web views and insecure contexts. */
 const createId = (): string =>
   globalThis.crypto?.randomUUID?.() ?? Date.now().toString(36) + Math.random().toString(36).slice(2);

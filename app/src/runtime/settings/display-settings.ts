@@ -2,7 +2,7 @@ import { deviceStorage, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
 
-/** The display modes that the settings offer. */
+/** Available display modes, with their names and descriptions for the user. */
 export const DISPLAY_MODES = Object.freeze({
   auto: Object.freeze({ label: '自動', description: '依裝置狀態調整畫面品質與場景細節。' }),
   quality: Object.freeze({ label: '高畫質', description: '以高解析度呈現機場場景。' }),
@@ -10,9 +10,9 @@ export const DISPLAY_MODES = Object.freeze({
 
 export type DisplayState = { mode: DisplayMode; persistent: boolean };
 export type DisplaySettings = Readonly<DisplayState> & {
-  /** Answers whether the mode was accepted. It holds for the page even when it could not be kept. */
+  /** Returns whether the mode is valid. It applies to this page even if it cannot be stored. */
   setMode(mode: string): boolean;
-  /** Calls the listener at once and after every change; the result ends that. */
+  /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: DisplayState) => void): () => void;
   dispose(): void;
 };
@@ -22,7 +22,7 @@ const VERSION = 2;
 
 export type DisplaySettingsOptions = { storage?: Storage; events?: EventTarget };
 
-/** One choice for the device, shared by all airports and pages. */
+/** Stores the display mode, which all pages of the device share. */
 export function createDisplaySettingsStore({
   storage = deviceStorage(),
   events = window,
@@ -40,7 +40,7 @@ export function createDisplaySettingsStore({
       mode = stored ?? 'auto';
       return stored !== undefined || saveMode();
     } catch {
-      return false; // the page says that the choice cannot be kept
+      return false; // the settings dialog then says that choices are not stored
     }
   }
 
@@ -54,7 +54,7 @@ export function createDisplaySettingsStore({
 
   function onStorage(event: Event): void {
     const { key, newValue, storageArea } = event as StorageEvent;
-    const isOurKey = key === STORAGE_KEY || key === null; // no key: everything was cleared
+    const isOurKey = key === STORAGE_KEY || key === null; // null after localStorage.clear()
     if (!isOurKey || (storageArea && storageArea !== storage)) return;
     mode = (newValue && parseMode(newValue)) || 'auto';
     notifyListeners();
@@ -69,7 +69,7 @@ export function createDisplaySettingsStore({
       return persistent;
     },
     setMode(requested) {
-      const next = requested === 'saver' ? 'auto' : requested; // older versions offered it
+      const next = requested === 'saver' ? 'auto' : requested; // a mode of older versions
       if (!isMode(next)) return false;
       mode = next;
       persistent = saveMode();
@@ -90,7 +90,7 @@ export function createDisplaySettingsStore({
 
 let pageSettings: DisplaySettings | undefined;
 
-/** The page's one store. */
+/** Returns the page's shared store, created on first use. */
 export const getDisplaySettings = (): DisplaySettings => (pageSettings ??= createDisplaySettingsStore());
 
 const isMode = (value: unknown): value is DisplayMode =>
@@ -101,6 +101,6 @@ function parseMode(text: string): DisplayMode | undefined {
     const { version, mode } = (JSON.parse(text) ?? {}) as Record<string, unknown>;
     return version === VERSION && isMode(mode) ? mode : undefined;
   } catch {
-    return undefined; // not written by this app: the caller puts a good record in its place
+    return undefined; // invalid JSON, which the caller replaces by a valid record
   }
 }

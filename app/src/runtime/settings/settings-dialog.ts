@@ -87,7 +87,7 @@ type SettingsOptions = {
   extraMarkup?: string;
 };
 
-/** The scrolling part of the settings; the home page shows the same one without the position, and adds its own. */
+/** Markup of the dialog's scrolling part. The home page uses it with its own location switch and extra sounds. */
 export const renderSettings = ({
   hasAnnouncements = true,
   hasLocation = true,

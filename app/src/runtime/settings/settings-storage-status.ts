@@ -19,8 +19,8 @@ const shortenUpdateLine = (text: string) =>
   text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', '');
 
 /**
- * Keeps the two storage notes of the settings and the update line of the board in the app's wording.
- * Other modules write these elements too, in their own words; the last word is always this one's.
+ * Shows in the settings whether choices can be stored, and shortens the flight board's update line. Other modules write
+ * other texts into the same elements, so an observer replaces them whenever they change.
  */
 export function bindSettingsStorageStatus({
   document = globalThis.document,

@@ -4,7 +4,7 @@ export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
 type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
 
 export type SoundState = Record<SoundKey, boolean> & {
-  /** Whether the switches could be read, and since the last change written, on this device. */
+  /** Whether the last access to the device's storage succeeded. */
   persistent: boolean;
 } & Record<SoundFlag, boolean>;
 
@@ -22,7 +22,7 @@ const SOUND_KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
 
 const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
-/** The device's sound switches, which every airport shares, and what keeps a sound from playing right now. */
+/** Stores the sound switches, which all pages of the device share, and tracks which sounds are blocked or paused. */
 export function createSoundSettings({ storage = deviceStorage(), events = window }: SoundSettingsOptions = {}) {
   const current: SoundState = {
     boarding: true,
@@ -41,7 +41,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   try {
     for (const key of SOUND_KEYS) current[key] = isSwitchedOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
   } catch {
-    current.persistent = false; // the page says so; what was not read stays on
+    current.persistent = false; // switches that were not read stay on
   }
 
   function notifyListeners(): void {
@@ -82,7 +82,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
     get state(): SoundState {
       return { ...current };
     },
-    /** Refuses what is no switch or no boolean, and answers whether the value was taken. */
+    /** Returns false, without a change, for an unknown key or a value that is not boolean. */
     set(key: string, value: unknown): boolean {
       if (!Object.hasOwn(STORAGE_KEYS, key) || typeof value !== 'boolean') return false;
       current[key as SoundKey] = value;
@@ -95,7 +95,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
       listener({ ...current });
       return () => listeners.delete(listener);
     },
-    /** Resume handlers run inside the user's click: only there may a refused sound start. */
+    /** Handlers must run within the user's click, because browsers start blocked sounds only during a gesture. */
     onAmbienceResume: createSubscriber(ambienceResumes),
     resumeAmbience: createNotifier(ambienceResumes),
     reportAmbienceBlocked: createFlagReporter('ambienceBlocked'),
@@ -112,7 +112,7 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
 
 let pageSettings: SoundSettings | undefined;
 
-/** The page's one record. */
+/** Returns the page's shared settings, created on first use. */
 export function getSoundSettings(): SoundSettings {
   pageSettings ??= createSoundSettings();
   return pageSettings;

@@ -1,6 +1,6 @@
 /**
- * Storage that never throws: private modes and full devices make every access a possible failure.
- * Reading then finds nothing; writing answers whether the value was kept.
+ * A storage, or a function that returns it, because even reading `localStorage` throws where storage is blocked. The
+ * functions below never throw: a failed read returns null, and writing returns whether the value was stored.
  */
 type StorageSource = Storage | (() => Storage);
 
@@ -11,7 +11,7 @@ export function deviceStorage(): Storage | undefined {
   try {
     return globalThis.localStorage ?? undefined;
   } catch {
-    return undefined; // a browser that keeps nothing refuses even to name it
+    return undefined; // reading the property throws where storage is blocked
   }
 }
 
@@ -19,11 +19,11 @@ export function readStored(key: string, source: StorageSource = getLocalStorage)
   try {
     return resolveStorage(source).getItem(key);
   } catch {
-    return null; // storage that cannot be read holds nothing
+    return null; // same as a missing value
   }
 }
 
-/** Whether what is not there was really never kept. */
+/** Returns false if the storage cannot be read, so that a missing value may still be stored. */
 export function isStorageReadable(source: StorageSource = getLocalStorage): boolean {
   try {
     resolveStorage(source).getItem('');
@@ -51,7 +51,7 @@ export function removeStored(key: string, source: StorageSource = getLocalStorag
   }
 }
 
-/** The parsed value; none when it is missing or unreadable. Its form is the caller's to check. */
+/** Returns the parsed value, or null if it is missing or invalid JSON. Callers must check its type. */
 export function readStoredJson(key: string, source: StorageSource = getLocalStorage): unknown {
   try {
     return JSON.parse(readStored(key, source) ?? 'null');

@@ -1,24 +1,24 @@
 import { ctaIcon } from '../page/page-utilities';
 import type { SheetMotionState } from './viewport';
 
-/** A select element and the button and bottom sheet that stand in for it. */
+/** A select element, and the button and bottom sheet that replace it. */
 export type SelectSheetEntry = SheetMotionState & {
   select: HTMLSelectElement;
-  /** Stands in the select's place and holds it and the trigger. */
+  /** Contains the select and the trigger, in the select's original place. */
   wrapper: HTMLElement;
   trigger: HTMLButtonElement;
   value: HTMLElement;
   heading: HTMLElement;
   list: HTMLElement;
-  /** Only station selects can be searched. */
+  /** Search field, which only station selects have. */
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
-  /** The user asked for more than the suggested stations. */
+  /** Set when the user has pressed 查看所有車站. */
   showsAllStations: boolean;
-  /** What each button of the list stands for. */
+  /** Button in the list to its option. */
   rows: Map<Element, HTMLOptionElement>;
-  /** What gives the select back as it was. */
+  /** Functions that restore the original select. */
   restoreSteps: (() => void)[];
-  /** The same for each option. */
+  /** Option to the function that ends the watch on its `selected` property. */
   optionWatchers: Map<HTMLOptionElement, () => void>;
 };
 
@@ -30,7 +30,7 @@ const triggerMarkup = (id: string) =>
 const dialogMarkup = (id: string, search: boolean) =>
   `<dialog id="${id}" class="app-dropdown-dialog" aria-modal="true" aria-labelledby="${id}-title"><section class="app-dropdown-panel"><header class="app-dropdown-heading"><h2 id="${id}-title"></h2><button type="button" class="app-dropdown-dismiss" aria-label="關閉選單">${ctaIcon('close')}</button></header>${search ? STATION_SEARCH : ''}<div id="${id}-options" class="app-dropdown-options" role="listbox" tabindex="-1"></div></section></dialog>`;
 
-/** Builds what a select needs, and leaves the page as it is. */
+/** Creates the elements for a select without adding them to the page. */
 export function buildSelectSheet(select: HTMLSelectElement, number: number): SelectSheetEntry {
   const id = `app-dropdown-${number}`;
   const template = select.ownerDocument.createElement('template');
@@ -59,7 +59,7 @@ export function buildSelectSheet(select: HTMLSelectElement, number: number): Sel
   };
 }
 
-/** What the select is for, in the page's own words. */
+/** Returns the select's accessible name from the page's labels. */
 export function selectLabel(select: HTMLSelectElement): string {
   const page = select.ownerDocument;
   const labelledByText = (select.getAttribute('aria-labelledby') ?? '')

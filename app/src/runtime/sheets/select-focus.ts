@@ -20,14 +20,14 @@ function focusRow({ list }: SelectSheetEntry, row: HTMLElement | undefined): voi
   if (!row) return;
   for (const other of list.querySelectorAll<HTMLElement>('.app-dropdown-option[tabindex="0"]')) other.tabIndex = -1;
   row.tabIndex = 0;
-  row.focus({ preventScroll: true }); // the browser would bring it to the middle of the list
+  row.focus({ preventScroll: true }); // browsers would scroll the row to the middle
   const listBox = list.getBoundingClientRect();
   const { top, bottom } = row.getBoundingClientRect();
   if (top < listBox.top) list.scrollTop -= listBox.top - top;
   else if (bottom > listBox.bottom) list.scrollTop += bottom - listBox.bottom;
 }
 
-/** The option of that index, else the first that can be chosen. */
+/** Focuses the option with this index, or the first enabled one if it is not listed. */
 export function focusOption(sheet: SelectSheetEntry, index: number): void {
   const choices = enabledRows(sheet).filter((row) => sheet.rows.has(row));
   focusRow(sheet, choices.find((row) => row.dataset['index'] === String(index)) ?? choices[0]);
@@ -35,7 +35,7 @@ export function focusOption(sheet: SelectSheetEntry, index: number): void {
 
 export const focusFirstRow = (sheet: SelectSheetEntry): void => focusRow(sheet, enabledRows(sheet)[0]);
 
-/** Where the keys lead inside of a list: arrows, Home, End, and the first letters of an option. */
+/** Moves the focus in a list with the arrow keys, Home, End, and by typing the first letters of an option. */
 export function createListKeyboard() {
   let typed = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -45,7 +45,7 @@ export function createListKeyboard() {
     clearTimeout(timer);
   }
 
-  /** False for a key that means nothing here. */
+  /** Returns false if the key has no function in a list. */
   function handleKey(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const rows = enabledRows(sheet);
     const focusedAt = rows.indexOf(focusedRow(sheet)!);

@@ -8,7 +8,7 @@ export const optionLabel = (option: HTMLOptionElement): string => option.label |
 const groupOf = (option: HTMLOptionElement) => option.closest('optgroup');
 export const isSelectable = (option: HTMLOptionElement): boolean => !option.disabled && !groupOf(option)?.disabled;
 
-/** Writes the list of options as the select, the search and the choice of stations have it now. */
+/** Renders the options that match the search. Without a search, station selects list only suggested stations. */
 export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
@@ -30,7 +30,8 @@ export function renderOptions(sheet: SelectSheetEntry): void {
     container.append(row);
   }
   if (isCurated) {
-    content.append(createRow(page, '查看所有車站'), createNote(page, CURATED_NOTE)); // the one button that is no option
+    // The only button that has no entry in `rows`
+    content.append(createRow(page, '查看所有車站'), createNote(page, CURATED_NOTE));
   }
   if (!content.hasChildNodes()) content.append(createNote(page, '目前沒有可選項目'));
   list.replaceChildren(content);

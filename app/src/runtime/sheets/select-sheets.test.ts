@@ -21,7 +21,7 @@ const app = {
 let sheets: { dispose(): void };
 
 beforeEach(() => {
-  vi.stubGlobal('matchMedia', () => ({ matches: true })); // motions end at once
+  vi.stubGlobal('matchMedia', () => ({ matches: true })); // reduced motion, so sheets close immediately
 });
 afterEach(() => {
   sheets.dispose();
@@ -125,7 +125,7 @@ test('selects come and go with the page, and a removed one takes its open sheet 
   expect(all('dialog').length).toBe(2);
   const [hall, station] = all('.app-select-trigger') as [HTMLElement, HTMLElement];
   hall.click();
-  station.click(); // the first one closes at once
+  station.click(); // closes the first one immediately
   expect(all('dialog[open] h2').map((title) => title.textContent)).toEqual(['車站']);
   station.closest('div')!.remove();
   await settled();
@@ -164,7 +164,7 @@ test('the back button closes the sheet and is given back', async () => {
   pressBack!();
   expect([openDialog(), removeListener.mock.calls.length]).toEqual([null, 1]);
   trigger().click();
-  document.querySelector<HTMLElement>('.app-dropdown-dismiss')!.click(); // before the registration is through
+  document.querySelector<HTMLElement>('.app-dropdown-dismiss')!.click(); // while addListener() is pending
   await settled();
   expect(removeListener).toHaveBeenCalledTimes(2);
 });

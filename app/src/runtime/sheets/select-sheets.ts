@@ -7,7 +7,7 @@ import { isSelectable, optionLabel, renderOptions } from './select-list';
 import { animateSheet, currentTransform, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
 import { cancelSheetMotion, fitSheetToViewport } from './viewport';
 
-/** Keys that open a closed select, and where its list then starts. */
+/** Keys that open a closed select, and the option that then has the focus. */
 const OPENING_KEYS: Record<string, InitialFocus> = {
   ArrowDown: 'selected',
   ArrowUp: 'end',
@@ -26,21 +26,21 @@ const WATCHED_ATTRIBUTES = [
   'aria-label',
   'aria-labelledby',
 ];
-/** These reach every select inside of the element that has them. */
+/** Attributes that also affect the selects within the element. */
 const INHERITED_ATTRIBUTES = ['disabled', 'hidden', 'inert'];
 
 type InitialFocus = 'selected' | 'end';
 
 let installed: { dispose(): void } | undefined;
 
-/** Every single-choice select of the page, present or added later, opens as a sheet from below. */
+/** Replaces the menus of all single-choice selects, also of later ones, by bottom sheets. */
 export function installSelectSheets(): void {
   if (installed) return;
   installed = bindSelectSheets();
   const onHide = () => {
     installed?.dispose();
     installed = undefined;
-    window.addEventListener('pageshow', installSelectSheets, { once: true }); // only a kept page is shown again
+    window.addEventListener('pageshow', installSelectSheets, { once: true }); // if the browser restores the page
   };
   window.addEventListener('pagehide', onHide, { once: true });
 }
@@ -52,7 +52,7 @@ export function bindSelectSheets({
   page?: Document;
   app?: Pick<typeof nativeApp, 'addListener'>;
 } = {}): { dispose(): void } {
-  /** By the wrapper, which is the parent of an enhanced select. */
+  /** Wrapper to its entry. The wrapper is the parent element of a replaced select. */
   const sheets = new Map<Element | null, SelectSheetEntry>();
   const keyboard = createListKeyboard();
   let openedSheet: SelectSheetEntry | undefined;
@@ -105,7 +105,7 @@ export function bindSelectSheets({
       openSheet(sheet, start);
     });
     select.addEventListener(
-      'click', // a tap on its label arrives here
+      'click', // also caused by a tap on the label
       (event) => {
         event.preventDefault();
         event.stopPropagation();
@@ -119,7 +119,7 @@ export function bindSelectSheets({
       'invalid',
       (event) => {
         event.preventDefault();
-        if (openedSheet) return; // a form tells of all its gaps at once: the first one opens
+        if (openedSheet) return; // a form sends one event per missing field: open only the first
         trigger.focus({ preventScroll: true });
         openSheet(sheet);
       },
@@ -141,7 +141,7 @@ export function bindSelectSheets({
       closeThisSheet();
     });
     dialog.addEventListener('close', () => {
-      if (!dialog.open) closeThisSheet(); // by something else than this module
+      if (!dialog.open) closeThisSheet(); // closed by another module
     });
     list.addEventListener('click', (event) => {
       const row = (event.target as Element).closest('.app-dropdown-option');
@@ -201,7 +201,7 @@ export function bindSelectSheets({
     value.textContent = (chosen && optionLabel(chosen)) || '請選擇';
     trigger.disabled = select.matches(':disabled');
     const hidden = select.hidden || Boolean(wrapper.parentElement?.closest('[hidden]'));
-    if (wrapper.hidden !== hidden) wrapper.hidden = hidden; // written again it would be seen as a change again
+    if (wrapper.hidden !== hidden) wrapper.hidden = hidden; // an equal value would trigger the observer again
     trigger.setAttribute('aria-label', `${label}：${value.textContent}`);
     trigger.setAttribute('aria-required', String(select.required));
     dialog.setAttribute('aria-label', label);
@@ -257,7 +257,7 @@ export function bindSelectSheets({
     animateSheet(sheet, OFF_SCREEN, IN_PLACE, () => undefined);
     const last = [...sheet.rows.values()].findLast(isSelectable);
     focusOption(sheet, start === 'end' && last ? last.index : select.selectedIndex);
-    // The home page's own back button closes whatever dialog is open.
+    // On the home page, the back button already closes any open dialog.
     if (!page.documentElement.classList.contains('app-tabs-home')) void closeOnBackButton(sheet);
   }
 
@@ -271,7 +271,7 @@ export function bindSelectSheets({
       if (isSameOpening()) backButton = handle;
       else await handle.remove();
     } catch {
-      // Without the bridge the sheet still has its dismiss button, the backdrop and Escape.
+      // Without the native bridge, the sheet still closes by its button, the backdrop and Escape.
     }
   }
 
@@ -280,7 +280,7 @@ export function bindSelectSheets({
     if (!sheet) return;
     openedSheet = undefined;
     keyboard.resetTypeAhead();
-    backButton?.remove().catch(() => undefined); // it is gone with the bridge then
+    backButton?.remove().catch(() => undefined); // a failure is harmless: the bridge is gone
     backButton = undefined;
     const { dialog, panel, trigger } = sheet;
     trigger.setAttribute('aria-expanded', 'false');
@@ -301,7 +301,7 @@ export function bindSelectSheets({
     if (focusTrigger && !openedSheet && isUsable(sheet)) trigger.focus({ preventScroll: true });
   }
 
-  /** The open sheet, and one that is still on its way out. */
+  /** Closes the open sheet, and any whose closing animation still runs, without an animation. */
   function closeImmediately(): void {
     closeSheet({ focusTrigger: false, immediately: true });
     for (const sheet of sheets.values()) if (sheet.dialog.open) finishClosing(sheet, false);
@@ -364,7 +364,7 @@ export function bindSelectSheets({
     attributeFilter: WATCHED_ATTRIBUTES,
   });
   page.addEventListener(
-    'reset', // the form gets its values back after this event
+    'reset', // fires before the form resets its values
     () => requestAnimationFrame(() => sheets.forEach(refreshSheet)),
     { signal, capture: true },
   );
@@ -392,7 +392,7 @@ const isUsable = ({ select, wrapper }: SelectSheetEntry): boolean =>
   !select.closest('[hidden], [inert]') &&
   wrapper.getClientRects().length > 0;
 
-/** A copy: a select moves into its wrapper while the list is worked through. */
+/** Returns a copy, because getElementsByTagName() is live and callers move the selects. */
 function selectsIn(node: Node): HTMLSelectElement[] {
   if (node instanceof HTMLSelectElement) return [node];
   return node instanceof Element ? [...node.getElementsByTagName('select')] : [];

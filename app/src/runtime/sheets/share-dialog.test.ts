@@ -30,7 +30,7 @@ function install() {
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.stubGlobal('matchMedia', () => ({ matches: true })); // no motion
+  vi.stubGlobal('matchMedia', () => ({ matches: true })); // reduced motion, so the dialog closes immediately
   document.body.innerHTML = '<header class="topbar"></header>';
   document.documentElement.dataset['sceneReady'] = 'true';
 });
@@ -129,7 +129,7 @@ test('the link is copied, or its text can be', async () => {
     await wait(ms);
   };
   await press(1000);
-  await press(2100); // later than the first would have ended
+  await press(2100); // the first press alone would have reset the label by now
   expect([copy.textContent, query('.app-share-feedback').textContent]).toEqual(['已複製', '已複製機場連結。']);
   await wait(200);
   expect(copy.textContent).toBe('複製');

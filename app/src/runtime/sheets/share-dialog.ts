@@ -19,7 +19,7 @@ export type ShareButtonOptions = {
   config: Pick<AppConfig, 'airports' | 'apiBaseUrl'>;
   maps: Pick<MapPackagesPlugin, 'captureScene' | 'copyAirportLink'>;
   share?: (request: ShareRequest) => Promise<unknown>;
-  /** Turns a native address into one that the page can show. */
+  /** Converts a native file URI into a URL that the page can load. */
   toPageUrl?: (uri: string) => string;
 };
 
@@ -30,7 +30,7 @@ const PREVIEW_TIMEOUT_MS = 15_000;
 const NOTICE_MS = 4000;
 const COPIED_MS = 2200;
 
-/** Puts a button into the top bar that shares what the scene shows, or a link to the airport. */
+/** Adds a button to the top bar that shares a screenshot of the scene or a link to the airport. */
 export function installShareButton({
   airport,
   config,
@@ -73,7 +73,7 @@ export function installShareButton({
   let isSharing = false;
   let isCopying = false;
   let isDisposed = false;
-  /** Rises with each opening and closing: what began under another number changes nothing. */
+  /** Increases when the dialog opens or closes, so that results of an earlier opening are ignored. */
   let openingId = 0;
   let cancelPreview = () => {};
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
@@ -88,7 +88,7 @@ export function installShareButton({
     submitButton.disabled = isSharing || (tab === 'image' && !screenshot);
     recaptureButton.disabled = isCapturing || isSharing;
     copyButton.disabled = isCopying || isSharing;
-    // A closed dialog gives the focus back, but not to a button that had to rest at that moment.
+    // A closing dialog cannot return the focus to the trigger while this is disabled, so focus it here.
     if (!dialog.open && !trigger.disabled && document.activeElement === body) trigger.focus({ preventScroll: true });
   }
 
@@ -179,7 +179,7 @@ export function installShareButton({
   async function captureWithoutInterface(): Promise<string> {
     body.classList.add(CAPTURING_CLASS);
     try {
-      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // the style is on the screen then
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // until the class is painted
       const { uri } = await maps.captureScene({ airport });
       return uri ?? '';
     } finally {
@@ -187,7 +187,7 @@ export function installShareButton({
     }
   }
 
-  /** Whether the picture can be seen. The end of the dialog ends the wait, too. */
+  /** Resolves with whether the preview has loaded, and with false when the dialog closes. */
   function loadPreview(source: string): Promise<boolean> {
     return new Promise((settle) => {
       const finish = (isShown: boolean) => {
@@ -220,7 +220,7 @@ export function installShareButton({
     try {
       const closed = new Promise((done) => dialog.addEventListener('close', done, { once: true }));
       dialog.close();
-      await closed; // the system's sheet comes up when ours is gone
+      await closed; // open the system's share sheet after the closing animation
       if (!isDisposed) await share(request);
     } catch (cause) {
       if (isDisposed || CANCELLED_BY_USER.test((cause as Error).message)) return;

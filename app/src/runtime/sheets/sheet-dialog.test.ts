@@ -34,7 +34,7 @@ test('a sheet slides in and out, and one that is opened again on its way out tur
   panel.style.transform = 'matrix(1, 0, 0, 1, 0, 120)';
   dialog.showModal();
   expect(motions[2]?.keyframes).toEqual({ transform: ['matrix(1, 0, 0, 1, 0, 120)', 'translateY(0)'] });
-  motions[1]?.onfinish?.(); // too late
+  motions[1]?.onfinish?.(); // has no effect, because the sheet has opened again
   expect([dialog.open, state()]).toEqual([true, 'open']);
 
   dialog.close('c');

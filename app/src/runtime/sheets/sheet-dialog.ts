@@ -2,13 +2,13 @@ import { isSeen, onSight } from '../page/sight';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
 const ANIMATION_OPTIONS = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
-const SHADOW_PX = 2; // so that no edge of the panel stays in sight
+const SHADOW_PX = 2; // extra distance, so that no edge of the panel stays visible
 
-/** Where a panel moves from or to; any other transform is where it stands at this moment. */
+/** Transforms at the ends of the animation. A reversed animation starts from the panel's current transform. */
 export const OFF_SCREEN = 'translateY(100%)';
 export const IN_PLACE = 'translateY(0)';
 
-/** The one motion of all sheets. `done` runs when it ends, at once without motion, and never after a cancelled one. */
+/** Animates a panel. Calls `done` at the end, immediately with reduced motion, and never if it is cancelled. */
 export function animateSheet(sheet: SheetMotionState, from: string, to: string, done: () => void): void {
   cancelSheetMotion(sheet);
   const { panel, placement } = sheet;
@@ -30,20 +30,20 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     try {
       done();
     } finally {
-      motion.cancel(); // until here it holds the panel at its end
+      motion.cancel(); // its fill mode keeps the final transform until here
     }
   };
 }
 
-/** The panel's transform at this moment, also in the middle of a motion. */
+/** Returns the panel's current transform, also during an animation. */
 export function currentTransform(panel: HTMLElement): string {
   const { transform } = getComputedStyle(panel);
   return transform && transform !== 'none' ? transform : IN_PLACE;
 }
 
 /**
- * Makes a dialog slide up from the bottom edge, or fade in the centre. Its own `showModal` and `close` are the animated
- * ones from now on.
+ * Makes a dialog slide up from the bottom edge, or fade in at the centre. Replaces the dialog's `showModal` and `close`
+ * methods by animated ones.
  */
 export function createSheetDialog(
   dialog: HTMLDialogElement,
@@ -97,14 +97,14 @@ export function createSheetDialog(
   dialog.addEventListener(
     'cancel',
     (event) => {
-      if (event.target !== dialog) return; // a file field inside sends one, too
+      if (event.target !== dialog) return; // `cancel` also bubbles from file inputs
       event.preventDefault();
       close();
     },
     { signal },
   );
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
-  // The browser may close a dialog without asking, after a back gesture that was refused before.
+  // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
   dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
   onSight((seen) => !seen && dialog.open && finishClosing(), signal, page);
   window.addEventListener('resize', refitSheet, { signal });
