@@ -119,7 +119,7 @@ export function createLocationSettings({
       const answer = await plugin.setEnabled({ enabled });
       if (current === generation && enabled && answer?.error === PERMISSION_DENIED) permissionDenied();
     } catch (cause) {
-      console.warn('The location session did not follow the switch', cause);
+      console.warn('Cannot switch the native location session', cause);
       if (current === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
@@ -143,7 +143,7 @@ export function createLocationSettings({
         await syncPlugin();
       } else switchOff(DENIED_MESSAGE);
     } catch (cause) {
-      console.warn('Location could not be switched on', cause);
+      console.warn('Cannot switch location on', cause);
       if (current === generation) switchOff(errorMessage(cause));
     }
     if (current === generation) {
@@ -167,7 +167,7 @@ export function createLocationSettings({
       if (!confirmed) return { confirmed: false, enabled: false };
       return { confirmed: true, enabled: current === generation ? await enable() : state.enabled };
     } catch (cause) {
-      console.warn('The question about location could not be asked', cause);
+      console.warn('Cannot ask the user to confirm location tracking', cause);
       if (current === generation) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
@@ -190,7 +190,7 @@ export function createLocationSettings({
       if ((await permissions.checkPermissions()).location === 'granted') return state.enabled;
       updateState({ error: NOT_PRECISE_MESSAGE });
     } catch (cause) {
-      console.warn('Stations cannot be recognised', cause);
+      console.warn('Cannot enable location for station recognition', cause);
       updateState({ error: errorMessage(cause) });
     }
     return false;
@@ -211,7 +211,9 @@ export function createLocationSettings({
   /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
   async function syncWithSession(isFirstCheck: boolean): Promise<void> {
     const current = generation;
-    const session = await plugin.status().catch((cause) => console.warn('No location session', cause));
+    const session = await plugin
+      .status()
+      .catch((cause) => console.warn('Cannot read the state of the location session', cause));
     if (current !== generation) return;
     const hasEnded = session?.initialized === true && !session.enabled;
     if (hasEnded && state.enabled) switchOff();
@@ -223,7 +225,7 @@ export function createLocationSettings({
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
-  sessionListener.catch((cause) => console.warn('The end of a location session will not be noticed', cause));
+  sessionListener.catch((cause) => console.warn('Cannot listen for the end of the location session', cause));
   window.addEventListener(
     'pagehide',
     () => {
@@ -323,7 +325,7 @@ export function createGeolocation({
       const { position, error } = await plugin.status();
       if (watches.has(id)) deliverPosition(position ?? { error });
     } catch (cause) {
-      console.warn('Positions are not available', cause);
+      console.warn('Cannot start to watch the position', cause);
       watches.get(id)?.failure?.({ code: 2 });
     }
   }

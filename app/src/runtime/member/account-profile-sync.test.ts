@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a new name reaches the account, a failure is tried again, and a newer profile wins', async () => {
+test('uploads a new name, retries after a failure, and prefers a newer profile of the account', async () => {
   const service = createFakeMemberService({ settings: { mode: 'quality', profile: { name: '林安' } } });
   const client = createMemberClient({ fetch: service.fetch });
   const sync = startAccountProfileSync({ client });
@@ -59,7 +59,7 @@ async function open(change: (service: ReturnType<typeof createFakeMemberService>
   return { service, client, sync };
 }
 
-test('the profile of the device is that of the account, also of none, unless nobody answers', async () => {
+test("replaces the device's profile by the account's, and clears it for guests, but not offline", async () => {
   const { service, client, sync } = await open((one) => {
     one.online = false;
   });
@@ -76,7 +76,7 @@ test('the profile of the device is that of the account, also of none, unless nob
   expect(readMemberProfile().name).toBe('');
 });
 
-test('what is edited while an upload runs follows it, one at a time', async () => {
+test('uploads an edit that was made during an upload after it', async () => {
   const { service, client, sync } = await open();
   const releaseChanges = service.delayChanges();
   writeMemberProfile({ name: '一' });
@@ -98,7 +98,7 @@ test('what is edited while an upload runs follows it, one at a time', async () =
   expect(names(service)).toEqual(['三', '三']);
 });
 
-test('an edit is kept when newer settings arrive before its upload, and goes out when the service answers', async () => {
+test('keeps a failed edit when newer settings arrive, and uploads it again', async () => {
   const { service, client } = await open();
   service.nextResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '這裡' });
@@ -114,7 +114,7 @@ test('an edit is kept when newer settings arrive before its upload, and goes out
 test.each([
   { status: 409, body: { conflict: true, settings: { profile: { name: '林' } }, settings_version: 9 } },
   { status: 500, body: {} },
-])('an answer $status for a member who left is dropped', async (refusal) => {
+])('ignores the response $status to an upload of a member who has signed out', async (refusal) => {
   const reported = vi.fn();
   window.addEventListener('airport-member-sync', reported, { once: true });
   const { service, client } = await open();

@@ -82,7 +82,7 @@ export function startAccountProfileSync({
         client.changed();
       }
     } catch (cause) {
-      console.warn('The profile did not reach the account', cause);
+      console.warn('Cannot upload the profile', cause);
       if (account === before.account) publishStatus('個人資料尚未同步，請保持連線後再試。');
     }
   }

@@ -54,7 +54,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       if (text === null) storage().removeItem(key);
       else storage().setItem(key, text);
     } catch (cause) {
-      console.warn('Saved views could not be put back', cause);
+      console.warn('Cannot restore the saved views', cause);
     }
   }
 

@@ -85,7 +85,7 @@ export function createMemberClient({
     try {
       state = { ...parseState(await transport('/state')), ready: true, available: true };
     } catch (cause) {
-      console.warn('The member service did not say who is signed in', cause);
+      console.warn('Cannot read the member state', cause);
       state = { ...state, ready: true, available: false };
     }
     pendingRefresh = undefined;
@@ -158,7 +158,7 @@ export function createMemberClient({
 }
 
 function parseState(body: unknown): Omit<MemberState, 'ready' | 'available'> {
-  if (!isRecord(body)) throw new Error('The state is no record');
+  if (!isRecord(body)) throw new Error('The member state is not an object');
   const { member, pending, csrf } = body;
   const state = { pending: pending === true, ...(typeof csrf === 'string' ? { csrf } : {}) };
   if (!isRecord(member) || typeof member['email'] !== 'string') return state;
@@ -208,7 +208,7 @@ export function getMemberClient(): ReturnType<typeof createMemberClient> {
   const appStateListener = nativeApp.addListener('appStateChange', ({ isActive }) => {
     if (isActive) void client.refresh();
   });
-  appStateListener.catch((cause) => console.warn('A return to the app will not refresh the account', cause));
+  appStateListener.catch((cause) => console.warn('Cannot listen for the return to the app', cause));
   window.addEventListener(
     'pagehide',
     () => {

@@ -69,7 +69,7 @@ async function openAnotherPage(
 
 const ownerRecord = () => JSON.parse(localStorage.getItem('airport-app-camera-owner-v1')!);
 
-test('ten quick changes cost one upload, which keeps what this app does not know', async () => {
+test('uploads ten quick changes at once, and keeps settings that the app does not know', async () => {
   const service = createFakeMemberService({
     settings: { views: { RCYU: ['花蓮'] }, theme: 'x', sounds: { metro: true, other: 1 } },
   });
@@ -105,7 +105,7 @@ test.each([
   { server: 7, mode: 'quality', metro: false, uploads: 1 },
   { server: 8, mode: 'auto', metro: true, uploads: 0 },
 ])(
-  'what was chosen offline against version 7 meets version $server: $mode',
+  'choices made offline at version 7 meet version $server of the account: $mode',
   async ({ server, mode, metro, uploads }) => {
     const settings = { views: {}, mode: 'auto', sounds: { metro: true } };
     const service = createFakeMemberService({ settings });
@@ -130,7 +130,7 @@ test.each([
   },
 );
 
-test('views edited on a page that starts offline win at an equal version', async () => {
+test('views that were edited offline win if the account still has the same version', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   await openPage(service);
   service.online = false;
@@ -150,7 +150,7 @@ test('views edited on a page that starts offline win at an equal version', async
   expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt
 });
 
-test("a guest's views go into a new account, and come back after signing out", async () => {
+test("copies a guest's views to a new account, and restores them after signing out", async () => {
   const service = createFakeMemberService({ version: 0 });
   service.email = undefined;
   const page = await openPage(service);
@@ -184,7 +184,7 @@ test("a guest's views go into a new account, and come back after signing out", a
   ]);
 });
 
-test('a new account learns what the device has, also when it got a name or a second page meanwhile', async () => {
+test("uploads the device's choices to a new account, even after a change of its profile or page", async () => {
   const service = createFakeMemberService({ version: 0 });
   localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // stored by a version without accounts
   const page = await openPage(service);
@@ -211,7 +211,7 @@ test('a new account learns what the device has, also when it got a name or a sec
   expect(service.account.settings).toMatchObject({ mode: 'auto' });
 });
 
-test('with two windows open everybody keeps his own views, on the device and on the account', async () => {
+test('keeps the views of two members and a guest apart in two windows', async () => {
   const service = createFakeMemberService();
   const accounts = new Map([
     ['lin@example.tw', { version: 3, settings: { views: { RCTP: [view('林')], RCMQ: [view('林')] } } }],
@@ -251,7 +251,7 @@ test('with two windows open everybody keeps his own views, on the device and on 
   });
 });
 
-test('a window that missed newer settings takes none of them back', async () => {
+test('a window that has missed newer settings does not overwrite them', async () => {
   const service = createFakeMemberService({ settings: { views: {}, profile: { name: '舊' } } });
   const open = createWindows();
   const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
@@ -273,7 +273,7 @@ test('a window that missed newer settings takes none of them back', async () => 
   expect([one.status()?.status, two.status()?.status]).toEqual([synced, synced]);
 });
 
-test('an answer to an upload comes after another window signed out', async () => {
+test('accepts the response to an upload after another window has signed out', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
   const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
@@ -294,7 +294,7 @@ test('an answer to an upload comes after another window signed out', async () =>
   expect([one.names(), two.names()]).toEqual([['會員'], ['會員']]);
 });
 
-test('a device that was emptied under an open page takes nothing from the account', async () => {
+test('clearing the storage under an open page deletes nothing from the account', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const page = await openPage(service);
   localStorage.clear();
@@ -303,7 +303,7 @@ test('a device that was emptied under an open page takes nothing from the accoun
   expect([page.names(), service.account.settings['views']]).toMatchObject([['舊'], { RCTP: [{ name: '舊' }] }]);
 });
 
-test('a storage that was emptied under two windows gets the views of the account back', async () => {
+test("restores the account's views after the storage was cleared under two windows", async () => {
   const settings = { views: { RCTP: [view('舊')] }, mode: 'quality' };
   const service = createFakeMemberService({ settings });
   const open = createWindows();
@@ -315,7 +315,7 @@ test('a storage that was emptied under two windows gets the views of the account
   expect(service.account).toEqual({ settings, version: 7 });
 });
 
-test('a view is saved in the moment in which another window hears from the account', async () => {
+test('keeps a view that is saved while another window receives a response', async () => {
   const lagMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const open = createWindows(lagMs, lagMs);
@@ -335,7 +335,7 @@ test('a view is saved in the moment in which another window hears from the accou
   });
 });
 
-test('a view of one airport is saved in the moment in which another window hears of a new one elsewhere', async () => {
+test('keeps a view that is saved while another window receives one for another airport', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows(10, 10);
   const here = open();
@@ -349,7 +349,7 @@ test('a view of one airport is saved in the moment in which another window hears
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '別處' }], RCSS: [{ name: '這裡' }] });
 });
 
-test('a window that has not heard who signed in sends nothing in his name', async () => {
+test('a window that has missed a sign-in uploads nothing for that member', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
   const [one] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
@@ -363,7 +363,7 @@ test('a window that has not heard who signed in sends nothing in his name', asyn
   expect(one.names()).toEqual(['陳', '陳二']);
 });
 
-test("a member's views arrive while a guest's are still in use", async () => {
+test("does not upload a guest's view while the member's views are still arriving", async () => {
   const gapMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows(gapMs, gapMs);
@@ -381,7 +381,7 @@ test("a member's views arrive while a guest's are still in use", async () => {
   expect([one.names(), service.account.settings['views']]).toMatchObject([['會員'], { RCTP: [{ name: '會員' }] }]);
 });
 
-test("a guest's window gives a member's views back whom it never heard of", async () => {
+test("a window that has missed a sign-in restores the guest's views", async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows();
   service.email = undefined;
@@ -416,7 +416,7 @@ test('newer settings of another device win a conflict', async () => {
   expect(service.uploads).toHaveLength(1);
 });
 
-test('what another device puts back was not sent from here just now', async () => {
+test('accepts a reset by another device to an earlier upload of this one', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   for (const name of ['甲', '乙']) {
@@ -430,7 +430,7 @@ test('what another device puts back was not sent from here just now', async () =
   expect([page.names(), service.account.version]).toEqual([['甲'], 10]);
 });
 
-test('an account that was made anew gets the views, and counts from there', async () => {
+test('uploads the views to an account that was reset, and follows its new version numbers', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   await openPage(service);
   service.account = { version: 0, settings: {} };
@@ -446,7 +446,7 @@ describe('a new page', () => {
   const sounds = { boarding: true, metro: true, ambience: true };
   const before = { version: 7, settings: { views: {}, mode: 'auto', sounds } };
 
-  test('opens before the last upload has arrived: a choice that was taken back stays taken back', async () => {
+  test('keeps a reverted choice when the upload of the earlier one arrives late', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
     const releaseChanges = service.delayChanges();
@@ -461,7 +461,7 @@ describe('a new page', () => {
     expect([page.display.mode, service.account.settings['mode']]).toEqual(['auto', 'auto']);
   });
 
-  test('gets an old answer that looks like the last choice: the account is told all the same', async () => {
+  test('uploads the latest choice although an outdated response equals it', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
     first.display.setMode('quality');
@@ -472,7 +472,7 @@ describe('a new page', () => {
     expect(service.account.settings['mode']).toBe('auto');
   });
 
-  test('gets an answer that is older than a change of another device: what is saved now comes on top', async () => {
+  test("adds a new view to another device's although it received an outdated response", async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
     service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
@@ -493,7 +493,7 @@ describe('a new page', () => {
 });
 
 test.each(['the same page', 'the next page'])(
-  'an own upload whose answer was lost is no other device: %s keeps what was chosen since',
+  "does not mistake its own upload for another device's if the response was lost: %s",
   async (where) => {
     const service = createFakeMemberService({ settings: { views: {} } });
     const first = await openPage(service);
@@ -515,7 +515,7 @@ test.each(['the same page', 'the next page'])(
   },
 );
 
-test('what is saved during an upload stays, however the account wrote down what it got', async () => {
+test('keeps a view saved during an upload, even if the account has normalized the uploaded one', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   const releaseChanges = service.delayChanges();
@@ -531,7 +531,7 @@ test('what is saved during an upload stays, however the account wrote down what 
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '甲' }, { name: '乙' }] });
 });
 
-test('of many attempts whose answers were lost the first may have arrived', async () => {
+test('keeps all views if the first of several uploads with lost responses has arrived', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   service.losesResponses = true;
@@ -548,7 +548,7 @@ test('of many attempts whose answers were lost the first may have arrived', asyn
 test.each([
   { status: 409, body: { message: '帳號已變更' } },
   { status: 200, body: {} },
-])('after four answers like $status $body only a change, a new answer or a return tries again', async (refusal) => {
+])('stops after four failures with $status $body, until a change, a refresh or a return', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   service.nextResponse = refusal;
@@ -567,7 +567,7 @@ test.each([
   expect(service.account.settings['sounds']).toMatchObject({ boarding: false });
 });
 
-test('one upload at a time, and none that nobody waits for', async () => {
+test('runs one upload at a time, and none while the page is hidden or closed', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   const releaseChanges = service.delayChanges();
@@ -600,7 +600,7 @@ test('one upload at a time, and none that nobody waits for', async () => {
   expect(service.uploads).toHaveLength(4);
 });
 
-test('a page that was left during its upload says nothing more about what was chosen', async () => {
+test('a page that was closed during its upload does not affect later choices', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   const releaseChanges = service.delayChanges();
@@ -620,7 +620,7 @@ test('a page that was left during its upload says nothing more about what was ch
 test.each([
   { status: 409, body: { conflict: true, settings: { mode: 'quality' }, settings_version: 99 } },
   { status: 500, body: {} },
-])('an answer $status for an account that has changed meanwhile is dropped', async (refusal) => {
+])('ignores the response $status to an upload of a member who has signed out', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   page.views.add('甲', VIEW);
@@ -651,7 +651,7 @@ function createDevice() {
   return device as typeof device & Storage;
 }
 
-test('a full device keeps the views that it had, and says so', async () => {
+test('keeps the previous views if the storage is full, and reports it', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const device = createDevice();
   const page = await openPage(service, { storage: device });
@@ -673,7 +673,7 @@ test('a full device keeps the views that it had, and says so', async () => {
   expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // not written
 });
 
-test('a device that can keep a view, but no copy of it, tells the account all the same', async () => {
+test('uploads a view even if the storage has no room for its copy', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const device = createDevice();
   const page = await openPage(service, { storage: device });
@@ -684,7 +684,7 @@ test('a device that can keep a view, but no copy of it, tells the account all th
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '舊' }, { name: '新' }] });
 });
 
-test('a guest needs no device that keeps anything', async () => {
+test('works for guests without a storage', async () => {
   const service = createFakeMemberService();
   service.email = undefined;
   const device = createDevice();
@@ -693,7 +693,7 @@ test('a guest needs no device that keeps anything', async () => {
   expect(page.status()).toEqual({ ready: true, status: '尚未登入，使用此裝置的訪客視角與設定。' });
 });
 
-test('of a list of views the first five good ones stay', async () => {
+test('keeps the first five valid views of a list', async () => {
   const list = [
     view('1'),
     view('1', { name: 'twice' }),

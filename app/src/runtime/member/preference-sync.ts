@@ -95,7 +95,7 @@ export function startMemberPreferenceSync({
       cache.changed(read());
       return true;
     } catch (cause) {
-      console.warn('What changed could not be marked for the account', cause);
+      console.warn('Cannot mark a change for upload', cause);
       return false;
     }
   }
@@ -150,7 +150,7 @@ export function startMemberPreferenceSync({
       const answer = await client.request('/preferences', { settings, version }, 'PUT');
       acceptResponse(owner, answer, settings, knownVersion);
     } catch (cause) {
-      console.warn('The settings did not reach the account', cause);
+      console.warn('Cannot upload the settings', cause);
       if (account === owner) {
         failureCount++;
         publishStatus('暫時無法同步；視角已保存在此裝置，連線後重試。');
@@ -177,7 +177,7 @@ export function startMemberPreferenceSync({
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
   function acceptResponse(owner: string, answer: unknown, sent: MemberSettings, knownVersion: number): void {
     if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
-      throw new Error('The answer holds no settings');
+      throw new Error('The response has no settings');
     const next = readSettings(answer);
     const isConflict = answer['conflict'] === true;
     const isChanged = cache.accepted(owner, isConflict ? next.settings : sent, next.version, knownVersion);
@@ -227,7 +227,7 @@ export function startMemberPreferenceSync({
     try {
       cache.reconcile(account, latestSettings.settings, latestSettings.version);
     } catch (cause) {
-      console.warn('The saved views of this account could not be kept', cause);
+      console.warn("Cannot store the account's saved views", cause);
       const advice = isNewAccount
         ? '無法載入帳號視角，請確認裝置儲存空間後重新開啟 App。'
         : '無法更新此裝置的視角，請確認儲存空間。';

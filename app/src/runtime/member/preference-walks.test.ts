@@ -219,7 +219,7 @@ async function runRandomSession(seed: number) {
   return { log, seen, intended };
 }
 
-test('whatever people do in several windows over a bad network, everybody keeps what is theirs', async () => {
+test('random actions in several windows over a bad network lose no choice of any owner', async () => {
   for (let seed = 1; seed <= SESSIONS; seed++) {
     const { log, seen, intended } = await runRandomSession(seed);
     const views = seen[GUEST]!.map((kept) => kept.views); // guests keep the current mode and sounds

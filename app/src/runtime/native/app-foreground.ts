@@ -16,6 +16,6 @@ export function trackAppForeground(): void {
   });
   // addListener() may still be pending at pagehide. Then the listener is removed as soon as it exists.
   const removeListener = () => registration.then((handle) => handle.remove()).catch(() => undefined);
-  registration.catch((cause) => console.warn('App state is not available', cause));
+  registration.catch((cause) => console.warn('Cannot listen for the native app state', cause));
   window.addEventListener('pagehide', removeListener, { once: true });
 }

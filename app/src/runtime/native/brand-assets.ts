@@ -168,7 +168,7 @@ export function installBrandAssets(runtime: AirportAppRuntime): void {
   runtime.cachedAirlineBrands = cachedAirlineBrands;
   runtime.resolveAirlineBrands = resolveAirlineBrands;
   runtime.brandAssetsReady = loadCachedAirlineBrands().catch((cause) =>
-    console.warn('The airlines kept on the device cannot be used', cause),
+    console.warn('Cannot use the cached list of airlines', cause),
   );
   runtime.brandAssetsReady.then(refreshAirlineBrands);
   observeTailArtwork();

@@ -50,7 +50,7 @@ const suppressed = (selector: string) => {
   return event.defaultPrevented;
 };
 
-test('the page learns the state, within its bounds; a newer change wins over the first answer', async () => {
+test('publishes the clamped state, and ignores a getState() result that is older than a change event', async () => {
   const { resolveState, emitChange, installed } = await openPage();
   const listener = vi.fn();
   window.addEventListener('airport-device-load', listener);
@@ -66,7 +66,7 @@ test('the page learns the state, within its bounds; a newer change wins over the
   expect(levels).toEqual([2, 0, 0, 0, 1.5]);
 });
 
-test('a page that was left hears no more', async () => {
+test('publishes nothing after pagehide', async () => {
   const { resolveState, installed, remove } = await openPage();
   window.dispatchEvent(new Event('pagehide'));
   resolveState({ level: 2 });
@@ -76,7 +76,7 @@ test('a page that was left hears no more', async () => {
   expect(suppressed('p')).toBe(false);
 });
 
-test('only fields let their text be copied in the app', async () => {
+test('in the app, text can be copied only from fields', async () => {
   const { resolveState, installed, recordQuality } = await openPage();
   resolveState({});
   await installed;
@@ -85,7 +85,7 @@ test('only fields let their text be copied in the app', async () => {
   expect(recordQuality).toHaveBeenCalledWith({ sample: '{"ratio":1}' });
 });
 
-test('a browser keeps its own ways', async () => {
+test('in a browser, all text can be copied', async () => {
   bridge.native = false;
   vi.resetModules();
   await (await import('./device-load')).installDeviceLoadBridge();

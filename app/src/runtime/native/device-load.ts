@@ -72,7 +72,7 @@ async function install(): Promise<void> {
     const load = await plugin.getState();
     if (changeCount === countBefore) publishLoad(load); // a change event that arrived meanwhile is newer
   } catch (cause) {
-    console.warn('Device load state unavailable', cause instanceof Error ? cause.message : cause);
+    console.warn('Device load is not available', cause instanceof Error ? cause.message : cause);
   }
 }
 

@@ -46,7 +46,7 @@ export function createLaunchSignals({
       const { accepted } = await launch.ready({ generation: current.generation });
       if (accepted === true) events.dispatchEvent(new Event('airport-app-launch-finished'));
     } catch (cause) {
-      console.warn('Launch readiness could not be delivered', cause);
+      console.warn('Cannot report the end of the launch to the native shell', cause);
     }
   }
 

@@ -14,22 +14,22 @@ test.each([
   ['a plain page at night', { class: 'night' }, 'dark dark'],
   ['the map at dusk', { 'data-home-page': 'map', 'data-map-phase': 'twilight' }, 'dark light'],
   [
-    'the map by day, dark by choice',
+    'the map by day with the dark appearance',
     { class: 'night', 'data-home-page': 'map', 'data-map-phase': 'day' },
     'light dark',
   ],
   [
-    'a map under a page',
+    'the map behind another page',
     { 'data-home-page': 'map', 'data-map-phase': 'night', 'data-context-page': '' },
     'light light',
   ],
   ['an airport at night', { airport: 'RCTP', 'data-scene-lighting-phase': 'night' }, 'dark light'],
   [
-    'a failed airport',
+    'an airport whose scene failed',
     { airport: 'RCTP', 'data-scene-lighting-phase': 'night', 'data-scene-ready': 'error' },
     'light light',
   ],
-])('the bars over %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
+])('chooses the bar styles for %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
   for (const [name, value] of Object.entries(state)) root.setAttribute(name, value);
   if (airport) document.body.dataset['airport'] = airport;
   expect(Object.values(chooseBarStyles(document)).join(' ')).toBe(styles);
@@ -37,7 +37,7 @@ test.each([
   expect(Object.values(chooseBarStyles(document)).join(' ')).toBe('dark dark');
 });
 
-test('styles arrive in order, again on every return, and again after a failure', async () => {
+test('sends styles in order, and again when the app returns or after a failure', async () => {
   document.body.innerHTML = '<div id="loading"></div>';
   const calls: string[] = [];
   let release = () => {};

@@ -15,7 +15,7 @@ test.each([
   { stored: record('toString'), mode: 'auto', kept: record('auto') },
   { stored: 'null', mode: 'auto', kept: record('auto') },
   { stored: '{', mode: 'auto', kept: record('auto') },
-])('a stored $stored opens as $mode', ({ stored, mode, kept }) => {
+])('reads the stored value $stored as the mode $mode', ({ stored, mode, kept }) => {
   if (stored !== null) localStorage.setItem(KEY, stored);
   const settings = createDisplaySettingsStore();
   expect(settings).toMatchObject({ mode, persistent: true });
@@ -23,7 +23,7 @@ test.each([
   settings.dispose();
 });
 
-test('a choice is kept and told to everybody; what is no mode changes nothing', () => {
+test('stores a valid mode and notifies subscribers, and ignores an unknown one', () => {
   const settings = createDisplaySettingsStore();
   const states: DisplayState[] = [];
   settings.subscribe((state) => states.push(state));
@@ -35,7 +35,7 @@ test('a choice is kept and told to everybody; what is no mode changes nothing', 
   settings.dispose();
 });
 
-test('a full storage costs only the memory of the choice', () => {
+test('applies the mode even if the storage is full', () => {
   const refuse = () => {
     throw new Error('full');
   };
@@ -46,7 +46,7 @@ test('a full storage costs only the memory of the choice', () => {
   settings.dispose();
 });
 
-test('a choice made on another page of the app holds here too', () => {
+test('follows changes made in other pages', () => {
   const settings = createDisplaySettingsStore();
   const listener = vi.fn();
   settings.subscribe(listener);

@@ -40,7 +40,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a picture of the scene alone is shown, then shared with its words', async () => {
+test('previews a screenshot without the interface, then shares it with the caption', async () => {
   const native = install();
   native.captureScene.mockImplementation(async () => {
     expect(document.body.classList.contains('app-capturing-scene')).toBe(true);
@@ -67,12 +67,12 @@ test('a picture of the scene alone is shown, then shared with its words', async 
 });
 
 test.each([
-  ['a scene that still loads', '機場畫面尚未就緒，請稍後重新截圖。', { ready: 'false' }],
-  ['an address of the web', '無法讀取截圖，請重新截圖。', { uri: 'https://example.tw/scene.png' }],
-  ['a failure without a word', '無法準備截圖，請重新截圖。', { error: new Error('') }],
-  ['a picture that never loads', '截圖預覽未能載入，請重新截圖。', {}],
+  ['the scene is still loading', '機場畫面尚未就緒，請稍後重新截圖。', { ready: 'false' }],
+  ['the screenshot is not a local file', '無法讀取截圖，請重新截圖。', { uri: 'https://example.tw/scene.png' }],
+  ['the capture fails without a message', '無法準備截圖，請重新截圖。', { error: new Error('') }],
+  ['the preview never loads', '截圖預覽未能載入，請重新截圖。', {}],
 ])(
-  '%s: %s',
+  'shows an error if %s: %s',
   async (_name, text, { ready = 'true', uri = PICTURE, error }: { ready?: string; uri?: string; error?: Error }) => {
     const native = install();
     document.documentElement.dataset['sceneReady'] = ready;
@@ -88,7 +88,7 @@ test.each([
   },
 );
 
-test('what arrives after the dialog was closed changes nothing', async () => {
+test('ignores a screenshot that arrives after the dialog has closed', async () => {
   const native = install();
   let resolveCapture = (_file: { uri: string }) => {};
   native.captureScene.mockImplementationOnce(() => new Promise((done) => (resolveCapture = done)));
@@ -107,7 +107,7 @@ test.each([
   ['Share CANCELLED', true],
   ['user dismissed it', true],
   ['no such app', false],
-])('the share sheet fails with "%s"', async (message, isSilent) => {
+])('shows a notice if sharing fails, but not if the user cancels: "%s"', async (message, isSilent) => {
   install().share.mockRejectedValue(new Error(message));
   query('#app-share').click();
   query('[data-share-tab="link"]').click();
@@ -119,7 +119,7 @@ test.each([
   expect(notice.hidden).toBe(true);
 });
 
-test('the link is copied, or its text can be', async () => {
+test('copies the link, or explains how to copy it by hand', async () => {
   const native = install();
   query('#app-share').click();
   query('[data-share-tab="link"]').click();

@@ -168,7 +168,7 @@ export function installShareButton({
       screenshot = uri;
       showPreview('ready');
     } catch (cause) {
-      console.warn('There is no picture of the scene', cause);
+      console.warn('Cannot capture the scene', cause);
       if (isStillOpen(opening)) showPreview('error', (cause as Error).message || '無法準備截圖，請重新截圖。');
     } finally {
       isCapturing = false;
@@ -224,7 +224,7 @@ export function installShareButton({
       if (!isDisposed) await share(request);
     } catch (cause) {
       if (isDisposed || CANCELLED_BY_USER.test((cause as Error).message)) return;
-      console.warn('Nothing was shared', cause);
+      console.warn('Cannot share', cause);
       hideNotice();
       notice.textContent = '分享失敗，請稍後再試。';
       notice.hidden = false;
@@ -249,7 +249,7 @@ export function installShareButton({
       copyTimer = setTimeout(resetCopyButton, COPIED_MS);
       showFeedback('已複製機場連結。');
     } catch (cause) {
-      console.warn('The link was not copied', cause);
+      console.warn('Cannot copy the link', cause);
       if (isStillOpen(opening)) showFeedback('無法複製，您可長按連結手動複製。');
     } finally {
       isCopying = false;
