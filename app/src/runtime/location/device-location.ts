@@ -116,8 +116,8 @@ export function createLocationSettings({
     const current = generation;
     const { enabled } = state;
     try {
-      const answer = await plugin.setEnabled({ enabled });
-      if (current === generation && enabled && answer?.error === PERMISSION_DENIED) permissionDenied();
+      const response = await plugin.setEnabled({ enabled });
+      if (current === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
     } catch (cause) {
       console.warn('Cannot switch the native location session', cause);
       if (current === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
@@ -125,7 +125,8 @@ export function createLocationSettings({
   }
 
   async function obtainPermission(): Promise<boolean> {
-    const isGranted = (answer: Permissions) => answer.location === 'granted' || answer.coarseLocation === 'granted';
+    const isGranted = (permission: Permissions) =>
+      permission.location === 'granted' || permission.coarseLocation === 'granted';
     return (
       isGranted(await permissions.checkPermissions()) ||
       isGranted(await permissions.requestPermissions({ permissions: ['location'] }))
@@ -178,9 +179,9 @@ export function createLocationSettings({
     if (pendingRequest) return pendingRequest;
     const request = confirmAndEnable();
     pendingRequest = request;
-    const answer = await request;
+    const result = await request;
     if (pendingRequest === request) pendingRequest = undefined;
-    return answer;
+    return result;
   }
 
   async function requestGuidanceTracking(): Promise<boolean> {
@@ -220,8 +221,8 @@ export function createLocationSettings({
     else if (!hasEnded && (isFirstCheck || (state.enabled && session?.background === false))) await syncPlugin();
   }
 
-  const sightListener = new AbortController();
-  onSight((seen) => seen && state.enabled && void syncWithSession(false), sightListener.signal);
+  const disposal = new AbortController();
+  onSight((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
   const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
@@ -229,7 +230,7 @@ export function createLocationSettings({
   window.addEventListener(
     'pagehide',
     () => {
-      sightListener.abort();
+      disposal.abort();
       sessionListener.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },

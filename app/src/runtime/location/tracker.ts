@@ -114,8 +114,8 @@ export function createLocationTracker({
   function acceptPosition(position: PositionFix): void {
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
-    const isTimely = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
-    if (!point || !isTimely || !isInRange(coords.accuracy, Infinity)) handleFailure(2);
+    const hasValidTime = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
+    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(2);
     else if (!state.fix || timestamp >= state.fix.timestamp) showFix(readFix(position, state.fix), point);
   }
 

@@ -19,10 +19,10 @@ test('uploads a new name, retries after a failure, and prefers a newer profile o
   await client.refresh();
   expect(readMemberProfile().name).toBe('林安');
 
-  service.nextResponse = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '長'.repeat(40) });
   await vi.advanceTimersByTimeAsync(400);
-  service.nextResponse = undefined;
+  service.fixedResponse = undefined;
   await vi.advanceTimersByTimeAsync(5000);
   expect(service.uploads).toHaveLength(2);
   expect(service.account.settings).toEqual({ mode: 'quality', profile: { name: '長'.repeat(32), avatar: null } });
@@ -100,10 +100,10 @@ test('uploads an edit that was made during an upload after it', async () => {
 
 test('keeps a failed edit when newer settings arrive, and uploads it again', async () => {
   const { service, client } = await open();
-  service.nextResponse = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '這裡' });
   await wait(QUIET_MS);
-  service.nextResponse = undefined;
+  service.fixedResponse = undefined;
   service.account = { version: 9, settings: { mode: 'quality', profile: { name: '別處' } } };
   await client.refresh();
   await wait(QUIET_MS);
@@ -124,7 +124,7 @@ test.each([
   service.email = 'chen@example.tw';
   service.account = { version: 7, settings: { profile: { name: '陳' } } };
   await client.refresh();
-  service.nextResponse = refusal;
+  service.fixedResponse = refusal;
   releaseChanges();
   await wait(10_000);
   expect(names(service)).toEqual(['陳', '陳']);

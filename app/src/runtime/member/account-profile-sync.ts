@@ -70,11 +70,11 @@ export function startAccountProfileSync({
     try {
       const profile = readMemberProfile(storage);
       const body = { version, settings: { ...settings, profile } };
-      const answer = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
+      const response = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
       if (account !== before.account) return;
-      ({ settings, version } = readSettings(answer));
-      hasUnsentEdits = !answer?.conflict && revision !== before.revision;
-      if (answer?.conflict) {
+      ({ settings, version } = readSettings(response));
+      hasUnsentEdits = !response?.conflict && revision !== before.revision;
+      if (response?.conflict) {
         applyProfile();
         publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {

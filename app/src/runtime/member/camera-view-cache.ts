@@ -38,10 +38,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   }
 
   /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
-  function writeAll(texts: readonly (readonly [key: string, text: string])[]): void {
-    const before = texts.map(([key]) => [key, readStored(key, storage)] as const);
+  function writeAll(records: readonly (readonly [key: string, text: string])[]): void {
+    const before = records.map(([key]) => [key, readStored(key, storage)] as const);
     try {
-      for (const [index, [key, text]] of texts.entries())
+      for (const [index, [key, text]] of records.entries())
         if ((before[index]![1] ?? '[]') !== text) storage().setItem(key, text);
     } catch (error) {
       for (const [key, text] of before) restoreValue(key, text);
@@ -78,9 +78,9 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
     const before = readEntry(entry.owner);
     const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
-    const isInUse = currentOwnership().owner === entry.owner;
-    if (isInUse ? isChanged : shouldActivate) activateEntry(entry);
-    else writeAll([...(isInUse ? [ownershipRecord(entry)] : []), entryRecord(entry)]);
+    const isCurrentOwner = currentOwnership().owner === entry.owner;
+    if (isCurrentOwner ? isChanged : shouldActivate) activateEntry(entry);
+    else writeAll([...(isCurrentOwner ? [ownershipRecord(entry)] : []), entryRecord(entry)]);
     return isChanged;
   }
 

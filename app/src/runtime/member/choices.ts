@@ -21,12 +21,12 @@ export function sanitizeCameraViews(views: unknown): CameraViews {
   const kept: CameraViews = {};
   for (const airport of AIRPORT_CODES) {
     const list = isRecord(views) ? views[airport] : undefined;
-    if (Array.isArray(list)) kept[airport] = sanitizeList(list);
+    if (Array.isArray(list)) kept[airport] = sanitizeViewList(list);
   }
   return kept;
 }
 
-function sanitizeList(list: readonly unknown[]): CameraPreset[] {
+function sanitizeViewList(list: readonly unknown[]): CameraPreset[] {
   const kept = new Map<string, CameraPreset>();
   for (const view of list) {
     if (!isValidCameraPreset(view)) continue;

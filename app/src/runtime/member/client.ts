@@ -119,7 +119,7 @@ export function createMemberClient({
     return refreshAfterChange();
   }
 
-  const sightListener = new AbortController();
+  const disposal = new AbortController();
   const onStorage = (event: Event) => {
     if ((event as StorageEvent).key === CHANGED_KEY) void refreshAfterChange();
   };
@@ -130,7 +130,7 @@ export function createMemberClient({
     REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onSight((seen) => seen && void refresh(), sightListener.signal, document);
+  onSight((seen) => seen && void refresh(), disposal.signal, document);
   events.addEventListener('storage', onStorage);
   const firstRefresh = refresh();
 
@@ -150,7 +150,7 @@ export function createMemberClient({
     changed,
     dispose(): void {
       refreshTimer.dispose();
-      sightListener.abort();
+      disposal.abort();
       events.removeEventListener('storage', onStorage);
       listeners.clear();
     },

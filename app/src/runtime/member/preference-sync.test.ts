@@ -523,10 +523,10 @@ test('keeps a view saved during an upload, even if the account has normalized th
   await wait(QUIET_MS);
   page.views.add('乙', VIEW);
   service.account = { version: 8, settings: { views: { RCTP: [view('甲', { fov: 49.9 })] } } };
-  service.nextResponse = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
+  service.fixedResponse = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
   releaseChanges();
   await wait(0);
-  service.nextResponse = undefined;
+  service.fixedResponse = undefined;
   await wait(10_000);
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '甲' }, { name: '乙' }] });
 });
@@ -551,7 +551,7 @@ test.each([
 ])('stops after four failures with $status $body, until a change, a refresh or a return', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.nextResponse = refusal;
+  service.fixedResponse = refusal;
   page.sound.set('boarding', false);
   await wait(QUIET_MS + 2000 + 4000 + 8000);
   expect(service.uploads).toHaveLength(4);
@@ -561,7 +561,7 @@ test.each([
   page.sound.set('metro', false);
   await wait(60_000);
   expect(service.uploads).toHaveLength(8);
-  service.nextResponse = undefined;
+  service.fixedResponse = undefined;
   await page.client.refresh();
   await wait(QUIET_MS);
   expect(service.account.settings['sounds']).toMatchObject({ boarding: false });
@@ -590,7 +590,7 @@ test('runs one upload at a time, and none while the page is hidden or closed', a
   await wait(QUIET_MS);
   expect(service.account.settings['mode']).toBe('quality');
 
-  service.nextResponse = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   page.display.setMode('auto');
   const releaseFailure = service.delayChanges();
   await wait(QUIET_MS);
@@ -625,7 +625,7 @@ test.each([
   const page = await openPage(service);
   page.views.add('甲', VIEW);
   const releaseChanges = service.delayChanges();
-  service.nextResponse = refusal;
+  service.fixedResponse = refusal;
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
   service.email = 'chen@example.tw';

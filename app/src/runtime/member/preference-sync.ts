@@ -27,7 +27,7 @@ const GUEST_SCOPE = 'guest';
 const MAX_SCOPE_LENGTH = 320;
 
 const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
-const RETRY = { firstMs: 1000, maxMs: 60_000, failures: 4 };
+const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
 
 const flattenChoices = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
 
@@ -147,8 +147,8 @@ export function startMemberPreferenceSync({
       const knownVersion = cache.recordUpload(owner, settings);
       // The lower version, so that the service rejects the settings if either source is outdated
       const version = Math.min(latestSettings.version, knownVersion);
-      const answer = await client.request('/preferences', { settings, version }, 'PUT');
-      acceptResponse(owner, answer, settings, knownVersion);
+      const response = await client.request('/preferences', { settings, version }, 'PUT');
+      acceptResponse(owner, response, settings, knownVersion);
     } catch (cause) {
       console.warn('Cannot upload the settings', cause);
       if (account === owner) {
@@ -157,7 +157,7 @@ export function startMemberPreferenceSync({
       }
     } finally {
       isUploading = false;
-      if (hasPendingChanges() && failureCount < RETRY.failures)
+      if (hasPendingChanges() && failureCount < RETRY.maxFailures)
         scheduleUpload(Math.min(RETRY.maxMs, RETRY.firstMs * 2 ** failureCount));
     }
   }
@@ -175,11 +175,11 @@ export function startMemberPreferenceSync({
   }
 
   /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
-  function acceptResponse(owner: string, answer: unknown, sent: MemberSettings, knownVersion: number): void {
-    if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
+  function acceptResponse(owner: string, response: unknown, sent: MemberSettings, knownVersion: number): void {
+    if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
       throw new Error('The response has no settings');
-    const next = readSettings(answer);
-    const isConflict = answer['conflict'] === true;
+    const next = readSettings(response);
+    const isConflict = response['conflict'] === true;
     const isChanged = cache.accepted(owner, isConflict ? next.settings : sent, next.version, knownVersion);
     if (account !== owner) return;
     latestSettings = next;

@@ -9,7 +9,7 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
     email: 'lin@example.tw' as string | undefined,
     online: true,
     /** While set, the response to every change instead of its result. */
-    nextResponse: undefined as { status: number; body: object } | undefined,
+    fixedResponse: undefined as { status: number; body: object } | undefined,
     responseDelay: Promise.resolve(),
     /** Delays changes from now on, until the returned function is called. */
     delayChanges(): () => void {
@@ -30,8 +30,8 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
       const upload = JSON.parse(String(body));
       service.uploads.push(upload);
       await service.responseDelay;
-      const { nextResponse, account } = service;
-      if (nextResponse) return Response.json(nextResponse.body, { status: nextResponse.status });
+      const { fixedResponse, account } = service;
+      if (fixedResponse) return Response.json(fixedResponse.body, { status: fixedResponse.status });
       const conflict = upload.version !== account.version;
       if (!conflict) service.account = { settings: upload.settings, version: account.version + 1 };
       if (service.losesResponses) throw new TypeError('Failed to fetch');

@@ -54,8 +54,8 @@ export function* unpackStoredSurfaces(key: string): Generator<void, [name: strin
 /** Returns the bundle for a model. The app's own bundles win over the package if they have its geometries. */
 function findBundle(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
   const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: bundled } = globalThis;
-  const hasShapes = (set: RegisteredBundle | undefined) => Boolean(set?.index.models[key]?.length);
-  return [additional?.[key], bundled].find(hasShapes) ?? fromPackage;
+  const hasGeometries = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
+  return [additional?.[key], bundled].find(hasGeometries) ?? fromPackage;
 }
 
 function createSlotHolder(list: BufferGeometry[], index: number): GeometryHolder {

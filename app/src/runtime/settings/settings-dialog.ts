@@ -45,9 +45,11 @@ const OTHER_SOUNDS: SoundRow[] = [
   },
 ];
 
-function renderSoundSettings(announces: boolean, more: readonly SoundRow[]): string {
-  const rows = [...(announces ? [BOARDING_SOUND] : []), ...OTHER_SOUNDS, ...more].map(soundRowMarkup).join('');
-  const unavailableNote = announces
+function renderSoundSettings(hasAnnouncements: boolean, extraSounds: readonly SoundRow[]): string {
+  const rows = [...(hasAnnouncements ? [BOARDING_SOUND] : []), ...OTHER_SOUNDS, ...extraSounds]
+    .map(soundRowMarkup)
+    .join('');
+  const unavailableNote = hasAnnouncements
     ? ''
     : '<div id="airport-sound-availability"><p class="note">登機廣播、環境音與 ATC 暫不提供。</p></div>';
   return `<fieldset class="sound-settings"><legend>音效</legend>${unavailableNote}${rows}<p id="sound-storage-status" class="note" role="status" hidden></p></fieldset>`;

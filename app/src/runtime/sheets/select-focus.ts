@@ -48,11 +48,11 @@ export function createListKeyboard() {
   /** Returns false if the key has no function in a list. */
   function handleKey(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const rows = enabledRows(sheet);
-    const focusedAt = rows.indexOf(focusedRow(sheet)!);
+    const currentIndex = rows.indexOf(focusedRow(sheet)!);
     const lastIndex = rows.length - 1;
     const targetIndexes: Record<string, number> = {
-      ArrowDown: focusedAt < lastIndex ? focusedAt + 1 : 0,
-      ArrowUp: focusedAt > 0 ? focusedAt - 1 : lastIndex,
+      ArrowDown: currentIndex < lastIndex ? currentIndex + 1 : 0,
+      ArrowUp: currentIndex > 0 ? currentIndex - 1 : lastIndex,
       Home: 0,
       End: lastIndex,
     };
@@ -64,7 +64,7 @@ export function createListKeyboard() {
     clearTimeout(timer);
     timer = setTimeout(resetTypeAhead, TYPE_AHEAD_MS);
     typed += key.toLowerCase();
-    const searchOrder = [...rows.slice(focusedAt + 1), ...rows.slice(0, focusedAt + 1)];
+    const searchOrder = [...rows.slice(currentIndex + 1), ...rows.slice(0, currentIndex + 1)];
     focusRow(
       sheet,
       searchOrder.find((row) => row.textContent.trim().toLowerCase().startsWith(typed)),

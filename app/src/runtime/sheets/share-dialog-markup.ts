@@ -15,11 +15,11 @@ const tabMarkup = (key: ShareTab, label: string, selected: boolean) =>
   `<button type="button" role="tab" id="app-share-tab-${key}" data-share-tab="${key}" aria-controls="app-share-${key}" aria-selected="${selected}" tabindex="${selected ? 0 : -1}">${ctaIcon(key)}${label}</button>`;
 
 const imagePanelMarkup = (
-  place: string,
+  airportName: string,
 ) => `<section id="app-share-image" role="tabpanel" aria-labelledby="app-share-tab-image">
-      <p class="app-share-place">${ctaIcon('map')}<strong>${place}</strong><span>Quillbay · 機場地圖</span></p>
+      <p class="app-share-place">${ctaIcon('map')}<strong>${airportName}</strong><span>Quillbay · 機場地圖</span></p>
       <figure class="app-share-preview" data-state="loading" aria-busy="true">
-        <img alt="${place}目前視角的機場截圖" hidden />
+        <img alt="${airportName}目前視角的機場截圖" hidden />
         <span class="app-share-placeholder" aria-hidden="true"><i class="app-skeleton-bar"></i><i class="app-skeleton-bar"></i><i class="app-skeleton-bar"></i></span>
         <figcaption role="status" aria-live="polite">正在準備截圖</figcaption>
       </figure>
@@ -30,10 +30,10 @@ const imagePanelMarkup = (
     </section>`;
 
 const linkPanelMarkup = (
-  place: string,
+  airportName: string,
   link: URL,
 ) => `<section id="app-share-link" role="tabpanel" aria-labelledby="app-share-tab-link" hidden>
-      <div class="app-share-card">${ctaIcon('map')}<p><small>${escapeHtml(link.hostname)}</small><strong>${place}</strong><span>開啟 3D 機場地圖，探索航廈與設施。</span><small>Quillbay</small></p></div>
+      <div class="app-share-card">${ctaIcon('map')}<p><small>${escapeHtml(link.hostname)}</small><strong>${airportName}</strong><span>開啟 3D 機場地圖，探索航廈與設施。</span><small>Quillbay</small></p></div>
       <label for="app-share-url">機場連結</label>
       <textarea id="app-share-url" rows="2" readonly aria-label="機場連結">${escapeHtml(link.href)}</textarea>
       <button type="button" class="button" data-share-copy aria-label="複製機場連結">${COPY_LABEL}</button>
@@ -41,13 +41,13 @@ const linkPanelMarkup = (
     </section>`;
 
 export function shareDialogMarkup(shortName: string, link: URL): string {
-  const place = escapeHtml(shortName);
+  const airportName = escapeHtml(shortName);
   return `<dialog class="app-dropdown-dialog app-share-dialog" aria-labelledby="app-share-title" aria-modal="true"><section class="app-dropdown-panel">
     <header class="app-dropdown-heading"><h2 id="app-share-title">分享機場</h2><button type="button" class="app-dropdown-dismiss" data-share-close aria-label="關閉分享">${ctaIcon('close')}</button></header>
     <div class="app-share-tabs segmented" role="tablist" aria-label="分享內容">${tabMarkup('image', '截圖', true)}${tabMarkup('link', '連結', false)}</div>
     <div class="app-share-body">
-    ${imagePanelMarkup(place)}
-    ${linkPanelMarkup(place, link)}
+    ${imagePanelMarkup(airportName)}
+    ${linkPanelMarkup(airportName, link)}
     <p class="app-share-feedback" role="status" aria-live="polite" hidden></p>
     </div>
     <footer class="app-share-actions"><button type="button" class="app-share-primary primary" data-share-submit disabled>${SUBMIT_LABELS.image}</button></footer>

@@ -2,7 +2,7 @@ import { isSeen, onSight } from '../page/sight';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
 const ANIMATION_OPTIONS = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
-const SHADOW_PX = 2; // extra distance, so that no edge of the panel stays visible
+const EXTRA_DISTANCE_PX = 2; // so that no edge of the panel stays visible
 
 /** Transforms at the ends of the animation. A reversed animation starts from the panel's current transform. */
 export const OFF_SCREEN = 'translateY(100%)';
@@ -17,11 +17,11 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     return;
   }
   const version = sheet.motionVersion;
-  const offScreenTransform = `translateY(${Math.ceil(panel.getBoundingClientRect().height) + SHADOW_PX}px)`;
+  const offScreenTransform = `translateY(${Math.ceil(panel.getBoundingClientRect().height) + EXTRA_DISTANCE_PX}px)`;
   const keyframes =
     placement === 'center'
       ? { opacity: to === IN_PLACE ? [0, 1] : [1, 0] }
-      : { transform: [from, to].map((place) => (place === OFF_SCREEN ? offScreenTransform : place)) };
+      : { transform: [from, to].map((transform) => (transform === OFF_SCREEN ? offScreenTransform : transform)) };
   const motion = panel.animate(keyframes, ANIMATION_OPTIONS);
   sheet.motion = motion;
   motion.onfinish = () => {
