@@ -1,4 +1,4 @@
-import { type GeoPoint, geoToScene, type SceneGeoFrame } from '../../core/geo-frame';
+import { type GeoPoint, geoToScene, normalizeHeading, type SceneGeoFrame } from '../../core/geo-frame';
 import type { AppGeolocation, PositionFix } from './device-location';
 
 export type LocationStatus =
@@ -188,7 +188,7 @@ function findCourse(fix: TrackerFix, previous: TrackerFix | undefined): Course |
   const north = (latitude - previous.latitude) * METRES_PER_DEGREE;
   const minDistanceM = MOVEMENT.accuracyFactor * Math.max(MOVEMENT.minAccuracyM, accuracy, previous.accuracy);
   if (Math.hypot(east, north) < minDistanceM) return undefined;
-  return { bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360, source: 'movement' };
+  return { bearing: normalizeHeading((Math.atan2(east, north) * 180) / Math.PI), source: 'movement' };
 }
 
 export function geoToSceneOrNull(point: GeoPoint, frame: SceneGeoFrame): [number, number] | null {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { fields } from '../../core/shape';
 import { onSight } from '../page/sight';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
@@ -40,10 +40,9 @@ export function startAccountProfileSync({
   }
 
   function applyProfile(): void {
-    const { name, avatar } = isRecord(settings['profile']) ? settings['profile'] : {};
     isApplyingProfile = true;
     try {
-      writeMemberProfile({ name, avatar: typeof avatar === 'string' ? avatar : null }, storage, events);
+      writeMemberProfile(fields(settings['profile']), storage, events);
     } finally {
       isApplyingProfile = false;
     }

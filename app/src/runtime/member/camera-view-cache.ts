@@ -1,5 +1,5 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { isRecord } from '../../core/shape';
+import { fields, isRecord } from '../../core/shape';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
 import { type CameraViews, type Choices, normalizeChoices, sanitizeCameraViews, serializeChoices } from './choices';
@@ -168,7 +168,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 }
 
 function parseOwnership(stored: unknown): Ownership {
-  const { owner, version, dirty } = (stored ?? {}) as Record<string, unknown>;
+  const { owner, version, dirty } = fields(stored);
   return {
     owner: typeof owner === 'string' ? owner : undefined,
     version: Number.isInteger(version) ? (version as number) : 0,

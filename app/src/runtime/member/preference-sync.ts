@@ -204,10 +204,7 @@ export function startMemberPreferenceSync({
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
   }
 
-  function storeProfile({ profile }: MemberSettings): void {
-    const { name, avatar } = fields(profile);
-    writeMemberProfile({ name, avatar: typeof avatar === 'string' ? avatar : null }, storage, events);
-  }
+  const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(fields(profile), storage, events);
 
   function switchAccount(next: string | undefined): void {
     publishScope(next ?? GUEST_SCOPE, !isAccountKnown);

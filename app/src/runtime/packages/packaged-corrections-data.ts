@@ -1,6 +1,4 @@
-import type { Polyline } from '../../core/plan';
-
-type PlanPoint = [x: number, z: number];
+import type { PlanPoint, Polyline } from '../../core/plan';
 
 /** SHA-256 digests of outdated metro networks, which the app replaces by its own. None is known yet. */
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();

@@ -1,4 +1,5 @@
-import { readStored } from './storage';
+import { fields } from '../../core/shape';
+import { readStored, resolveStorage, type StorageSource } from './storage';
 
 type Point = readonly [number, number, number];
 
@@ -19,7 +20,7 @@ const FOV_DEG = { min: 10, max: 100 };
 export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_PREFIX + airport;
 
 export function isValidCameraPreset(view: unknown): view is PresetView {
-  const { position, target, fov } = (view ?? {}) as Record<string, unknown>;
+  const { position, target, fov } = fields(view);
   return (
     isPoint(position) &&
     isPoint(target) &&
@@ -37,11 +38,7 @@ const isPoint = (value: unknown): value is Point =>
   value.every((number) => typeof number === 'number' && Math.abs(number) < MAX_COORDINATE_M);
 
 /** Reads and writes an airport's saved views. Never caches them, because other pages and the account change them. */
-export function createCameraPresetStore(
-  storage: Storage | (() => Storage),
-  airport: string,
-  events: EventTarget = window,
-) {
+export function createCameraPresetStore(storage: StorageSource, airport: string, events: EventTarget = window) {
   const key = cameraPresetsKey(airport);
 
   function list(): CameraPreset[] {
@@ -52,7 +49,7 @@ export function createCameraPresetStore(
 
   /** Throws the storage's own error if it is full or not available. */
   function writePresets(presets: CameraPreset[]): CameraPreset[] {
-    (typeof storage === 'function' ? storage() : storage).setItem(key, JSON.stringify(presets));
+    resolveStorage(storage).setItem(key, JSON.stringify(presets));
     events.dispatchEvent(new CustomEvent('airport-camera-presets-changed', { detail: { airport } }));
     return presets;
   }
@@ -94,7 +91,7 @@ function parsePresetList(text: string): unknown[] {
 }
 
 function isPreset(value: unknown): value is CameraPreset {
-  const { id, name } = (value ?? {}) as Record<string, unknown>;
+  const { id, name } = fields(value);
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }
 

@@ -1,3 +1,4 @@
+import { setText } from '../page/page-utilities';
 import { getDisplaySettings } from './display-settings';
 import { getSoundSettings } from './sound-settings-store';
 
@@ -37,15 +38,12 @@ export function bindSettingsStorageStatus({
   let isSoundPersistent = true;
   let isDisplayPersistent = true;
 
-  function write(element: HTMLElement | null, text: string): void {
-    if (element && element.textContent !== text) element.textContent = text;
-  }
   function showNote(element: HTMLElement | null, text: string): void {
-    write(element, text);
+    setText(element, text);
     if (element && element.hidden !== (text === '')) element.hidden = text === '';
   }
   function refreshNotes(): void {
-    if (boardUpdateLine) write(boardUpdateLine, shortenUpdateLine(boardUpdateLine.textContent ?? ''));
+    if (boardUpdateLine) setText(boardUpdateLine, shortenUpdateLine(boardUpdateLine.textContent ?? ''));
     showNote(soundStatus, soundStorageNote(isSoundPersistent));
     showNote(displayStatus, displayStorageNote(isDisplayPersistent, isSoundPersistent));
   }

@@ -2,10 +2,10 @@
  * A storage, or a function that returns it, because even reading `localStorage` throws where storage is blocked. The
  * functions below never throw: a failed read returns null, and writing returns whether the value was stored.
  */
-type StorageSource = Storage | (() => Storage);
+export type StorageSource = Storage | (() => Storage);
 
 const getLocalStorage = (): Storage => localStorage;
-const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
+export const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
 export function deviceStorage(): Storage | undefined {
   try {
