@@ -25,7 +25,9 @@ export type LocationSettings = {
   requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }>;
   /** Switches tracking on for station recognition. Resolves with false without the precise position. */
   requestGuidanceTracking(): Promise<boolean>;
+  /** Resolves with whether tracking is on afterwards. */
   setEnabled(on: boolean): Promise<boolean>;
+  /** Call when the system has denied a position. Switches tracking off. */
   permissionDenied(): void;
 };
 

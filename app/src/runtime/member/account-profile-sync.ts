@@ -14,7 +14,7 @@ export type AccountProfileSyncOptions = {
 const UPLOAD_DELAY_MS = 400;
 const RETRY_MS = 5000;
 
-/** Syncs the member's name and picture between device and account. Used by the account pages, where they are edited. */
+/** Syncs the member's name and picture with the account. For the account pages, where members edit them. */
 export function startAccountProfileSync({
   client,
   document = globalThis.document,

@@ -24,6 +24,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
   const sentChoices = createSentChoices(storage);
   const currentOwnership = (): Ownership => parseOwnership(readStoredJson(OWNER_KEY, storage));
 
+  /** Returns the active views of all airports. */
   function read(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
@@ -58,8 +59,10 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
     }
   }
 
+  /** Returns the storage key and text of an entry. */
   const entryRecord = ({ owner, version, dirty, ...choices }: Entry) =>
     [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...normalizeChoices(choices) })] as const;
+  /** Returns the storage key and text of the current owner. */
   const ownershipRecord = ({ owner, version, dirty }: Ownership) =>
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
@@ -86,8 +89,8 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
 
   /**
    * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
-   * since, or if the response is older than the version that the device knows. A lower version is not older if it is the
-   * response to an upload against that `knownVersion`: then the account was reset.
+   * since, or if the response is older than the version that the device knows. `knownVersion` is given with the response
+   * to an upload. If the device still knows that version, a lower one in the response means that the account was reset.
    */
   function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
     const deviceEntry = readEntry(owner);
@@ -107,7 +110,7 @@ export function createCameraViewCache(storage: () => Storage = () => localStorag
       mode: deviceEntry.mode ?? accountChoices.mode,
       sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
     };
-    // An outdated response confirms no upload, and other uploads against the same version may still arrive.
+    // Whether no upload with different choices can still reach the account
     const isSettled = isOutdated ? !deviceEntry.dirty : sent.every((one) => one === text);
     const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== text;
     return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };

@@ -212,7 +212,7 @@ export function getMemberClient(): ReturnType<typeof createMemberClient> {
   window.addEventListener(
     'pagehide',
     () => {
-      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // never registered
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
       client.dispose();
       pageClient = undefined; // a page that the browser restores creates a new one
     },

@@ -109,7 +109,7 @@ export function startMemberPreferenceSync({
     lastChange = undefined;
   }
 
-  /** Handles changes of other windows, which also mark them. The mark arrives here before the upload begins. */
+  /** Schedules an upload after another window has changed the views. That window has marked them for upload. */
   function onStorage({ key }: StorageEvent): void {
     if (key === null)
       onMemberState(client.state); // after localStorage.clear(), reload the member's views
@@ -216,7 +216,7 @@ export function startMemberPreferenceSync({
     failureCount = 0;
   }
 
-  /** Loads the account's settings, or the guest's views. Changes made here against the same version win. */
+  /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
   function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
     const next = readSettings(member);
     if (next.version >= latestSettings.version) latestSettings = next;

@@ -3,7 +3,7 @@ import { readStoredJson, writeStored } from '../settings/storage';
 import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';
 
-const MAX_RECORDS = 8; // after several failures, any of these uploads may have arrived
+const MAX_RECORDS = 8; // more than one, because any upload without a response may have arrived
 
 const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 

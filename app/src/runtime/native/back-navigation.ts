@@ -68,7 +68,7 @@ export async function installBackNavigation({
     'pagehide',
     () => {
       document.removeEventListener('click', onClick, true);
-      registration.then((handle) => handle.remove()).catch(() => undefined); // never registered
+      registration.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
     },
     { once: true },
   );

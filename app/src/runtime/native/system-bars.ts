@@ -48,7 +48,7 @@ export function bindSystemBars({
   let lastSent = '';
   let pendingUpdate = Promise.resolve();
 
-  /** Sends changed styles. Calls run in sequence, so that an older style cannot replace a newer one. */
+  /** Sends the styles if they have changed or with `force`. Runs in sequence, so that the latest styles win. */
   function updateBars({ force = false } = {}): void {
     if (isStopped) return;
     const { status, navigation } = chooseBarStyles(page);
@@ -91,7 +91,7 @@ export function bindSystemBars({
   const registration = app.addListener('appStateChange', ({ isActive }) => {
     if (isActive) updateBars({ force: true });
   });
-  registration.catch(() => undefined); // browsers only have the page's visibility, see onSight() above
+  registration.catch(() => undefined); // browsers lack this event; there, onSight() above is enough
   events.addEventListener(
     'pagehide',
     () => {

@@ -3,7 +3,7 @@ import type { PlanPoint, Polyline } from '../../core/plan';
 /** SHA-256 digests of outdated metro networks, which the app replaces by its own. None is known yet. */
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();
 
-/** A building in older Songshan packages that does not exist. */
+/** A building in older Songshan packages that does not exist in reality. */
 export const SONGSHAN_FILL_BUILDING = {
   id: '1226373332',
   // biome-ignore format: an outline

@@ -23,7 +23,7 @@ export function readStored(key: string, source: StorageSource = getLocalStorage)
   }
 }
 
-/** Returns false if the storage cannot be read, so that a missing value may still be stored. */
+/** Returns false if storage access fails. Then a missing value does not mean that none was stored. */
 export function isStorageReadable(source: StorageSource = getLocalStorage): boolean {
   try {
     resolveStorage(source).getItem('');

@@ -18,7 +18,7 @@ export type SelectSheetEntry = SheetMotionState & {
   rows: Map<Element, HTMLOptionElement>;
   /** Functions that restore the original select. */
   restoreSteps: (() => void)[];
-  /** Option to the function that ends the watch on its `selected` property. */
+  /** Option to the function that stops watching its `selected` property. */
   optionWatchers: Map<HTMLOptionElement, () => void>;
 };
 
