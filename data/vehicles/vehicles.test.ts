@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildAircraftModel } from '../../app/src/aircraft/aircraft-model';
 import { SERVICE_KINDS } from '../../app/src/ground/vehicles/kinds';
 import { buildServiceTemplate } from '../../app/src/ground/vehicles/service-models';
-import { installCarriedSets, installVehicleGeometry } from '../../app/src/runtime/packages/vehicle-assets';
+import { installBundledSets, installVehicleGeometry } from '../../app/src/runtime/packages/vehicle-assets';
 import type { VehicleGeometryIndex } from '../../app/src/runtime/packages/vehicle-bundle';
 import type { GeometryHolder } from '../../app/src/runtime/packages/vehicle-geometry';
 import { BAGGAGE_TRAIN_SET, VEHICLE_SET } from '../../app/src/runtime/packages/vehicle-sets';
@@ -58,7 +58,7 @@ beforeAll(async () => {
   await runSteps([vehiclesStep]);
   const index = JSON.parse(readPackaged('index.json').toString()) as VehicleGeometryIndex;
   installVehicleGeometry(index, new Uint8Array(readPackaged('geometry.bin')).buffer, index.engineRevision);
-  installCarriedSets(VEHICLE_SET, BAGGAGE_TRAIN_SET); // as on a page
+  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET); // as on a page
   vi.resetModules(); // models of a type share their shapes: this builder must not meet those of the other
   ({ buildAircraftModel: buildFromPackage } = await import('../../app/src/aircraft/aircraft-model'));
 });

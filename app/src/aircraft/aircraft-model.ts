@@ -1,5 +1,5 @@
 import { type BufferGeometry, Group, Mesh, Vector3 } from 'three';
-import { storedSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
+import { unpackStoredSurfaces, useBundledGeometry } from '../runtime/packages/vehicle-geometry';
 import { atOnce, type BuildSteps } from '../scene/blocks/geometry/build-steps';
 import { surfaceLayerHeights } from '../scene/blocks/geometry/surface-geometry';
 import { followMoves } from '../scene/contracts/resting-matrices';
@@ -145,7 +145,7 @@ function fitsStoredGeometry(designator: string, family: AircraftFamily): boolean
 function* packagedShape(designator: string, family: AircraftFamily): BuildSteps<AirframeShape | undefined> {
   const profile = aircraftProfiles[family];
   if (profile.cargo || !fitsStoredGeometry(designator, family)) return undefined;
-  const surfaces = (yield* storedSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
+  const surfaces = (yield* unpackStoredSurfaces(`aircraft:${family}`)) as [MaterialRole, BufferGeometry][];
   return surfaces.length ? { stations: fuselageRings(profile, family), surfaces } : undefined;
 }
 

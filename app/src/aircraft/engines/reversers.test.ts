@@ -7,7 +7,7 @@ import { reverserKindFor, updateThrustReversers } from './reversers';
 /** Stands in for the app's store: the first model of a key is its package, which all others then wear. */
 const stored = vi.hoisted(() => new Map<string, BufferGeometry[]>());
 vi.mock('../../runtime/packages/vehicle-geometry', () => ({
-  *storedSurfaces() {
+  *unpackStoredSurfaces() {
     yield;
     return [];
   },

@@ -1,5 +1,5 @@
 import { type AppConfig, rendererContractFor, sceneAirports } from '../../runtime/app-config';
-import { askUser } from '../../runtime/native/native-bridge';
+import { confirmWithUser } from '../../runtime/native/native-bridge';
 import { createDownloadDialog } from './download-dialog';
 import type { PackageManager } from './manager';
 import { formatSize, isLocked, mapDownloadBytes, type UpdateQueue, vehicleDownloadBytes } from './state';
@@ -30,7 +30,7 @@ export type PackageDownloadOptions = {
   enterAirport: (icao: string) => void;
   store?: PackageStore;
   document?: Document;
-  ask?: typeof askUser;
+  ask?: typeof confirmWithUser;
   now?: () => number;
 };
 
@@ -67,7 +67,7 @@ export function createPackageDownloads({
   enterAirport,
   store = packageStore,
   document = globalThis.document,
-  ask = askUser,
+  ask = confirmWithUser,
   now = Date.now,
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;

@@ -1,5 +1,5 @@
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
-import { askUser } from '../../runtime/native/native-bridge';
+import { confirmWithUser } from '../../runtime/native/native-bridge';
 import { morphHTML } from '../../runtime/page/morph-html';
 import type { HomeNavigation } from '../shell/navigation';
 import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
@@ -31,7 +31,7 @@ export type PackageManagerOptions = {
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
   store?: PackageStore;
   document?: Document;
-  ask?: typeof askUser;
+  ask?: typeof confirmWithUser;
   now?: () => number;
 };
 
@@ -56,7 +56,7 @@ export function createPackageManager({
   install,
   store = packageStore,
   document = globalThis.document,
-  ask = askUser,
+  ask = confirmWithUser,
   now = Date.now,
 }: PackageManagerOptions): PackageManager {
   const state = createPackageState();

@@ -7,9 +7,14 @@ const HOME_SOUNDS: SoundRow[] = [
     id: 'home-card-sound',
     title: '卡片切換音效',
     text: '每滑過一張機場卡片，播放一次輕柔提示音。',
-    off: '開啟',
+    buttonLabel: '開啟',
   },
-  { id: 'airport-entry-sound', title: '進入機場提示音', text: '進入機場 loading 時播放機艙提示音。', off: '開啟' },
+  {
+    id: 'airport-entry-sound',
+    title: '進入機場提示音',
+    text: '進入機場 loading 時播放機艙提示音。',
+    buttonLabel: '開啟',
+  },
 ];
 
 const LOCATION = `<fieldset class="location-settings">
@@ -21,7 +26,7 @@ const LOCATION = `<fieldset class="location-settings">
 export const renderDisplaySettings =
   (): string => `<dialog id="display-settings" class="page-dialog display-settings" aria-labelledby="display-settings-title">
       <header class="dialog-heading"><h2 id="display-settings-title">設定</h2>${iconButton('close-settings', '關閉設定', 'close')}</header>
-      ${renderSettings({ location: false, sounds: HOME_SOUNDS, more: LOCATION })}
+      ${renderSettings({ hasLocation: false, sounds: HOME_SOUNDS, extraMarkup: LOCATION })}
     </dialog>`;
 
 export const renderMemberDrawer =

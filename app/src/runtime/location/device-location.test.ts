@@ -8,7 +8,7 @@ const DENIED = '未允許位置存取，請在 Android 的 App 權限設定中�
 const fix: PositionFix = { coords: { latitude: 25, longitude: 121, accuracy: 8 }, timestamp: 1000 };
 const settle = () => vi.advanceTimersByTimeAsync(0);
 
-/** A phone: its native session, its permissions and the answers of its user. */
+/** Mocks a phone: its native location session, its permissions and the user's confirmation. */
 function createPhone({ coarse = 'granted', precise = 'granted', confirmed = true } = {}) {
   const listeners = new Set<(event: never) => void>();
   const granted = { location: precise, coarseLocation: coarse };
@@ -41,7 +41,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('the switch asks once, stays on over pages, and goes off when the user ends the session elsewhere', async () => {
+test('asks once for confirmation, stays on across pages, and goes off when the user ends the session', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settle();
@@ -63,7 +63,7 @@ test.each([
   ['no permission', { coarse: 'denied', precise: 'denied' }, undefined, DENIED],
   ['location services off', {}, 'OS-PLUG-GLOC-0007', '裝置定位服務已關閉，請開啟 Android 定位服務後重試。'],
   ['any other failure', {}, 'X', '無法開啟定位，請確認裝置定位服務及 App 權限。'],
-])('the switch stays off and says why: %s', async (_name, answers, code, error) => {
+])('stays off and shows the reason: %s', async (_name, answers, code, error) => {
   const phone = createPhone(answers);
   if (code) phone.permissions.checkPermissions.mockRejectedValue(Object.assign(new Error(), { code }));
   const settings = createLocationSettings(phone);
@@ -72,7 +72,7 @@ test.each([
   expect(settings.state).toEqual({ enabled: false, busy: false, error });
 });
 
-test('a session that the system refuses or that cannot start turns the switch off', async () => {
+test('switches off if the session lacks the permission or fails to start', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settle();
@@ -84,7 +84,7 @@ test('a session that the system refuses or that cannot start turns the switch of
   expect(settings.state.error).toBe('無法開始持續定位，請回到 App 檢查位置權限。');
 });
 
-test('switching off while the permission is asked wins over the late answer', async () => {
+test('stays off if the user switches off while the permission request is pending', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settle();
@@ -99,7 +99,7 @@ test('switching off while the permission is asked wins over the late answer', as
   expect(settings.state).toEqual({ enabled: false, busy: false, error: '' });
 });
 
-test('an approximate position is enough for the map, but not for recognising stations', async () => {
+test('accepts an approximate position for the map, but not for station recognition', async () => {
   const settings = createLocationSettings(createPhone({ precise: 'denied' }));
   await settle();
   expect(await settings.requestGuidanceTracking()).toBe(false);
@@ -109,7 +109,7 @@ test('an approximate position is enough for the map, but not for recognising sta
   });
 });
 
-test('back in the foreground the switch follows what became of the session', async () => {
+test('compares the switch with the session when the app returns to the foreground', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settings.setEnabled(true);
@@ -126,37 +126,37 @@ test('back in the foreground the switch follows what became of the session', asy
   expect(settings.state.enabled).toBe(false);
 });
 
-test('watches get fixes, time-outs and failures, and end with the switch', async () => {
+test('watches receive fixes, timeouts and errors, and end when location is switched off', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settings.setEnabled(true);
   const geolocation = createGeolocation({ ...phone, settings });
   phone.plugin.status.mockResolvedValueOnce({ position: fix });
-  const heard: unknown[] = [];
+  const outcomes: unknown[] = [];
   const watch = () =>
     geolocation.watchPosition(
-      (position) => heard.push(position.timestamp),
-      ({ code }) => heard.push(`failed ${code}`),
+      (position) => outcomes.push(position.timestamp),
+      ({ code }) => outcomes.push(`failed ${code}`),
     );
   watch();
   await settle();
   await vi.advanceTimersByTimeAsync(10_000);
   phone.emit({ error: 2 });
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(heard.splice(0)).toEqual([1000, 'failed 3', 'failed 2']);
+  expect(outcomes.splice(0)).toEqual([1000, 'failed 3', 'failed 2']);
 
   phone.emit({ error: 1 });
   phone.emit(fix);
-  expect(heard.splice(0)).toEqual(['failed 1']);
+  expect(outcomes.splice(0)).toEqual(['failed 1']);
   expect(settings.state.error).toBe(DENIED);
 
   watch();
-  expect(heard).toEqual([]); // never during the call
+  expect(outcomes).toEqual([]); // callbacks never run during watchPosition()
   await settle();
-  expect(heard).toEqual(['failed 1']);
+  expect(outcomes).toEqual(['failed 1']);
 });
 
-test('nothing listens any more once the page is left', async () => {
+test('removes all listeners and timers at pagehide', async () => {
   const phone = createPhone();
   const settings = createLocationSettings(phone);
   await settings.setEnabled(true);

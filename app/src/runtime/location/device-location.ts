@@ -19,17 +19,19 @@ export type LocationSwitchState = { enabled: boolean; busy: boolean; error: stri
 
 export type LocationSettings = {
   readonly state: LocationSwitchState;
-  /** The listener is called at once and on every change. */
+  /** Calls the listener immediately and on every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: LocationSwitchState) => void): () => void;
-  /** Asks the user first unless tracking is already on. */
+  /** Switches tracking on. Asks the user for confirmation unless it is on already. */
   requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }>;
-  /** For recognising stations, which needs the precise position. */
+  /** Switches tracking on for station recognition. Resolves with false without the precise position. */
   requestGuidanceTracking(): Promise<boolean>;
+  /** Resolves with whether tracking is on afterwards. */
   setEnabled(on: boolean): Promise<boolean>;
+  /** Call when the system has denied a position. Switches tracking off. */
   permissionDenied(): void;
 };
 
-/** 1: denied or switched off, 2: position unavailable, 3: time-out. */
+/** 1: permission denied or tracking off, 2: position unavailable, 3: timeout. */
 export type PositionFailure = { code: number };
 
 export type AppGeolocation = {
@@ -41,10 +43,10 @@ export type AppGeolocation = {
   clearWatch(id: number): void;
 };
 
-/** A fix, a failure, or the news that the user ended the session from the system's notice. */
+/** A fix, an error, or `session_enabled: false` when the user has ended the session in the system's notification. */
 type PositionEvent = Partial<PositionFix> & { error?: number; session_enabled?: boolean };
 
-/** The native location session, which goes on while pages change and the screen is locked. */
+/** The native location session, which continues during page changes and while the screen is locked. */
 export type AppLocationPlugin = PluginEvents<{ position: PositionEvent }> & {
   setEnabled(options: { enabled: boolean }): Promise<{ error?: number } | undefined>;
   status(): Promise<{
@@ -67,12 +69,12 @@ const permissionService = registerPlugin<LocationPermissionPlugin>('Geolocation'
 
 const ENABLED_KEY = 'airport-app-location-enabled-v1';
 const PERMISSION_DENIED = 1;
-const DENIED = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
-const SESSION_FAILED = '無法開始持續定位，請回到 App 檢查位置權限。';
-const NOT_PRECISE = '自動辨識車站需要精確位置，請開啟精確定位或使用手動修正。';
-const NOT_ENABLED = '無法開啟定位，請確認裝置定位服務及 App 權限。';
-const ERROR_TEXTS: Readonly<Record<string, string>> = {
-  'OS-PLUG-GLOC-0003': DENIED,
+const DENIED_MESSAGE = '未允許位置存取，請在 Android 的 App 權限設定中允許定位。';
+const SESSION_FAILED_MESSAGE = '無法開始持續定位，請回到 App 檢查位置權限。';
+const NOT_PRECISE_MESSAGE = '自動辨識車站需要精確位置，請開啟精確定位或使用手動修正。';
+const NOT_ENABLED_MESSAGE = '無法開啟定位，請確認裝置定位服務及 App 權限。';
+const ERROR_MESSAGES: Readonly<Record<string, string>> = {
+  'OS-PLUG-GLOC-0003': DENIED_MESSAGE,
   'OS-PLUG-GLOC-0007': '裝置定位服務已關閉，請開啟 Android 定位服務後重試。',
 };
 
@@ -82,7 +84,7 @@ export type LocationSettingsOptions = {
   maps?: Pick<MapPackagesPlugin, 'confirmLocationTracking' | 'confirmRailGuidanceTracking'>;
 };
 
-/** The device's location switch: what the user chose, kept in step with the native session. */
+/** Manages the device's location switch: stores the user's choice and keeps it consistent with the native session. */
 export function createLocationSettings({
   plugin = appLocation,
   permissions = permissionService,
@@ -90,97 +92,98 @@ export function createLocationSettings({
 }: LocationSettingsOptions = {}): LocationSettings {
   const listeners = new Set<(state: LocationSwitchState) => void>();
   let state: LocationSwitchState = { enabled: readStored(ENABLED_KEY) === 'true', busy: false, error: '' };
-  let generation = 0; // an answer that belongs to an older one changes nothing
-  let enabling: Promise<boolean> | undefined;
-  let asking: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
+  let generation = 0; // increases with each request; results of older requests are ignored
+  let pendingEnable: Promise<boolean> | undefined;
+  let pendingRequest: Promise<{ confirmed: boolean; enabled: boolean }> | undefined;
 
-  function change(next: Partial<LocationSwitchState>): void {
+  function updateState(next: Partial<LocationSwitchState>): void {
     const { enabled } = state;
     state = { ...state, ...next };
     if (state.enabled !== enabled) writeStored(ENABLED_KEY, String(state.enabled));
     for (const listener of [...listeners]) listener({ ...state });
   }
 
-  function supersede(): void {
+  function cancelPendingRequests(): void {
     generation += 1;
-    enabling = undefined;
-    asking = undefined;
+    pendingEnable = undefined;
+    pendingRequest = undefined;
   }
 
   function switchOff(error = ''): void {
-    supersede();
-    change({ enabled: false, busy: false, error });
+    cancelPendingRequests();
+    updateState({ enabled: false, busy: false, error });
   }
 
-  async function tellPlugin(): Promise<void> {
+  async function syncPlugin(): Promise<void> {
     const current = generation;
     const { enabled } = state;
     try {
-      const answer = await plugin.setEnabled({ enabled });
-      if (current === generation && enabled && answer?.error === PERMISSION_DENIED) permissionDenied();
+      const response = await plugin.setEnabled({ enabled });
+      if (current === generation && enabled && response?.error === PERMISSION_DENIED) permissionDenied();
     } catch (cause) {
-      console.warn('The location session did not follow the switch', cause);
-      if (current === generation && enabled) switchOff(SESSION_FAILED);
+      console.warn('Cannot switch the native location session', cause);
+      if (current === generation && enabled) switchOff(SESSION_FAILED_MESSAGE);
     }
   }
 
-  async function isPermitted(): Promise<boolean> {
-    const isGranted = (answer: Permissions) => answer.location === 'granted' || answer.coarseLocation === 'granted';
+  async function obtainPermission(): Promise<boolean> {
+    const isGranted = (permission: Permissions) =>
+      permission.location === 'granted' || permission.coarseLocation === 'granted';
     return (
       isGranted(await permissions.checkPermissions()) ||
       isGranted(await permissions.requestPermissions({ permissions: ['location'] }))
     );
   }
 
-  async function requestPermission(): Promise<boolean> {
+  async function enableWithPermission(): Promise<boolean> {
     const current = ++generation;
-    change({ busy: true, error: '' });
+    updateState({ busy: true, error: '' });
     try {
-      const permitted = await isPermitted();
+      const permitted = await obtainPermission();
       if (current !== generation) return state.enabled;
       if (permitted) {
-        change({ enabled: true });
-        await tellPlugin();
-      } else switchOff(DENIED);
+        updateState({ enabled: true });
+        await syncPlugin();
+      } else switchOff(DENIED_MESSAGE);
     } catch (cause) {
-      console.warn('Location could not be switched on', cause);
-      if (current === generation) switchOff(errorText(cause));
+      console.warn('Cannot switch location on', cause);
+      if (current === generation) switchOff(errorMessage(cause));
     }
     if (current === generation) {
-      enabling = undefined;
-      change({ busy: false });
+      pendingEnable = undefined;
+      updateState({ busy: false });
     }
     return state.enabled;
   }
 
   async function enable(): Promise<boolean> {
-    if (enabling) return enabling;
-    if (!state.enabled) return (enabling = requestPermission());
-    await tellPlugin();
+    if (pendingEnable) return pendingEnable;
+    if (!state.enabled) return (pendingEnable = enableWithPermission());
+    await syncPlugin();
     return state.enabled;
   }
 
-  async function askAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
+  async function confirmAndEnable(): Promise<{ confirmed: boolean; enabled: boolean }> {
     const current = generation;
     try {
       const { confirmed } = await maps.confirmLocationTracking();
       if (!confirmed) return { confirmed: false, enabled: false };
       return { confirmed: true, enabled: current === generation ? await enable() : state.enabled };
     } catch (cause) {
-      console.warn('The question about location could not be asked', cause);
-      if (current === generation) change({ error: NOT_ENABLED });
+      console.warn('Cannot ask the user to confirm location tracking', cause);
+      if (current === generation) updateState({ error: NOT_ENABLED_MESSAGE });
       return { confirmed: false, enabled: false };
     }
   }
 
   async function requestTracking(): Promise<{ confirmed: boolean; enabled: boolean }> {
     if (state.enabled) return { confirmed: true, enabled: await enable() };
-    if (asking) return asking;
-    const request = askAndEnable();
-    asking = request;
-    const answer = await request;
-    if (asking === request) asking = undefined;
-    return answer;
+    if (pendingRequest) return pendingRequest;
+    const request = confirmAndEnable();
+    pendingRequest = request;
+    const result = await request;
+    if (pendingRequest === request) pendingRequest = undefined;
+    return result;
   }
 
   async function requestGuidanceTracking(): Promise<boolean> {
@@ -188,10 +191,10 @@ export function createLocationSettings({
       const { confirmed } = await maps.confirmRailGuidanceTracking();
       if (!confirmed || !(await enable())) return false;
       if ((await permissions.checkPermissions()).location === 'granted') return state.enabled;
-      change({ error: NOT_PRECISE });
+      updateState({ error: NOT_PRECISE_MESSAGE });
     } catch (cause) {
-      console.warn('Stations cannot be recognised', cause);
-      change({ error: errorText(cause) });
+      console.warn('Cannot enable location for station recognition', cause);
+      updateState({ error: errorMessage(cause) });
     }
     return false;
   }
@@ -199,40 +202,42 @@ export function createLocationSettings({
   async function setEnabled(on: boolean): Promise<boolean> {
     if (on) return (await requestTracking()).enabled;
     switchOff();
-    await tellPlugin();
+    await syncPlugin();
     return state.enabled;
   }
 
   function permissionDenied(): void {
-    switchOff(DENIED);
-    void tellPlugin();
+    switchOff(DENIED_MESSAGE);
+    void syncPlugin();
   }
 
-  /** The session may have ended while no page listened. */
-  async function readSession(isStart: boolean): Promise<void> {
+  /** Updates the switch or the session if they differ, because the session may have ended while no page was open. */
+  async function syncWithSession(isFirstCheck: boolean): Promise<void> {
     const current = generation;
-    const session = await plugin.status().catch((cause) => console.warn('No location session', cause));
+    const session = await plugin
+      .status()
+      .catch((cause) => console.warn('Cannot read the state of the location session', cause));
     if (current !== generation) return;
-    const ended = session?.initialized === true && !session.enabled;
-    if (ended && state.enabled) switchOff();
-    else if (!ended && (isStart || (state.enabled && session?.background === false))) await tellPlugin();
+    const hasEnded = session?.initialized === true && !session.enabled;
+    if (hasEnded && state.enabled) switchOff();
+    else if (!hasEnded && (isFirstCheck || (state.enabled && session?.background === false))) await syncPlugin();
   }
 
-  const leaving = new AbortController();
-  onSight((seen) => seen && state.enabled && void readSession(false), leaving.signal);
-  const listening = plugin.addListener('position', (event) => {
+  const disposal = new AbortController();
+  onSight((seen) => seen && state.enabled && void syncWithSession(false), disposal.signal);
+  const sessionListener = plugin.addListener('position', (event) => {
     if (state.enabled && event.session_enabled === false) switchOff();
   });
-  listening.catch((cause) => console.warn('The end of a location session will not be noticed', cause));
+  sessionListener.catch((cause) => console.warn('Cannot listen for the end of the location session', cause));
   window.addEventListener(
     'pagehide',
     () => {
-      leaving.abort();
-      listening.then((handle) => handle.remove()).catch(() => undefined);
+      disposal.abort();
+      sessionListener.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },
   );
-  void readSession(true);
+  void syncWithSession(true);
 
   return {
     get state() {
@@ -250,12 +255,12 @@ export function createLocationSettings({
   };
 }
 
-const errorText = (cause: unknown): string =>
-  ERROR_TEXTS[(cause as { code?: string } | null)?.code ?? ''] ?? NOT_ENABLED;
+const errorMessage = (cause: unknown): string =>
+  ERROR_MESSAGES[(cause as { code?: string } | null)?.code ?? ''] ?? NOT_ENABLED_MESSAGE;
 
 let pageSettings: LocationSettings | undefined;
 
-/** The page's one switch. */
+/** Returns the page's shared settings, created on first use. */
 export const getLocationSettings = (): LocationSettings => (pageSettings ??= createLocationSettings());
 
 type Watch = {
@@ -273,7 +278,7 @@ export type GeolocationOptions = {
 
 const WATCH_TIMEOUT_MS = 10_000;
 
-/** The app's positions in the form of the platform's geolocation. */
+/** Provides positions of the native session with the interface of `navigator.geolocation`. */
 export function createGeolocation({
   settings = getLocationSettings(),
   plugin = appLocation,
@@ -281,10 +286,10 @@ export function createGeolocation({
 }: GeolocationOptions = {}): AppGeolocation {
   const watches = new Map<number, Watch>();
   let lastId = 0;
-  let hasLeft = false;
-  let listening: ReturnType<AppLocationPlugin['addListener']> | undefined;
+  let isDisposed = false;
+  let positionListener: ReturnType<AppLocationPlugin['addListener']> | undefined;
 
-  function arm(watch: Watch): void {
+  function startTimeout(watch: Watch): void {
     watch.timer = setTimeout(() => {
       if (isForeground()) watch.failure?.({ code: 3 });
     }, watch.timeoutMs);
@@ -295,35 +300,35 @@ export function createGeolocation({
     watches.delete(id);
   }
 
-  function deliver({ coords, timestamp, error }: PositionEvent): void {
-    if (hasLeft || !settings.state.enabled || !isForeground() || (!error && !coords)) return;
+  function deliverPosition({ coords, timestamp, error }: PositionEvent): void {
+    if (isDisposed || !settings.state.enabled || !isForeground() || (!error && !coords)) return;
     for (const [id, watch] of [...watches]) {
-      if (!watches.has(id)) continue; // ended by the answer to another watch
+      if (!watches.has(id)) continue; // cleared by the callback of another watch
       clearTimeout(watch.timer);
       if (error) watch.failure?.({ code: error });
       else {
-        arm(watch);
+        startTimeout(watch);
         watch.success({ coords: coords!, timestamp: timestamp! });
       }
     }
     if (error === PERMISSION_DENIED) settings.permissionDenied();
   }
 
-  function listen(): ReturnType<AppLocationPlugin['addListener']> {
-    listening ??= plugin.addListener('position', deliver).catch((cause) => {
-      listening = undefined; // the next watch tries again
+  function listenForPositions(): ReturnType<AppLocationPlugin['addListener']> {
+    positionListener ??= plugin.addListener('position', deliverPosition).catch((cause) => {
+      positionListener = undefined; // so that the next watch tries again
       throw cause;
     });
-    return listening;
+    return positionListener;
   }
 
-  async function begin(id: number): Promise<void> {
+  async function startWatch(id: number): Promise<void> {
     try {
-      await listen();
+      await listenForPositions();
       const { position, error } = await plugin.status();
-      if (watches.has(id)) deliver(position ?? { error });
+      if (watches.has(id)) deliverPosition(position ?? { error });
     } catch (cause) {
-      console.warn('Positions are not available', cause);
+      console.warn('Cannot start to watch the position', cause);
       watches.get(id)?.failure?.({ code: 2 });
     }
   }
@@ -336,9 +341,9 @@ export function createGeolocation({
     const id = ++lastId;
     const watch: Watch = { success, failure, timeoutMs: timeout, timer: undefined };
     watches.set(id, watch);
-    if (settings.state.enabled && !hasLeft) {
-      arm(watch);
-      void begin(id);
+    if (settings.state.enabled && !isDisposed) {
+      startTimeout(watch);
+      void startWatch(id);
     } else
       queueMicrotask(() => {
         if (watches.delete(id)) failure?.({ code: PERMISSION_DENIED });
@@ -346,19 +351,19 @@ export function createGeolocation({
     return id;
   }
 
-  const endAll = () => {
+  const clearAllWatches = () => {
     for (const id of [...watches.keys()]) clearWatch(id);
   };
   const unsubscribe = settings.subscribe(({ enabled }) => {
-    if (!enabled) endAll();
+    if (!enabled) clearAllWatches();
   });
   window.addEventListener(
     'pagehide',
     () => {
-      hasLeft = true;
-      endAll();
+      isDisposed = true;
+      clearAllWatches();
       unsubscribe();
-      listening?.then((handle) => handle.remove()).catch(() => undefined);
+      positionListener?.then((handle) => handle.remove()).catch(() => undefined);
     },
     { once: true },
   );

@@ -33,7 +33,7 @@ function createTracker(options: { secure?: boolean } = {}) {
 beforeEach(() => vi.useFakeTimers({ now: 1_800_000_000_000 }));
 afterEach(() => vi.useRealTimers());
 
-test('a fix stands in the scene until it is exactly two minutes old', () => {
+test('a fix becomes stale at the age of two minutes', () => {
   const { tracker, locate } = createTracker();
   tracker.start();
   expect(tracker.state).toEqual({ status: 'locating', active: true });
@@ -47,7 +47,7 @@ test('a fix stands in the scene until it is exactly two minutes old', () => {
 
   locate(501);
   expect(tracker.state.status).toBe('outside');
-  locate(0, {}, Date.now() - 1); // overtaken on its way
+  locate(0, {}, Date.now() - 1); // older than the current fix
   expect(tracker.state.status).toBe('outside');
 
   tracker.start();
@@ -55,7 +55,7 @@ test('a fix stands in the scene until it is exactly two minutes old', () => {
   expect(tracker.state.status).toBe('stale');
 });
 
-test('a short failure keeps the last place, a lasting one clears it, a refusal ends the watch', () => {
+test('keeps the last fix for two minutes of failures, then clears it, and stops if permission is denied', () => {
   const { tracker, locate, fail, geolocation } = createTracker();
   tracker.start();
   locate(0);
@@ -77,7 +77,7 @@ test('a short failure keeps the last place, a lasting one clears it, a refusal e
   expect(tracker.state.status).toBe('denied');
 });
 
-test('an answer to a watch that has ended changes nothing', () => {
+test('ignores positions of a watch that has ended', () => {
   const { tracker, locate } = createTracker();
   tracker.start();
   tracker.pause();
@@ -90,7 +90,7 @@ test('an answer to a watch that has ended changes nothing', () => {
   expect(tracker.state).toEqual({ status: 'idle', active: false });
 });
 
-test('the course comes from the receiver while it moves, else from a clear movement', () => {
+test("uses the receiver's heading while it moves, otherwise the direction between two distant fixes", () => {
   const { tracker, locate } = createTracker();
   tracker.start();
   const courseAfter = (delayMs: number, ...fix: Parameters<typeof locate>) => {
@@ -99,20 +99,20 @@ test('the course comes from the receiver while it moves, else from a clear movem
     return tracker.state.fix!.course;
   };
   expect(courseAfter(0, 0, { heading: 200, speed: 0.5 })).toEqual({ bearing: 200, source: 'gps' });
-  expect(courseAfter(1000, 5.9, { heading: 200, speed: 0.2 })).toBeUndefined(); // 1.5 x 4 m are needed
+  expect(courseAfter(1000, 5.9, { heading: 200, speed: 0.2 })).toBeUndefined(); // needs at least 1.5 x 4 m
   expect(courseAfter(1000, -0.2, { heading: 200, speed: 0.2 })).toMatchObject({ source: 'movement', bearing: 180 });
   expect(courseAfter(30_001, 50)).toBeUndefined();
   expect(courseAfter(1000, 70, { accuracy: 20 })).toBeUndefined();
   expect(courseAfter(1000, 70, { heading: 360 })).toBeUndefined();
 });
 
-test('a page without a secure address does not ask for the position', () => {
+test('does not request the position in an insecure context', () => {
   const { tracker } = createTracker({ secure: false });
   tracker.start();
   expect(tracker.state).toEqual({ status: 'insecure', active: false });
 });
 
-test('the map ends where the modelled land ends', () => {
+test('the bounds cover the airport and its surroundings', () => {
   const scene = { meta: { bounds: [0, 10, 0, 10] }, context_meta: { bounds: [-5, 5, 2, 20] } };
   expect(locationBoundsOf(scene)).toEqual([-5, 10, 0, 20]);
   expect(locationBoundsOf(scene, { meta: { bounds: [-90, 90, -60, 60] } })).toEqual([-90, 90, -60, 60]);

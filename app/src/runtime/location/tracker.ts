@@ -1,4 +1,4 @@
-import { type GeoPoint, geoToScene, type SceneGeoFrame } from '../../core/geo-frame';
+import { type GeoPoint, geoToScene, normalizeHeading, type SceneGeoFrame } from '../../core/geo-frame';
 import type { AppGeolocation, PositionFix } from './device-location';
 
 export type LocationStatus =
@@ -14,7 +14,7 @@ export type LocationStatus =
   | 'timeout'
   | 'unavailable';
 
-/** Degrees clockwise from north, as the receiver reports it or as two fixes show it. */
+/** Direction of movement in degrees clockwise from north, reported by the receiver or derived from two fixes. */
 export type Course = { bearing: number; source: 'gps' | 'movement' };
 
 export type TrackerFix = GeoPoint & {
@@ -29,20 +29,21 @@ export type LocationState = {
   status: LocationStatus;
   active: boolean;
   fix?: TrackerFix;
-  /** [x, z], scene metres. */
+  /** [x, z] in scene metres. */
   point?: [number, number];
-  /** The newest fix failed; the last good one is still shown. */
+  /** The latest attempt has failed, and `fix` is still the previous one. */
   waiting?: boolean;
 };
 
-/** [minX, maxX, minZ, maxZ], scene metres. */
+/** [minX, maxX, minZ, maxZ] in scene metres. */
 export type SceneBounds = [number, number, number, number];
 
-const CURRENT_MS = 120_000;
-const MOST_AHEAD_MS = 5000; // clocks of receivers differ a little
-const WATCH = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
-const MOVEMENT = { leastMs: 500, mostMs: 30_000, leastM: 3, ofAccuracy: 1.5 };
-const HEADING_FROM_MPS = 0.5; // a receiver that stands still reports any heading
+const MAX_FIX_AGE_MS = 120_000;
+const MAX_CLOCK_LEAD_MS = 5000; // because the receiver's clock may be ahead
+const WATCH_OPTIONS = { enableHighAccuracy: true, maximumAge: 0, timeout: 15_000 };
+/** A course needs two fixes this far apart in time, and in distance `accuracyFactor` times their accuracy. */
+const MOVEMENT = { minMs: 500, maxMs: 30_000, minAccuracyM: 3, accuracyFactor: 1.5 };
+const MIN_HEADING_SPEED_MPS = 0.5; // a receiver at rest reports random headings
 const METRES_PER_DEGREE = 111320;
 
 const STATUS_OF_FAILURE: Readonly<Record<number, LocationStatus>> = { 1: 'denied', 3: 'timeout' };
@@ -60,7 +61,7 @@ export type LocationTrackerOptions = {
 
 export type LocationTracker = ReturnType<typeof createLocationTracker>;
 
-/** Turns the device's positions into places in the scene, and says how far they can be trusted. */
+/** Converts the device's positions to scene coordinates and tracks whether they are inside the map and up to date. */
 export function createLocationTracker({
   frame,
   bounds: [minX, maxX, minZ, maxZ],
@@ -72,11 +73,11 @@ export function createLocationTracker({
   onChange,
 }: LocationTrackerOptions) {
   let state: LocationState = { status: 'idle', active: false };
-  let generation = 0; // answers to an older watch are ignored
+  let generation = 0; // increases with each watch; callbacks of older watches are ignored
   let watch: number | undefined;
-  let ageing: unknown;
+  let staleTimer: unknown;
 
-  function change(next: LocationState): void {
+  function setState(next: LocationState): void {
     state = next;
     onChange?.(state);
   }
@@ -85,68 +86,69 @@ export function createLocationTracker({
     generation += 1;
     if (watch !== undefined) geolocation?.clearWatch(watch);
     watch = undefined;
-    cancel(ageing as never);
+    cancel(staleTimer as never);
   }
 
   function start(): void {
     endWatch();
-    if (secure && geolocation) locate(geolocation);
-    else change({ status: secure ? 'unsupported' : 'insecure', active: false });
+    if (secure && geolocation) startWatch(geolocation);
+    else setState({ status: secure ? 'unsupported' : 'insecure', active: false });
   }
 
-  function locate(geolocation: AppGeolocation): void {
-    change({ status: 'locating', active: true });
+  function startWatch(geolocation: AppGeolocation): void {
+    setState({ status: 'locating', active: true });
     const current = generation;
     const id = geolocation.watchPosition(
       (position) => {
-        if (current === generation) take(position);
+        if (current === generation) acceptPosition(position);
       },
       ({ code }) => {
-        if (current === generation) fail(code);
+        if (current === generation) handleFailure(code);
       },
-      WATCH,
+      WATCH_OPTIONS,
     );
     if (current === generation) watch = id;
     else geolocation.clearWatch(id);
   }
 
-  function take(position: PositionFix): void {
+  function acceptPosition(position: PositionFix): void {
     const { coords, timestamp } = position;
     const point = geoToSceneOrNull(coords, frame);
-    const isTimely = Number.isFinite(timestamp) && timestamp <= now() + MOST_AHEAD_MS;
-    if (!point || !isTimely || !isWithin(coords.accuracy, Infinity)) fail(2);
-    else if (!state.fix || timestamp >= state.fix.timestamp) show(readFix(position, state.fix), point);
+    const hasValidTime = Number.isFinite(timestamp) && timestamp <= now() + MAX_CLOCK_LEAD_MS;
+    if (!point || !hasValidTime || !isInRange(coords.accuracy, Infinity)) handleFailure(2);
+    else if (!state.fix || timestamp >= state.fix.timestamp) showFix(readFix(position, state.fix), point);
   }
 
-  function show(fix: TrackerFix, point: [number, number]): void {
-    cancel(ageing as never);
-    const leftMs = fix.timestamp + CURRENT_MS - now();
-    if (leftMs > 0) ageing = schedule(() => change({ ...state, status: 'stale', waiting: false }), leftMs);
+  function showFix(fix: TrackerFix, point: [number, number]): void {
+    cancel(staleTimer as never);
+    const remainingMs = fix.timestamp + MAX_FIX_AGE_MS - now();
+    if (remainingMs > 0)
+      staleTimer = schedule(() => setState({ ...state, status: 'stale', waiting: false }), remainingMs);
     const [x, z] = point;
-    const place = x >= minX && x <= maxX && z >= minZ && z <= maxZ ? 'inside' : 'outside';
-    change({ status: leftMs > 0 ? place : 'stale', active: true, fix, point });
+    const areaStatus = x >= minX && x <= maxX && z >= minZ && z <= maxZ ? 'inside' : 'outside';
+    setState({ status: remainingMs > 0 ? areaStatus : 'stale', active: true, fix, point });
   }
 
-  function fail(code: number): void {
-    const isCurrent = state.fix && now() - state.fix.timestamp < CURRENT_MS;
+  function handleFailure(code: number): void {
+    const isCurrent = state.fix && now() - state.fix.timestamp < MAX_FIX_AGE_MS;
     if (isCurrent && code !== 1) {
-      change({ ...state, waiting: true });
+      setState({ ...state, waiting: true });
       return;
     }
     if (code === 1) endWatch();
-    cancel(ageing as never);
-    change({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: code !== 1 });
+    cancel(staleTimer as never);
+    setState({ status: STATUS_OF_FAILURE[code] ?? 'unavailable', active: code !== 1 });
   }
 
   function pause(): void {
     if (!state.active) return;
     endWatch();
-    change({ ...state, status: 'paused', active: false, waiting: false });
+    setState({ ...state, status: 'paused', active: false, waiting: false });
   }
 
   function stop(): void {
     endWatch();
-    change({ status: 'idle', active: false });
+    setState({ status: 'idle', active: false });
   }
 
   return {
@@ -163,50 +165,52 @@ export function createLocationTracker({
   };
 }
 
-const isWithin = (value: number | null | undefined, end: number): value is number =>
+const isInRange = (value: number | null | undefined, end: number): value is number =>
   typeof value === 'number' && value >= 0 && value < end;
 
 function readFix({ coords, timestamp }: PositionFix, previous: TrackerFix | undefined): TrackerFix {
   const { latitude, longitude, accuracy } = coords;
-  const speed = isWithin(coords.speed, Infinity) ? coords.speed : undefined;
-  const heading = isWithin(coords.heading, 360) ? coords.heading : undefined;
+  const speed = isInRange(coords.speed, Infinity) ? coords.speed : undefined;
+  const heading = isInRange(coords.heading, 360) ? coords.heading : undefined;
   const fix: TrackerFix = { latitude, longitude, accuracy, timestamp, speed, heading, course: undefined };
-  fix.course = courseOf(fix, previous);
+  fix.course = findCourse(fix, previous);
   return fix;
 }
 
-function courseOf(fix: TrackerFix, previous: TrackerFix | undefined): Course | undefined {
+function findCourse(fix: TrackerFix, previous: TrackerFix | undefined): Course | undefined {
   const { heading, speed, latitude, longitude, timestamp, accuracy } = fix;
-  if (heading !== undefined && (speed === undefined || speed >= HEADING_FROM_MPS))
+  if (heading !== undefined && (speed === undefined || speed >= MIN_HEADING_SPEED_MPS))
     return { bearing: heading, source: 'gps' };
   if (!previous) return undefined;
   const elapsedMs = timestamp - previous.timestamp;
-  if (elapsedMs < MOVEMENT.leastMs || elapsedMs > MOVEMENT.mostMs) return undefined;
+  if (elapsedMs < MOVEMENT.minMs || elapsedMs > MOVEMENT.maxMs) return undefined;
   const east = (longitude - previous.longitude) * METRES_PER_DEGREE * Math.cos((latitude * Math.PI) / 180);
   const north = (latitude - previous.latitude) * METRES_PER_DEGREE;
-  const leastM = MOVEMENT.ofAccuracy * Math.max(MOVEMENT.leastM, accuracy, previous.accuracy);
-  if (Math.hypot(east, north) < leastM) return undefined;
-  return { bearing: ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360, source: 'movement' };
+  const minDistanceM = MOVEMENT.accuracyFactor * Math.max(MOVEMENT.minAccuracyM, accuracy, previous.accuracy);
+  if (Math.hypot(east, north) < minDistanceM) return undefined;
+  return { bearing: normalizeHeading((Math.atan2(east, north) * 180) / Math.PI), source: 'movement' };
 }
 
 export function geoToSceneOrNull(point: GeoPoint, frame: SceneGeoFrame): [number, number] | null {
   try {
     return geoToScene(point, frame);
   } catch {
-    return null; // a place or frame that cannot be converted has no point in the scene
+    return null; // invalid coordinates, or a frame that is not supported
   }
 }
 
-type Mapped = {
+type MappedScene = {
   meta?: { bounds?: unknown; airport_boundary?: { points?: readonly (readonly [number, number])[] } };
   context_meta?: { bounds?: unknown };
 };
 
-/** Where a position counts as on the map: the modelled land of the airport and round it. */
+/** Returns the bounds within which a position counts as inside the map: the airport and its surroundings. */
 export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds {
-  const { meta, context_meta: surroundings } = (scene ?? {}) as Mapped;
-  const wider = (context as Mapped | null | undefined)?.meta?.bounds;
-  const boxes = (isBox(wider) ? [wider] : [meta?.bounds, surroundings?.bounds]).filter(isBox);
+  const { meta, context_meta: surroundings } = (scene ?? {}) as MappedScene;
+  const contextBounds = (context as MappedScene | null | undefined)?.meta?.bounds;
+  const boxes = (isValidBounds(contextBounds) ? [contextBounds] : [meta?.bounds, surroundings?.bounds]).filter(
+    isValidBounds,
+  );
   const points = meta?.airport_boundary?.points ?? [];
   const areas = boxes.length > 0 ? boxes : points.map(([x, z]): SceneBounds => [x, x, z, z]);
   if (areas.length === 0) throw new Error('目前場景沒有可用的定位範圍');
@@ -218,7 +222,7 @@ export function locationBoundsOf(scene: unknown, context?: unknown): SceneBounds
   ]);
 }
 
-function isBox(value: unknown): value is SceneBounds {
+function isValidBounds(value: unknown): value is SceneBounds {
   if (!Array.isArray(value) || value.length !== 4 || !value.every(Number.isFinite)) return false;
   return value[0] < value[1] && value[2] < value[3];
 }

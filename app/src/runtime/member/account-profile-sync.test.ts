@@ -12,17 +12,17 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test('a new name reaches the account, a failure is tried again, and a newer profile wins', async () => {
+test('uploads a new name, retries after a failure, and prefers a newer profile of the account', async () => {
   const service = createFakeMemberService({ settings: { mode: 'quality', profile: { name: '林安' } } });
   const client = createMemberClient({ fetch: service.fetch });
   const sync = startAccountProfileSync({ client });
   await client.refresh();
   expect(readMemberProfile().name).toBe('林安');
 
-  service.refusal = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '長'.repeat(40) });
   await vi.advanceTimersByTimeAsync(400);
-  service.refusal = undefined;
+  service.fixedResponse = undefined;
   await vi.advanceTimersByTimeAsync(5000);
   expect(service.uploads).toHaveLength(2);
   expect(service.account.settings).toEqual({ mode: 'quality', profile: { name: '長'.repeat(32), avatar: null } });
@@ -59,7 +59,7 @@ async function open(change: (service: ReturnType<typeof createFakeMemberService>
   return { service, client, sync };
 }
 
-test('the profile of the device is that of the account, also of none, unless nobody answers', async () => {
+test("replaces the device's profile by the account's, and clears it for guests, but not offline", async () => {
   const { service, client, sync } = await open((one) => {
     one.online = false;
   });
@@ -69,28 +69,28 @@ test('the profile of the device is that of the account, also of none, unless nob
   expect(readMemberProfile().name).toBe('林安');
   await sync.flush();
   await wait(10_000);
-  expect(service.uploads).toHaveLength(0); // nobody edited anything
+  expect(service.uploads).toHaveLength(0); // there were no edits
   await open((one) => {
     one.email = undefined;
   });
   expect(readMemberProfile().name).toBe('');
 });
 
-test('what is edited while an upload runs follows it, one at a time', async () => {
+test('uploads an edit that was made during an upload after it', async () => {
   const { service, client, sync } = await open();
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   writeMemberProfile({ name: '一' });
   await wait(QUIET_MS);
   writeMemberProfile({ name: '二' });
   void sync.flush();
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
-  arrive();
+  releaseChanges();
   await wait(10_000);
   expect(names(service)).toEqual(['二', '二']);
 
   const { account } = service;
-  service.account = { version: 7, settings: {} }; // an old answer
+  service.account = { version: 7, settings: {} }; // an outdated response
   await client.refresh();
   service.account = account;
   writeMemberProfile({ name: '三' });
@@ -98,12 +98,12 @@ test('what is edited while an upload runs follows it, one at a time', async () =
   expect(names(service)).toEqual(['三', '三']);
 });
 
-test('an edit is kept when newer settings arrive before its upload, and goes out when the service answers', async () => {
+test('keeps a failed edit when newer settings arrive, and uploads it again', async () => {
   const { service, client } = await open();
-  service.refusal = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   writeMemberProfile({ name: '這裡' });
   await wait(QUIET_MS);
-  service.refusal = undefined;
+  service.fixedResponse = undefined;
   service.account = { version: 9, settings: { mode: 'quality', profile: { name: '別處' } } };
   await client.refresh();
   await wait(QUIET_MS);
@@ -114,18 +114,18 @@ test('an edit is kept when newer settings arrive before its upload, and goes out
 test.each([
   { status: 409, body: { conflict: true, settings: { profile: { name: '林' } }, settings_version: 9 } },
   { status: 500, body: {} },
-])('an answer $status for a member who left is dropped', async (refusal) => {
+])('ignores the response $status to an upload of a member who has signed out', async (refusal) => {
   const reported = vi.fn();
   window.addEventListener('airport-member-sync', reported, { once: true });
   const { service, client } = await open();
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   writeMemberProfile({ name: '林' });
   await wait(QUIET_MS);
   service.email = 'chen@example.tw';
   service.account = { version: 7, settings: { profile: { name: '陳' } } };
   await client.refresh();
-  service.refusal = refusal;
-  arrive();
+  service.fixedResponse = refusal;
+  releaseChanges();
   await wait(10_000);
   expect(names(service)).toEqual(['陳', '陳']);
   expect(reported).not.toHaveBeenCalled();

@@ -1,4 +1,4 @@
-import { isRecord } from '../../core/shape';
+import { fields } from '../../core/shape';
 import { onSight } from '../page/sight';
 import type { MemberClient, MemberState } from './client';
 import { readMemberProfile, writeMemberProfile } from './profile';
@@ -11,113 +11,113 @@ export type AccountProfileSyncOptions = {
   storage?: () => Storage;
 };
 
-const QUIET_MS = 400;
+const UPLOAD_DELAY_MS = 400;
 const RETRY_MS = 5000;
 
-/** For the account's own pages, where members edit their name and picture: keeps both the same on device and account. */
+/** Syncs the member's name and picture with the account. For the account pages, where members edit them. */
 export function startAccountProfileSync({
   client,
   document = globalThis.document,
   events = window,
   storage = () => localStorage,
 }: AccountProfileSyncOptions) {
-  let isKnown = false;
+  let isAccountKnown = false;
   let account: string | undefined;
   let settings: MemberSettings = {};
   let version = 0;
-  let dirty = false;
+  let hasUnsentEdits = false;
   let revision = 0;
-  let uploading: Promise<void> | undefined;
-  let writing = false;
+  let pendingUpload: Promise<void> | undefined;
+  let isApplyingProfile = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const report = (text: string) => events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
+  const publishStatus = (text: string) =>
+    events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
 
-  function schedule(delayMs: number): void {
+  function scheduleUpload(delayMs: number): void {
     clearTimeout(timer);
     timer = setTimeout(() => void flush(), delayMs);
   }
 
   function applyProfile(): void {
-    const { name, avatar } = isRecord(settings['profile']) ? settings['profile'] : {};
-    writing = true;
+    isApplyingProfile = true;
     try {
-      writeMemberProfile({ name, avatar: typeof avatar === 'string' ? avatar : null }, storage, events);
+      writeMemberProfile(fields(settings['profile']), storage, events);
     } finally {
-      writing = false;
+      isApplyingProfile = false;
     }
   }
 
-  function follow({ ready, available, member }: MemberState): void {
+  function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready || !available) return;
     const next = readSettings(member);
-    if (!isKnown || member?.email !== account) {
-      isKnown = true;
+    if (!isAccountKnown || member?.email !== account) {
+      isAccountKnown = true;
       account = member?.email;
       ({ settings, version } = next);
-      dirty = false;
+      hasUnsentEdits = false;
       applyProfile();
-    } else if (next.version > version && !uploading) {
+    } else if (next.version > version && !pendingUpload) {
       ({ settings, version } = next);
-      if (!dirty) applyProfile();
+      if (!hasUnsentEdits) applyProfile();
     }
-    if (dirty) schedule(QUIET_MS);
+    if (hasUnsentEdits) scheduleUpload(UPLOAD_DELAY_MS);
   }
 
   async function upload(): Promise<void> {
-    const sent = { account, revision };
+    const before = { account, revision };
     try {
       const profile = readMemberProfile(storage);
       const body = { version, settings: { ...settings, profile } };
-      const answer = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
-      if (account !== sent.account) return;
-      ({ settings, version } = readSettings(answer));
-      dirty = !answer?.conflict && revision !== sent.revision;
-      if (answer?.conflict) {
+      const response = (await client.request('/preferences', body, 'PUT')) as { conflict?: boolean } | null;
+      if (account !== before.account) return;
+      ({ settings, version } = readSettings(response));
+      hasUnsentEdits = !response?.conflict && revision !== before.revision;
+      if (response?.conflict) {
         applyProfile();
-        report('已套用帳號最新個人資料，請確認後再儲存。');
+        publishStatus('已套用帳號最新個人資料，請確認後再儲存。');
       } else {
-        report('個人資料已同步至會員。');
+        publishStatus('個人資料已同步至會員。');
         client.changed();
       }
     } catch (cause) {
-      console.warn('The profile did not reach the account', cause);
-      if (account === sent.account) report('個人資料尚未同步，請保持連線後再試。');
+      console.warn('Cannot upload the profile', cause);
+      if (account === before.account) publishStatus('個人資料尚未同步，請保持連線後再試。');
     }
   }
 
-  /** Uploads edits that are not on the account yet, at once. */
+  /** Uploads pending edits immediately. */
   async function flush(): Promise<void> {
     clearTimeout(timer);
-    if (!dirty || !account) return;
-    uploading ??= upload().finally(() => {
-      uploading = undefined;
-      if (dirty) schedule(RETRY_MS);
+    if (!hasUnsentEdits || !account) return;
+    pendingUpload ??= upload().finally(() => {
+      pendingUpload = undefined;
+      if (hasUnsentEdits) scheduleUpload(RETRY_MS);
     });
-    await uploading;
+    await pendingUpload;
   }
 
-  const listening = new AbortController();
-  const { signal } = listening;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   events.addEventListener(
     'airport-member-profile-changed',
     () => {
-      if (writing || !account) return;
-      dirty = true;
+      if (isApplyingProfile || !account) return;
+      hasUnsentEdits = true;
       revision++;
-      schedule(QUIET_MS);
+      scheduleUpload(UPLOAD_DELAY_MS);
     },
     { signal },
   );
-  onSight((seen) => seen && dirty && schedule(QUIET_MS), signal, document);
-  const unsubscribe = client.subscribe(follow);
+  onSight((seen) => seen && hasUnsentEdits && scheduleUpload(UPLOAD_DELAY_MS), signal, document);
+  const unsubscribe = client.subscribe(onMemberState);
   return {
     flush,
     dispose(): void {
-      listening.abort();
+      listeners.abort();
       unsubscribe();
       clearTimeout(timer);
-      dirty = false;
+      hasUnsentEdits = false;
     },
   };
 }

@@ -1,169 +1,177 @@
 import { AIRPORT_CODES } from '../../core/capabilities';
-import { isRecord } from '../../core/shape';
+import { fields, isRecord } from '../../core/shape';
 import { cameraPresetsKey } from '../settings/camera-preset-store';
 import { readStored, readStoredJson } from '../settings/storage';
-import { type CameraViews, type Choices, choicesOf, choicesText, sanitizeCameraViews } from './choices';
+import { type CameraViews, type Choices, normalizeChoices, sanitizeCameraViews, serializeChoices } from './choices';
 import { createSentChoices } from './sent-choices';
 import type { MemberSettings } from './settings';
 
 const OWNER_KEY = 'airport-app-camera-owner-v1';
-const CACHE_KEY_START = 'airport-app-camera-cache-v1:';
+const CACHE_KEY_PREFIX = 'airport-app-camera-cache-v1:';
 
-const cacheKey = (owner: string | undefined) => CACHE_KEY_START + encodeURIComponent(owner ?? 'guest');
+const cacheKey = (owner: string | undefined) => CACHE_KEY_PREFIX + encodeURIComponent(owner ?? 'guest');
 
-/** `version`: of the account's settings with which the choices were last brought in line. `dirty`: changed since. */
+/** `version` is the account's settings version at the last sync. `dirty` means changes since then are not uploaded. */
 type Ownership = { owner: string | undefined; version: number; dirty: boolean };
 type Entry = Ownership & Choices;
 
 /**
- * The saved views of this device belong to one owner at a time, a member or the guest. Each owner's last views are kept
- * beside them and come back with the owner. Every operation that writes throws what a full or closed storage throws.
- * Nothing is remembered here: any window of the app may bring another owner's views.
+ * The device's saved views belong to one owner at a time, a member or the guest. A copy of each owner's choices, the
+ * entry, is stored as well, and is activated when that owner returns. Operations that write throw the storage's errors.
+ * Nothing is cached in memory, because any window of the app may switch the owner.
  */
 export function createCameraViewCache(storage: () => Storage = () => localStorage) {
   const sentChoices = createSentChoices(storage);
-  const ownership = (): Ownership => readOwnership(readStoredJson(OWNER_KEY, storage));
+  const currentOwnership = (): Ownership => parseOwnership(readStoredJson(OWNER_KEY, storage));
 
+  /** Returns the active views of all airports. */
   function read(): CameraViews {
     const stored = AIRPORT_CODES.map((airport) => [airport, readStoredJson(cameraPresetsKey(airport), storage) ?? []]);
     return sanitizeCameraViews(Object.fromEntries(stored));
   }
 
-  /** What an owner has on this device. A full one may lack the copy, but never the views in use. */
-  function entryOf(owner: string | undefined): Entry | undefined {
+  /** Reads an owner's entry. If the storage was too full for it, the active views take its place. */
+  function readEntry(owner: string | undefined): Entry | undefined {
     const kept = readStoredJson(cacheKey(owner), storage);
-    if (isRecord(kept)) return { ...readOwnership(kept), owner, ...choicesOf(kept) };
-    const inUse = ownership();
-    return inUse.owner === owner ? { ...inUse, views: read() } : undefined;
+    if (isRecord(kept)) return { ...parseOwnership(kept), owner, ...normalizeChoices(kept) };
+    const current = currentOwnership();
+    return current.owner === owner ? { ...current, views: read() } : undefined;
   }
 
-  /** All of them, or nothing. Other windows see one after the other, and may be writing what needs no change here. */
-  function write(texts: readonly (readonly [key: string, text: string])[]): void {
-    const before = texts.map(([key]) => [key, readStored(key, storage)] as const);
+  /** Writes all records, or none if one fails. Skips unchanged ones, because another window may be writing them. */
+  function writeAll(records: readonly (readonly [key: string, text: string])[]): void {
+    const before = records.map(([key]) => [key, readStored(key, storage)] as const);
     try {
-      for (const [index, [key, text]] of texts.entries())
+      for (const [index, [key, text]] of records.entries())
         if ((before[index]![1] ?? '[]') !== text) storage().setItem(key, text);
     } catch (error) {
-      for (const [key, text] of before) putBack(key, text);
+      for (const [key, text] of before) restoreValue(key, text);
       throw error;
     }
   }
 
-  function putBack(key: string, text: string | null): void {
+  function restoreValue(key: string, text: string | null): void {
     try {
       if (text === null) storage().removeItem(key);
       else storage().setItem(key, text);
     } catch (cause) {
-      console.warn('Saved views could not be put back', cause);
+      console.warn('Cannot restore the saved views', cause);
     }
   }
 
-  const copyOf = ({ owner, version, dirty, ...choices }: Entry) =>
-    [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...choicesOf(choices) })] as const;
-  const ownerOf = ({ owner, version, dirty }: Ownership) =>
+  /** Returns the storage key and text of an entry. */
+  const entryRecord = ({ owner, version, dirty, ...choices }: Entry) =>
+    [cacheKey(owner), JSON.stringify({ owner, version, dirty, ...normalizeChoices(choices) })] as const;
+  /** Returns the storage key and text of the current owner. */
+  const ownershipRecord = ({ owner, version, dirty }: Ownership) =>
     [OWNER_KEY, JSON.stringify({ owner, version, dirty })] as const;
 
-  /** With the owner first, no other window takes the new views for those of the owner before. */
-  const use = (entry: Entry) =>
-    write([
-      ownerOf(entry),
+  /** Writes the owner first, so that no other window attributes the new views to the previous owner. */
+  const activateEntry = (entry: Entry) =>
+    writeAll([
+      ownershipRecord(entry),
       ...AIRPORT_CODES.map((code) => [cameraPresetsKey(code), JSON.stringify(entry.views[code] ?? [])] as const),
-      copyOf(entry),
+      entryRecord(entry),
     ]);
 
   /**
-   * Keeps what an owner has, and brings it into use with the owner. Views in use that are the same stay untouched:
-   * somebody may be adding one just now. Answers whether anything is new.
+   * Stores an entry. Activates its views if they differ from the active ones of the same owner, or if `shouldActivate`
+   * switches to this owner. Returns whether the entry has changed.
    */
-  function store(entry: Entry, isComing: boolean): boolean {
-    const before = entryOf(entry.owner);
-    const isNews = before === undefined || choicesText(before) !== choicesText(entry);
-    const isInUse = ownership().owner === entry.owner;
-    if (isInUse ? isNews : isComing) use(entry);
-    else write([...(isInUse ? [ownerOf(entry)] : []), copyOf(entry)]);
-    return isNews;
+  function storeEntry(entry: Entry, shouldActivate: boolean): boolean {
+    const before = readEntry(entry.owner);
+    const isChanged = before === undefined || serializeChoices(before) !== serializeChoices(entry);
+    const isCurrentOwner = currentOwnership().owner === entry.owner;
+    if (isCurrentOwner ? isChanged : shouldActivate) activateEntry(entry);
+    else writeAll([...(isCurrentOwner ? [ownershipRecord(entry)] : []), entryRecord(entry)]);
+    return isChanged;
   }
 
   /**
-   * What a member has, now that the account answered with these settings. They are taken as they are, unless the device
-   * knows better: it changed something since, or knows of a newer version. `asked` is the version that it knew when an
-   * upload began: if that is still the newest, the account has really gone back.
+   * Merges the account's settings from a response into a member's entry. The device's choices win if they were changed
+   * since, or if the response is older than the version that the device knows. `knownVersion` is given with the response
+   * to an upload. If the device still knows that version, a lower one in the response means that the account was reset.
    */
-  function merge(owner: string, settings: MemberSettings, version: number, asked?: number): Entry {
-    const mine = entryOf(owner);
-    const theirs = choicesOf(settings);
-    const isTold = isRecord(settings['views']);
-    if (!isTold) theirs.views = (mine ?? entryOf(undefined))?.views ?? {};
-    if (!mine) return { ...theirs, owner, version, dirty: !isTold };
+  function mergeEntry(owner: string, settings: MemberSettings, version: number, knownVersion?: number): Entry {
+    const deviceEntry = readEntry(owner);
+    const accountChoices = normalizeChoices(settings);
+    const hasAccountViews = isRecord(settings['views']);
+    if (!hasAccountViews) accountChoices.views = (deviceEntry ?? readEntry(undefined))?.views ?? {};
+    if (!deviceEntry) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
 
-    const isOld = version < mine.version && asked !== mine.version;
-    const sent = sentChoices.since(owner, mine.version);
-    const text = choicesText(settings);
-    const isMine = isOld || (mine.dirty && (version === mine.version || sent.includes(text)));
-    if (!isMine) return { ...theirs, owner, version, dirty: !isTold };
-    const kept = { views: mine.views, mode: mine.mode ?? theirs.mode, sounds: { ...theirs.sounds, ...mine.sounds } };
-    // An old answer settles nothing, and what was sent against this very version may still arrive.
-    const isSettled = isOld ? !mine.dirty : sent.every((one) => one === text);
-    const dirty = !isTold || !isSettled || choicesText(kept) !== text;
-    return { ...kept, owner, version: isOld ? mine.version : version, dirty };
+    const isOutdated = version < deviceEntry.version && knownVersion !== deviceEntry.version;
+    const sent = sentChoices.since(owner, deviceEntry.version);
+    const text = serializeChoices(settings);
+    const keepsDeviceChoices =
+      isOutdated || (deviceEntry.dirty && (version === deviceEntry.version || sent.includes(text)));
+    if (!keepsDeviceChoices) return { ...accountChoices, owner, version, dirty: !hasAccountViews };
+    const merged = {
+      views: deviceEntry.views,
+      mode: deviceEntry.mode ?? accountChoices.mode,
+      sounds: { ...accountChoices.sounds, ...deviceEntry.sounds },
+    };
+    // Whether no upload with different choices can still reach the account
+    const isSettled = isOutdated ? !deviceEntry.dirty : sent.every((one) => one === text);
+    const dirty = !hasAccountViews || !isSettled || serializeChoices(merged) !== text;
+    return { ...merged, owner, version: isOutdated ? deviceEntry.version : version, dirty };
   }
 
-  const versionOf = (owner: string | undefined): number => entryOf(owner)?.version ?? 0;
+  const versionOf = (owner: string | undefined): number => readEntry(owner)?.version ?? 0;
 
   return {
-    /** The member to whom the views in use belong; none for the guest. */
+    /** Email of the member to whom the active views belong, or undefined for the guest. */
     get owner() {
-      return ownership().owner;
+      return currentOwnership().owner;
     },
-    /** The account has not been told of them yet. */
+    /** Whether the current owner has changes that are not uploaded yet. */
     get dirty() {
-      return entryOf(ownership().owner)?.dirty === true;
+      return readEntry(currentOwnership().owner)?.dirty === true;
     },
-    /** The account's settings version with which an owner's views were last brought in line, in use or not. */
+    /** Returns the account's settings version at an owner's last sync. */
     versionOf,
     read,
-    entryOf,
-    /** Somebody changed the views in use, or what goes with them. */
+    readEntry,
+    /** Call after the active views or other choices have changed. Marks them for upload. */
     changed(changes: Partial<Choices> = { views: read() }): void {
-      const { owner } = ownership();
-      const entry = { ...entryOf(owner)!, ...changes, dirty: owner !== undefined };
-      storage().setItem(...ownerOf(entry)); // no longer than before, so that a full device keeps it, too
+      const { owner } = currentOwnership();
+      const entry = { ...readEntry(owner)!, ...changes, dirty: owner !== undefined };
+      storage().setItem(...ownershipRecord(entry)); // not longer than before, so it fits even if the storage is full
       try {
-        storage().setItem(...copyOf(entry));
+        storage().setItem(...entryRecord(entry));
       } catch (error) {
-        storage().removeItem(cacheKey(owner)); // so that the views are kept before anybody else's come
+        storage().removeItem(cacheKey(owner)); // so that readEntry() returns the active views, not the old copy
         throw error;
       }
     },
-    /** Brings the views of whoever is signed in now. Answers whether the account has to be told of them. */
+    /** Activates the views of the member or guest who is now signed in. Returns whether they must be uploaded. */
     reconcile(next: string | undefined, settings: MemberSettings, version: number): boolean {
-      const last = ownership().owner;
+      const last = currentOwnership().owner;
       if (last === undefined && next === undefined) return false;
       const entry =
         next === undefined
-          ? { ...readOwnership(undefined), views: entryOf(undefined)?.views ?? {} }
-          : merge(next, settings, version);
-      write([copyOf(entryOf(last)!)]); // a device that was full may lack it
-      store(entry, true);
+          ? { ...parseOwnership(undefined), views: readEntry(undefined)?.views ?? {} }
+          : mergeEntry(next, settings, version);
+      writeAll([entryRecord(readEntry(last)!)]); // missing if the storage was full
+      storeEntry(entry, true);
       return entry.dirty;
     },
-    /** An upload begins. Answers the version that the device knows: by that the answer is judged. */
-    sends(owner: string, settings: MemberSettings): number {
+    /** Call before an upload. Returns the version that the device knows, which `accepted` needs. */
+    recordUpload(owner: string, settings: MemberSettings): number {
       const version = versionOf(owner);
       sentChoices.add(owner, settings, version);
       return version;
     },
     /**
-     * The account has these settings after an upload of this owner, whose views may have left the device's use
-     * meanwhile. Answers whether they brought anything new.
+     * Merges the settings from the response to an upload. Their owner may no longer be the current one. Returns whether
+     * the owner's entry has changed.
      */
-    accepted: (owner: string, settings: MemberSettings, version: number, asked: number): boolean =>
-      store(merge(owner, settings, version, asked), false),
+    accepted: (owner: string, settings: MemberSettings, version: number, knownVersion: number): boolean =>
+      storeEntry(mergeEntry(owner, settings, version, knownVersion), false),
   };
 }
 
-function readOwnership(stored: unknown): Ownership {
-  const { owner, version, dirty } = (stored ?? {}) as Record<string, unknown>;
+function parseOwnership(stored: unknown): Ownership {
+  const { owner, version, dirty } = fields(stored);
   return {
     owner: typeof owner === 'string' ? owner : undefined,
     version: Number.isInteger(version) ? (version as number) : 0,

@@ -3,45 +3,45 @@ import { fields, isRecord } from '../../core/shape';
 import {
   type CameraPreset,
   isValidCameraPreset,
-  LONGEST_PRESET_NAME,
   MAX_CAMERA_PRESETS,
+  MAX_PRESET_NAME_LENGTH,
 } from '../settings/camera-preset-store';
 import { type MemberSettings, SYNCED_SOUNDS } from './settings';
 
-/** Airport to its saved views. */
+/** Airport code to its saved views. */
 export type CameraViews = Record<string, CameraPreset[]>;
 
-/** The part of an account's settings that devices choose. */
+/** The account settings that are synced between devices. */
 export type Choices = { views: CameraViews; mode?: string; sounds?: Readonly<Record<string, boolean>> };
 
-const LONGEST_ID = 80;
+const MAX_ID_LENGTH = 80;
 
-/** Keeps of the views what this version of the app can show, whoever sent or stored them. */
+/** Returns the valid views of known airports. */
 export function sanitizeCameraViews(views: unknown): CameraViews {
   const kept: CameraViews = {};
   for (const airport of AIRPORT_CODES) {
     const list = isRecord(views) ? views[airport] : undefined;
-    if (Array.isArray(list)) kept[airport] = sanitizeList(list);
+    if (Array.isArray(list)) kept[airport] = sanitizeViewList(list);
   }
   return kept;
 }
 
-function sanitizeList(list: readonly unknown[]): CameraPreset[] {
+function sanitizeViewList(list: readonly unknown[]): CameraPreset[] {
   const kept = new Map<string, CameraPreset>();
   for (const view of list) {
     if (!isValidCameraPreset(view)) continue;
     const { id, name, position, target, fov } = view as CameraPreset;
-    if (isText(id, LONGEST_ID) && isText(name, LONGEST_PRESET_NAME) && !kept.has(id))
+    if (isNonEmptyText(id, MAX_ID_LENGTH) && isNonEmptyText(name, MAX_PRESET_NAME_LENGTH) && !kept.has(id))
       kept.set(id, { id, name, position, target, fov });
   }
   return [...kept.values()].slice(0, MAX_CAMERA_PRESETS);
 }
 
-const isText = (value: unknown, longest: number): boolean =>
-  typeof value === 'string' && value.length > 0 && value.length <= longest;
+const isNonEmptyText = (value: unknown, maxLength: number): boolean =>
+  typeof value === 'string' && value.length > 0 && value.length <= maxLength;
 
-/** In one form, whoever wrote them. */
-export function choicesOf({ views, mode, sounds }: MemberSettings): Choices {
+/** Returns the choices with a fixed set and order of keys, so that they can be compared as text. */
+export function normalizeChoices({ views, mode, sounds }: MemberSettings): Choices {
   const known = sanitizeCameraViews(views);
   const switches = fields(sounds);
   return {
@@ -53,4 +53,4 @@ export function choicesOf({ views, mode, sounds }: MemberSettings): Choices {
   };
 }
 
-export const choicesText = (settings: MemberSettings): string => JSON.stringify(choicesOf(settings));
+export const serializeChoices = (settings: MemberSettings): string => JSON.stringify(normalizeChoices(settings));

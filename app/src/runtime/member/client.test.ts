@@ -14,14 +14,14 @@ const json = (body: unknown, status: number) => () => Response.json(body, { stat
 
 test.each([
   ['a success', json({ done: 1 }, 200), { done: 1 }],
-  ['newer settings elsewhere', json({ conflict: true }, 409), { conflict: true }],
-  ['a refusal with a reason', json({ message: '名稱過長', error: 'long' }, 400), '名稱過長'],
-  ['a refusal without one', json({}, 500), '會員服務暫時無法使用。'],
+  ['a settings conflict', json({ conflict: true }, 409), { conflict: true }],
+  ['an error with a message', json({ message: '名稱過長', error: 'long' }, 400), '名稱過長'],
+  ['an error without a message', json({}, 500), '會員服務暫時無法使用。'],
   ['another account', json({}, 409), '請重新確認帳號。'],
-  ['another account, explained', json({ message: '帳號已變更' }, 409), '帳號已變更'],
-  ['no JSON', () => new Response('<html>', { status: 502 }), UNREACHABLE],
-  ['silence', () => new Promise<Response>(() => {}), UNREACHABLE],
-])('%s', async (_name, answer, expected) => {
+  ['another account, with a message', json({ message: '帳號已變更' }, 409), '帳號已變更'],
+  ['a response that is not JSON', () => new Response('<html>', { status: 502 }), UNREACHABLE],
+  ['no response', () => new Promise<Response>(() => {}), UNREACHABLE],
+])('handles %s', async (_name, answer, expected) => {
   const fetcher: typeof fetch = (url, init) => {
     if (String(url).endsWith('/state')) return Promise.resolve(Response.json({ csrf: 't' }));
     const aborted = new Promise<Response>((_, fail) => init?.signal?.addEventListener('abort', fail));
@@ -37,29 +37,32 @@ test.each([
 test.each([
   { status: 403, body: { error: 'csrf_failed' } },
   { status: 401, body: {} },
-])('a token refused with $status is renewed for the next attempt, and nothing is sent without one', async (refusal) => {
-  let csrf: string | undefined = 'old';
-  const sent: (string | null)[] = [];
-  const client = createMemberClient({
-    fetch: async (url, init) => {
-      if (String(url).endsWith('/state')) return Response.json({ csrf });
-      const token = new Headers(init?.headers).get('X-Member-CSRF');
-      sent.push(token);
-      return token === 'new' ? Response.json({}) : Response.json(refusal.body, { status: refusal.status });
-    },
-  });
-  await client.refresh();
-  csrf = 'new';
-  await expect(client.request('/logout', {})).rejects.toThrow('會員服務暫時無法使用。');
-  await client.request('/logout', {});
-  expect(sent).toEqual(['old', 'new']);
-  csrf = undefined;
-  await client.refresh();
-  await expect(client.request('/logout', {})).rejects.toThrow('會員服務尚未完成設定。');
-  client.dispose();
-});
+])(
+  'a token rejected with $status is renewed for the next request, and nothing is sent without one',
+  async (refusal) => {
+    let csrf: string | undefined = 'old';
+    const sent: (string | null)[] = [];
+    const client = createMemberClient({
+      fetch: async (url, init) => {
+        if (String(url).endsWith('/state')) return Response.json({ csrf });
+        const token = new Headers(init?.headers).get('X-Member-CSRF');
+        sent.push(token);
+        return token === 'new' ? Response.json({}) : Response.json(refusal.body, { status: refusal.status });
+      },
+    });
+    await client.refresh();
+    csrf = 'new';
+    await expect(client.request('/logout', {})).rejects.toThrow('會員服務暫時無法使用。');
+    await client.request('/logout', {});
+    expect(sent).toEqual(['old', 'new']);
+    csrf = undefined;
+    await client.refresh();
+    await expect(client.request('/logout', {})).rejects.toThrow('會員服務尚未完成設定。');
+    client.dispose();
+  },
+);
 
-test('an account change is seen although an older answer is still under way', async () => {
+test('refreshes after an account change, even while an older request is pending', async () => {
   const service = createFakeMemberService();
   const client = createMemberClient({ fetch: service.fetch });
   await client.refresh();
@@ -67,7 +70,7 @@ test('an account change is seen although an older answer is still under way', as
   client.subscribe((state) => seen.push(state));
   const older = client.refresh();
   expect(client.refresh()).toBe(older);
-  service.email = undefined; // the answer above was made before
+  service.email = undefined; // after the response to the request above
   await client.changed();
   expect(seen.map(({ member }) => member?.email)).toEqual(['lin@example.tw', 'lin@example.tw', undefined]);
   expect(localStorage.getItem('airport-member-event-v1')).toBe(String(Date.now()));
@@ -78,7 +81,7 @@ test('an account change is seen although an older answer is still under way', as
   client.dispose();
 });
 
-test('who was offline hears of a new token before he sends anything', async () => {
+test('fetches a new token after an offline period before it sends a request', async () => {
   let csrf: string | undefined;
   const client = createMemberClient({
     fetch: async (url, init) => {
@@ -100,23 +103,20 @@ test.each([
   { email: 'lin@example.tw', hidden: false, more: 2 },
   { email: 'lin@example.tw', hidden: true, more: 0 },
   { email: undefined, hidden: false, more: 0 },
-])(
-  'in two minutes the account of $email is looked at $more times, hidden: $hidden',
-  async ({ email, hidden, more }) => {
-    const service = createFakeMemberService();
-    service.email = email;
-    const fetcher = vi.fn(service.fetch);
-    const client = createMemberClient({ fetch: fetcher });
-    await client.refresh();
-    const away = vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden);
-    await vi.advanceTimersByTimeAsync(120_000);
-    expect(fetcher).toHaveBeenCalledTimes(1 + more);
-    client.dispose();
-    away.mockRestore();
-  },
-);
+])('refreshes the account of $email $more times in two minutes, hidden: $hidden', async ({ email, hidden, more }) => {
+  const service = createFakeMemberService();
+  service.email = email;
+  const fetcher = vi.fn(service.fetch);
+  const client = createMemberClient({ fetch: fetcher });
+  await client.refresh();
+  const away = vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(fetcher).toHaveBeenCalledTimes(1 + more);
+  client.dispose();
+  away.mockRestore();
+});
 
-test('only the member service is reached through the native side', async () => {
+test('the native fetch accepts only paths of the member service', async () => {
   const request = vi.fn(async () => ({ status: 409, data: { conflict: true } }));
   const fetcher = createMemberFetch({ request });
   const change = { method: 'PUT', headers: { 'X-Member-CSRF': 't' }, body: '{"version":7}' };
@@ -130,7 +130,7 @@ test('only the member service is reached through the native side', async () => {
   expect(request).toHaveBeenCalledTimes(1);
 });
 
-test("the member's name is kept for the greeting", async () => {
+test("the state contains the member's name", async () => {
   const member = { email: 'a@a.tw', name: '小安' };
   const client = createMemberClient({ fetch: async () => Response.json({ member }) });
   expect((await client.refresh()).member).toMatchObject(member);

@@ -8,62 +8,65 @@ import { type MemberSettings, readSettings } from './settings';
 export type Member = { email: string; name?: string; settings?: MemberSettings; settings_version?: number };
 
 export type MemberState = {
-  /** A first answer or failure has arrived. */
+  /** Whether the first request has succeeded or failed. */
   ready: boolean;
   available: boolean;
   member?: Member;
-  /** A sign-in waits for its verification. */
+  /** Whether a sign-in still needs to be verified. */
   pending?: boolean;
-  /** Goes back with every request that changes something. */
+  /** Token that every request with a change must send. */
   csrf?: string;
 };
 
-/** What the pages use of the one client. */
+/** The part of the shared client that pages use. */
 export type MemberClient = {
   readonly state: MemberState;
-  /** Calls the listener at once, then after every change. */
+  /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: MemberState) => void): () => void;
-  /** Sends to the member service; a failure's message is the sentence to show. */
+  /** Sends a change to the member service. Rejects with a message for the user. */
   request(path: string, body: unknown, method?: string): Promise<unknown>;
-  /** The account changed here: this page and the app's others look again. */
+  /** Call after a change of the account. Refreshes the state in this page and the app's other pages. */
   changed(): unknown;
 };
 
-/** `status` and `code` say what the service refused; an unreachable service gives neither. */
+/** `status` and `code` come from the service's response. Both are undefined if there was none. */
 export type MemberServiceError = Error & { status?: number; code?: string };
 
 export type MemberClientOptions = { fetch: typeof fetch; events?: EventTarget; document?: Document };
 
-const SERVICE = '/api/member';
+const SERVICE_PATH = '/api/member';
 const CHANGED_KEY = 'airport-member-event-v1';
-const ANSWER_MS = 15_000;
-const REFRESH_MS = 60_000;
-const CONFLICT = 409;
+const RESPONSE_TIMEOUT_MS = 15_000;
+const REFRESH_INTERVAL_MS = 60_000;
+const HTTP_CONFLICT = 409;
 
-/** Asks the member service; a failure's message is the sentence to show. */
+/** Returns a function that sends requests to the member service. It rejects with a message for the user. */
 const createTransport =
   (fetcher: typeof fetch) =>
   async (path: string, options: RequestInit = {}): Promise<unknown> => {
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), ANSWER_MS);
+    const timeout = new AbortController();
+    const timer = setTimeout(() => timeout.abort(), RESPONSE_TIMEOUT_MS);
     let response: Response;
-    let answer: { message?: string; error?: string; conflict?: boolean } | null;
+    let responseBody: { message?: string; error?: string; conflict?: boolean } | null;
     try {
-      const request = { ...options, credentials: 'same-origin', cache: 'no-store', signal: late.signal } as const;
-      response = await fetcher(SERVICE + path, request);
-      answer = await response.json();
+      const request = { ...options, credentials: 'same-origin', cache: 'no-store', signal: timeout.signal } as const;
+      response = await fetcher(SERVICE_PATH + path, request);
+      responseBody = await response.json();
     } catch (cause) {
       throw new Error('會員服務暫時無法使用，請稍後再試。', { cause });
     } finally {
       clearTimeout(timer);
     }
     const { status } = response;
-    if (response.ok || (status === CONFLICT && answer?.conflict)) return answer;
-    const usual = status === CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
-    throw Object.assign(new Error(text(answer?.message) || usual), { status, code: answer?.error });
+    if (response.ok || (status === HTTP_CONFLICT && responseBody?.conflict)) return responseBody;
+    const defaultMessage = status === HTTP_CONFLICT ? '請重新確認帳號。' : '會員服務暫時無法使用。';
+    throw Object.assign(new Error(text(responseBody?.message) || defaultMessage), {
+      status,
+      code: responseBody?.error,
+    });
   };
 
-/** Knows who is signed in, and speaks with the member service for the whole page. */
+/** Tracks who is signed in, and sends the page's requests to the member service. */
 export function createMemberClient({
   fetch: fetcher,
   events = window,
@@ -72,28 +75,28 @@ export function createMemberClient({
   const transport = createTransport(fetcher);
   const listeners = new Set<(state: MemberState) => void>();
   let state: MemberState = { ready: false, available: false };
-  let refreshing: Promise<MemberState> | undefined;
+  let pendingRefresh: Promise<MemberState> | undefined;
 
   function emit(): void {
     for (const listener of listeners) listener(state);
   }
 
-  async function readState(): Promise<MemberState> {
+  async function fetchState(): Promise<MemberState> {
     try {
       state = { ...parseState(await transport('/state')), ready: true, available: true };
     } catch (cause) {
-      console.warn('The member service did not say who is signed in', cause);
+      console.warn('Cannot read the member state', cause);
       state = { ...state, ready: true, available: false };
     }
-    refreshing = undefined;
+    pendingRefresh = undefined;
     emit();
     return state;
   }
 
-  const refresh = (): Promise<MemberState> => (refreshing ??= readState());
+  const refresh = (): Promise<MemberState> => (pendingRefresh ??= fetchState());
 
   async function request(path: string, body: unknown, method = 'POST'): Promise<unknown> {
-    await firstAnswer;
+    await firstRefresh;
     if (!state.csrf || !state.available) await refresh();
     if (!state.csrf) throw new Error('會員服務尚未完成設定。');
     const headers = { 'Content-Type': 'application/json', 'X-Member-CSRF': state.csrf };
@@ -101,13 +104,13 @@ export function createMemberClient({
       return await transport(path, { method, headers, body: JSON.stringify(body) });
     } catch (error) {
       const { status, code } = error as MemberServiceError;
-      if (status === 401 || code === 'csrf_failed') await refresh(); // the next attempt has a new token
+      if (status === 401 || code === 'csrf_failed') await refresh(); // so that the next attempt has a new token
       throw error;
     }
   }
 
   async function refreshAfterChange(): Promise<MemberState> {
-    await refreshing; // an answer that is under way may be older than the change
+    await pendingRefresh; // a pending response may be older than the change
     return refresh();
   }
 
@@ -116,20 +119,20 @@ export function createMemberClient({
     return refreshAfterChange();
   }
 
-  const listening = new AbortController();
+  const disposal = new AbortController();
   const onStorage = (event: Event) => {
     if ((event as StorageEvent).key === CHANGED_KEY) void refreshAfterChange();
   };
-  const checks = createForegroundInterval(
+  const refreshTimer = createForegroundInterval(
     () => {
       if (isSeen(document) && state.member) void refresh();
     },
-    REFRESH_MS,
+    REFRESH_INTERVAL_MS,
     { document, events },
   );
-  onSight((seen) => seen && void refresh(), listening.signal, document);
+  onSight((seen) => seen && void refresh(), disposal.signal, document);
   events.addEventListener('storage', onStorage);
-  const firstAnswer = refresh();
+  const firstRefresh = refresh();
 
   return {
     get state() {
@@ -146,8 +149,8 @@ export function createMemberClient({
     request,
     changed,
     dispose(): void {
-      checks.dispose();
-      listening.abort();
+      refreshTimer.dispose();
+      disposal.abort();
       events.removeEventListener('storage', onStorage);
       listeners.clear();
     },
@@ -155,7 +158,7 @@ export function createMemberClient({
 }
 
 function parseState(body: unknown): Omit<MemberState, 'ready' | 'available'> {
-  if (!isRecord(body)) throw new Error('The state is no record');
+  if (!isRecord(body)) throw new Error('The member state is not an object');
   const { member, pending, csrf } = body;
   const state = { pending: pending === true, ...(typeof csrf === 'string' ? { csrf } : {}) };
   if (!isRecord(member) || typeof member['email'] !== 'string') return state;
@@ -166,11 +169,11 @@ function parseState(body: unknown): Omit<MemberState, 'ready' | 'available'> {
   };
 }
 
-/** The native side holds the session; no page ever sees a password. */
+/** The native plugin that holds the session. Pages never handle passwords. */
 export type MemberServicePlugin = {
   request(request: {
     dark: boolean;
-    /** Below /api/member. */
+    /** Path below /api/member. */
     path: string;
     method: string;
     csrf: string;
@@ -178,16 +181,16 @@ export type MemberServicePlugin = {
   }): Promise<{ status: number; data: unknown }>;
 };
 
-/** A fetch that reaches the member service through the native side, and nothing else. */
+/** Returns a fetch function for the member service only, which sends requests through the native plugin. */
 export const createMemberFetch =
   (members: MemberServicePlugin): typeof fetch =>
   async (url, { method = 'GET', headers, body, signal } = {}) => {
     const path = requestPath(url as RequestInfo | URL);
-    if (!path.startsWith(`${SERVICE}/`)) throw new Error('不支援的會員操作。');
+    if (!path.startsWith(`${SERVICE_PATH}/`)) throw new Error('不支援的會員操作。');
     const call = () =>
       members.request({
         dark: document.documentElement.classList.contains('night'),
-        path: path.slice(SERVICE.length),
+        path: path.slice(SERVICE_PATH.length),
         method,
         csrf: new Headers(headers).get('X-Member-CSRF') ?? '',
         data: typeof body === 'string' ? JSON.parse(body) : {},
@@ -196,25 +199,25 @@ export const createMemberFetch =
     return jsonResponse(data, status);
   };
 
-let shared: ReturnType<typeof createMemberClient> | undefined;
+let pageClient: ReturnType<typeof createMemberClient> | undefined;
 
-/** The page's one client. */
+/** Returns the page's shared client, created on first use. */
 export function getMemberClient(): ReturnType<typeof createMemberClient> {
-  if (shared) return shared;
+  if (pageClient) return pageClient;
   const client = createMemberClient({ fetch: createMemberFetch(registerPlugin<MemberServicePlugin>('Members')) });
-  const returning = nativeApp.addListener('appStateChange', ({ isActive }) => {
+  const appStateListener = nativeApp.addListener('appStateChange', ({ isActive }) => {
     if (isActive) void client.refresh();
   });
-  returning.catch((cause) => console.warn('A return to the app will not refresh the account', cause));
+  appStateListener.catch((cause) => console.warn('Cannot listen for the return to the app', cause));
   window.addEventListener(
     'pagehide',
     () => {
-      returning.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      appStateListener.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
       client.dispose();
-      shared = undefined; // a page that the browser kept gets a new one
+      pageClient = undefined; // a page that the browser restores creates a new one
     },
     { once: true },
   );
-  shared = client;
+  pageClient = client;
   return client;
 }

@@ -14,7 +14,7 @@ const QUIET_MS = 600;
 const VIEW = { position: [0, 200, 0], target: [0, 0, 0], fov: 50 } as const;
 const view = (name: string, more: object = {}): CameraPreset => ({ id: name, name, ...VIEW, ...more });
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
-let leaveLast = () => {};
+let closePages = () => {};
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -23,24 +23,24 @@ beforeEach(() => {
   sessionStorage.clear();
 });
 afterEach(() => {
-  leaveLast();
+  closePages();
   vi.useRealTimers();
 });
 
 type PageOptions = { storage?: Storage; events?: EventTarget };
 
-/** The next page on the same device; the one before is left. */
+/** Opens a page on the same device and closes the previous ones. */
 function openPage(service: ReturnType<typeof createFakeMemberService>, options?: PageOptions) {
-  leaveLast();
-  leaveLast = () => {};
-  return openBeside(service, options);
+  closePages();
+  closePages = () => {};
+  return openAnotherPage(service, options);
 }
 
-async function openBeside(
+async function openAnotherPage(
   service: ReturnType<typeof createFakeMemberService>,
   { storage = localStorage, events = new EventTarget() }: PageOptions = {},
 ) {
-  const leaveOthers = leaveLast;
+  const closeOthers = closePages;
   const runtime: Partial<AirportAppRuntime> = {};
   const client = createMemberClient({ fetch: service.fetch, events });
   const display = createDisplaySettingsStore({ storage, events });
@@ -49,8 +49,8 @@ async function openBeside(
   const scopes: unknown[] = [];
   events.addEventListener('airport-member-scope-changed', (event) => scopes.push((event as CustomEvent).detail));
   startMemberPreferenceSync({ client, display, sound, runtime, events, storage: () => storage });
-  leaveLast = () => {
-    leaveOthers();
+  closePages = () => {
+    closeOthers();
     events.dispatchEvent(new Event('pagehide'));
     client.dispose();
   };
@@ -69,14 +69,14 @@ async function openBeside(
 
 const ownerRecord = () => JSON.parse(localStorage.getItem('airport-app-camera-owner-v1')!);
 
-test('ten quick changes cost one upload, which keeps what this app does not know', async () => {
+test('uploads ten quick changes at once, and keeps settings that the app does not know', async () => {
   const service = createFakeMemberService({
     settings: { views: { RCYU: ['花蓮'] }, theme: 'x', sounds: { metro: true, other: 1 } },
   });
   const page = await openPage(service);
   expect(page.status()).toEqual({ ready: true, status: '已載入會員視角，與網頁帳號共用。' });
-  const heard = vi.fn();
-  for (const choices of [page.display, page.sound]) choices.subscribe(heard);
+  const listener = vi.fn();
+  for (const choices of [page.display, page.sound]) choices.subscribe(listener);
   for (let change = 0; change < 8; change++) {
     page.sound.set('metro', change % 2 === 0);
     await wait(QUIET_MS / 2);
@@ -98,14 +98,14 @@ test('ten quick changes cost one upload, which keeps what this app does not know
   });
   expect(page.status()?.status).toBe('視角、畫面與音效設定已同步至會員。');
   expect(ownerRecord()).toEqual({ owner: 'lin@example.tw', version: 8, dirty: false });
-  expect(heard).toHaveBeenCalledTimes(2 + 9); // the answer brought nothing new
+  expect(listener).toHaveBeenCalledTimes(2 + 9); // the response has caused no further change
 });
 
 test.each([
   { server: 7, mode: 'quality', metro: false, uploads: 1 },
   { server: 8, mode: 'auto', metro: true, uploads: 0 },
 ])(
-  'what was chosen offline against version 7 meets version $server: $mode',
+  'choices made offline at version 7 meet version $server of the account: $mode',
   async ({ server, mode, metro, uploads }) => {
     const settings = { views: {}, mode: 'auto', sounds: { metro: true } };
     const service = createFakeMemberService({ settings });
@@ -124,13 +124,13 @@ test.each([
     expect(service.uploads.map((upload) => upload.settings['mode'])).toEqual(Array(uploads).fill('quality'));
     expect(service.account.version).toBe(server + uploads);
 
-    const next = await openPage(service); // nothing is left over
+    const next = await openPage(service); // no change is pending
     await wait(60_000);
     expect([next.display.mode, service.uploads.length]).toEqual([mode, uploads]);
   },
 );
 
-test('views edited on a page that starts offline win at an equal version', async () => {
+test('views that were edited offline win if the account still has the same version', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   await openPage(service);
   service.online = false;
@@ -147,10 +147,10 @@ test('views edited on a page that starts offline win at an equal version', async
   await page.client.refresh();
   page.display.setMode('quality');
   await wait(10_000);
-  expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt was made
+  expect(page.status()?.status).toBe('目前離線，使用此裝置已保存的帳號視角。'); // no attempt
 });
 
-test("a guest's views go into a new account, and come back after signing out", async () => {
+test("copies a guest's views to a new account, and restores them after signing out", async () => {
   const service = createFakeMemberService({ version: 0 });
   service.email = undefined;
   const page = await openPage(service);
@@ -184,9 +184,9 @@ test("a guest's views go into a new account, and come back after signing out", a
   ]);
 });
 
-test('a new account learns what the device has, also when it got a name or a second page meanwhile', async () => {
+test("uploads the device's choices to a new account, even after a change of its profile or page", async () => {
   const service = createFakeMemberService({ version: 0 });
-  localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // before there were accounts
+  localStorage.setItem(cameraPresetsKey('RCTP'), JSON.stringify([view('早')])); // stored by a version without accounts
   const page = await openPage(service);
   service.account = { version: 1, settings: { profile: { name: '林安' } } };
   await page.client.refresh();
@@ -211,7 +211,7 @@ test('a new account learns what the device has, also when it got a name or a sec
   expect(service.account.settings).toMatchObject({ mode: 'auto' });
 });
 
-test('with two windows open everybody keeps his own views, on the device and on the account', async () => {
+test('keeps the views of two members and a guest apart in two windows', async () => {
   const service = createFakeMemberService();
   const accounts = new Map([
     ['lin@example.tw', { version: 3, settings: { views: { RCTP: [view('林')], RCMQ: [view('林')] } } }],
@@ -219,13 +219,13 @@ test('with two windows open everybody keeps his own views, on the device and on 
   ]);
   const open = createWindows();
   service.email = undefined;
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
-  /** The other window hears of it only when the page says so. */
-  async function change(email: string | undefined, tell: () => unknown) {
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
+  /** Signs in as `email`, or out. The other window learns of it only if `notify` reports it. */
+  async function change(email: string | undefined, notify: () => unknown) {
     if (service.email) accounts.set(service.email, service.account as never);
     service.email = email;
     service.account = accounts.get(email!) ?? service.account;
-    await tell();
+    await notify();
     await wait(10_000);
   }
   const names = () => [one.names(), two.names()];
@@ -251,10 +251,10 @@ test('with two windows open everybody keeps his own views, on the device and on 
   });
 });
 
-test('a window that missed newer settings takes none of them back', async () => {
+test('a window that has missed newer settings does not overwrite them', async () => {
   const service = createFakeMemberService({ settings: { views: {}, profile: { name: '舊' } } });
   const open = createWindows();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.account = { version: 8, settings: { views: { RCTP: [view('別處')] }, profile: { name: '新' } } };
   await one.client.refresh();
   await wait(QUIET_MS);
@@ -265,25 +265,25 @@ test('a window that missed newer settings takes none of them back', async () => 
     views: { RCTP: [{ name: '別處' }, { name: '這裡' }] },
     profile: { name: '新' },
   });
-  expect(service.account.version).toBe(9); // both windows told it the same
+  expect(service.account.version).toBe(9); // one upload for both windows
 
   one.views.add('又一個', VIEW);
   await wait(10_000);
-  const synced = '視角、畫面與音效設定已同步至會員。'; // neither takes the other for another device
+  const synced = '視角、畫面與音效設定已同步至會員。'; // not reported as a change by another device
   expect([one.status()?.status, two.status()?.status]).toEqual([synced, synced]);
 });
 
-test('an answer to an upload comes after another window signed out', async () => {
+test('accepts the response to an upload after another window has signed out', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
-  const answer = service.holdChanges();
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
+  const releaseChanges = service.delayChanges();
   two.views.add('會員', VIEW);
   await wait(QUIET_MS);
   service.email = undefined;
   await one.client.refresh();
   await wait(0);
-  answer();
+  releaseChanges();
   await wait(0);
   one.views.add('訪客', VIEW);
   await wait(10_000);
@@ -294,7 +294,7 @@ test('an answer to an upload comes after another window signed out', async () =>
   expect([one.names(), two.names()]).toEqual([['會員'], ['會員']]);
 });
 
-test('a device that was emptied under an open page takes nothing from the account', async () => {
+test('clearing the storage under an open page deletes nothing from the account', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const page = await openPage(service);
   localStorage.clear();
@@ -303,11 +303,11 @@ test('a device that was emptied under an open page takes nothing from the accoun
   expect([page.names(), service.account.settings['views']]).toMatchObject([['舊'], { RCTP: [{ name: '舊' }] }]);
 });
 
-test('a storage that was emptied under two windows gets the views of the account back', async () => {
+test("restores the account's views after the storage was cleared under two windows", async () => {
   const settings = { views: { RCTP: [view('舊')] }, mode: 'quality' };
   const service = createFakeMemberService({ settings });
   const open = createWindows();
-  const pages = [await openBeside(service, open()), await openBeside(service, open())];
+  const pages = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   open().storage.clear();
   await wait(QUIET_MS);
   expect(pages.map((page) => [page.names(), page.display.mode])).toEqual(Array(2).fill([['舊'], 'quality']));
@@ -315,18 +315,18 @@ test('a storage that was emptied under two windows gets the views of the account
   expect(service.account).toEqual({ settings, version: 7 });
 });
 
-test('a view is saved in the moment in which another window hears from the account', async () => {
+test('keeps a view that is saved while another window receives a response', async () => {
   const lagMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const open = createWindows(lagMs, lagMs);
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   await wait(1000);
-  const answer = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   one.display.setMode('quality');
   await wait(QUIET_MS);
   two.views.add('新', VIEW);
-  await wait(2 * lagMs); // the view has reached the first window, but not that the account has to be told
-  answer();
+  await wait(2 * lagMs); // the first window has received the view, but not yet its mark for upload
+  releaseChanges();
   await wait(10_000);
   expect([one.names(), two.names()]).toEqual(Array(2).fill(['舊', '新']));
   expect(service.account.settings).toMatchObject({
@@ -335,11 +335,11 @@ test('a view is saved in the moment in which another window hears from the accou
   });
 });
 
-test('a view of one airport is saved in the moment in which another window hears of a new one elsewhere', async () => {
+test('keeps a view that is saved while another window receives one for another airport', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows(10, 10);
   const here = open();
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, here)];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, here)];
   await wait(1000);
   service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
   createCameraPresetStore(here.storage, 'RCSS', here.events).add('這裡', VIEW);
@@ -349,10 +349,10 @@ test('a view of one airport is saved in the moment in which another window hears
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '別處' }], RCSS: [{ name: '這裡' }] });
 });
 
-test('a window that has not heard who signed in sends nothing in his name', async () => {
+test('a window that has missed a sign-in uploads nothing for that member', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const open = createWindows();
-  const [one] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.email = 'chen@example.tw';
   service.account = { version: 7, settings: { views: { RCTP: [view('陳')] } } };
   await one.client.refresh();
@@ -363,11 +363,11 @@ test('a window that has not heard who signed in sends nothing in his name', asyn
   expect(one.names()).toEqual(['陳', '陳二']);
 });
 
-test("a member's views arrive while a guest's are still in use", async () => {
+test("does not upload a guest's view while the member's views are still arriving", async () => {
   const gapMs = 10;
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows(gapMs, gapMs);
-  const [one, two] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [one, two] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   service.email = undefined;
   for (const { client } of [one, two]) await client.refresh();
   await wait(1000);
@@ -381,11 +381,11 @@ test("a member's views arrive while a guest's are still in use", async () => {
   expect([one.names(), service.account.settings['views']]).toMatchObject([['會員'], { RCTP: [{ name: '會員' }] }]);
 });
 
-test("a guest's window gives a member's views back whom it never heard of", async () => {
+test("a window that has missed a sign-in restores the guest's views", async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('會員')] } } });
   const open = createWindows();
   service.email = undefined;
-  const [guest, other] = [await openBeside(service, open()), await openBeside(service, open())];
+  const [guest, other] = [await openAnotherPage(service, open()), await openAnotherPage(service, open())];
   other.sound.set('metro', false);
   await wait(0);
   expect(guest.status()?.status).toBe('尚未登入，使用此裝置的訪客視角與設定。');
@@ -396,7 +396,7 @@ test("a guest's window gives a member's views back whom it never heard of", asyn
   await other.client.refresh();
   await wait(0);
   expect(guest.names()).toEqual(['會員']);
-  service.email = undefined; // and the other window was closed before it heard that
+  service.email = undefined; // the other window was closed before it learned of it
   await guest.client.refresh();
   expect([guest.names(), guest.scopes.length]).toEqual([['訪客'], 1]);
 });
@@ -416,7 +416,7 @@ test('newer settings of another device win a conflict', async () => {
   expect(service.uploads).toHaveLength(1);
 });
 
-test('what another device puts back was not sent from here just now', async () => {
+test('accepts a reset by another device to an earlier upload of this one', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   for (const name of ['甲', '乙']) {
@@ -430,7 +430,7 @@ test('what another device puts back was not sent from here just now', async () =
   expect([page.names(), service.account.version]).toEqual([['甲'], 10]);
 });
 
-test('an account that was made anew gets the views, and counts from there', async () => {
+test('uploads the views to an account that was reset, and follows its new version numbers', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   await openPage(service);
   service.account = { version: 0, settings: {} };
@@ -446,22 +446,22 @@ describe('a new page', () => {
   const sounds = { boarding: true, metro: true, ambience: true };
   const before = { version: 7, settings: { views: {}, mode: 'auto', sounds } };
 
-  test('opens before the last upload has arrived: a choice that was taken back stays taken back', async () => {
+  test('keeps a reverted choice when the upload of the earlier one arrives late', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
-    const arrive = service.holdChanges();
+    const releaseChanges = service.delayChanges();
     first.display.setMode('quality');
     await wait(QUIET_MS);
     first.display.setMode('auto');
     const page = await openPage(service);
-    arrive();
+    releaseChanges();
     await wait(10_000);
     await page.client.refresh();
     await wait(10_000);
     expect([page.display.mode, service.account.settings['mode']]).toEqual(['auto', 'auto']);
   });
 
-  test('gets an old answer that looks like the last choice: the account is told all the same', async () => {
+  test('uploads the latest choice although an outdated response equals it', async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
     first.display.setMode('quality');
@@ -472,7 +472,7 @@ describe('a new page', () => {
     expect(service.account.settings['mode']).toBe('auto');
   });
 
-  test('gets an answer that is older than a change of another device: what is saved now comes on top', async () => {
+  test("adds a new view to another device's although it received an outdated response", async () => {
     const service = createFakeMemberService(before);
     const first = await openPage(service);
     service.account = { version: 8, settings: { views: { RCTP: [view('別處')] } } };
@@ -493,17 +493,17 @@ describe('a new page', () => {
 });
 
 test.each(['the same page', 'the next page'])(
-  'an own upload whose answer was lost is no other device: %s keeps what was chosen since',
+  "does not mistake its own upload for another device's if the response was lost: %s",
   async (where) => {
     const service = createFakeMemberService({ settings: { views: {} } });
     const first = await openPage(service);
-    service.losesAnswers = true;
+    service.losesResponses = true;
     first.views.add('甲', VIEW);
     await wait(QUIET_MS);
     first.views.add('乙', VIEW);
     first.display.setMode('quality');
-    if (where === 'the same page') await wait(QUIET_MS); // refused, and that answer is lost, too
-    service.losesAnswers = false;
+    if (where === 'the same page') await wait(QUIET_MS); // rejected, and this response is lost, too
+    service.losesResponses = false;
     const page = where === 'the same page' ? first : await openPage(service);
     await wait(10_000);
     expect([page.names(), page.display.mode]).toEqual([['甲', '乙'], 'quality']);
@@ -515,31 +515,31 @@ test.each(['the same page', 'the next page'])(
   },
 );
 
-test('what is saved during an upload stays, however the account wrote down what it got', async () => {
+test('keeps a view saved during an upload, even if the account has normalized the uploaded one', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   page.views.add('甲', VIEW);
   await wait(QUIET_MS);
   page.views.add('乙', VIEW);
   service.account = { version: 8, settings: { views: { RCTP: [view('甲', { fov: 49.9 })] } } };
-  service.refusal = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
-  arrive();
+  service.fixedResponse = { status: 200, body: { settings: service.account.settings, settings_version: 8 } };
+  releaseChanges();
   await wait(0);
-  service.refusal = undefined;
+  service.fixedResponse = undefined;
   await wait(10_000);
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '甲' }, { name: '乙' }] });
 });
 
-test('of many attempts whose answers were lost the first may have arrived', async () => {
+test('keeps all views if the first of several uploads with lost responses has arrived', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.losesAnswers = true;
+  service.losesResponses = true;
   for (const name of ['甲', '乙', '丙']) {
     page.views.add(name, VIEW);
     await wait(15_000);
   }
-  service.losesAnswers = false;
+  service.losesResponses = false;
   await page.client.refresh();
   await wait(10_000);
   expect(page.names()).toEqual(['甲', '乙', '丙']);
@@ -548,10 +548,10 @@ test('of many attempts whose answers were lost the first may have arrived', asyn
 test.each([
   { status: 409, body: { message: '帳號已變更' } },
   { status: 200, body: {} },
-])('after four answers like $status $body only a change, a new answer or a return tries again', async (refusal) => {
+])('stops after four failures with $status $body, until a change, a refresh or a return', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  service.refusal = refusal;
+  service.fixedResponse = refusal;
   page.sound.set('boarding', false);
   await wait(QUIET_MS + 2000 + 4000 + 8000);
   expect(service.uploads).toHaveLength(4);
@@ -561,22 +561,22 @@ test.each([
   page.sound.set('metro', false);
   await wait(60_000);
   expect(service.uploads).toHaveLength(8);
-  service.refusal = undefined;
+  service.fixedResponse = undefined;
   await page.client.refresh();
   await wait(QUIET_MS);
   expect(service.account.settings['sounds']).toMatchObject({ boarding: false });
 });
 
-test('one upload at a time, and none that nobody waits for', async () => {
+test('runs one upload at a time, and none while the page is hidden or closed', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   for (const mode of ['quality', 'auto']) {
     page.display.setMode(mode);
     await wait(QUIET_MS);
   }
   expect(service.uploads).toHaveLength(1);
-  arrive();
+  releaseChanges();
   await wait(10_000);
   expect(service.account.settings['mode']).toBe('auto');
 
@@ -590,25 +590,25 @@ test('one upload at a time, and none that nobody waits for', async () => {
   await wait(QUIET_MS);
   expect(service.account.settings['mode']).toBe('quality');
 
-  service.refusal = { status: 500, body: {} };
+  service.fixedResponse = { status: 500, body: {} };
   page.display.setMode('auto');
-  const fail = service.holdChanges();
+  const releaseFailure = service.delayChanges();
   await wait(QUIET_MS);
-  leaveLast();
-  fail();
+  closePages();
+  releaseFailure();
   await wait(60_000);
   expect(service.uploads).toHaveLength(4);
 });
 
-test('a page that was left during its upload says nothing more about what was chosen', async () => {
+test('a page that was closed during its upload does not affect later choices', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
-  const arrive = service.holdChanges();
+  const releaseChanges = service.delayChanges();
   page.display.setMode('quality');
   await wait(QUIET_MS);
   page.sound.set('metro', false);
   const next = await openPage(service);
-  arrive();
+  releaseChanges();
   await wait(0);
   next.sound.set('metro', true);
   await wait(10_000);
@@ -620,24 +620,24 @@ test('a page that was left during its upload says nothing more about what was ch
 test.each([
   { status: 409, body: { conflict: true, settings: { mode: 'quality' }, settings_version: 99 } },
   { status: 500, body: {} },
-])('an answer $status for an account that has changed meanwhile is dropped', async (refusal) => {
+])('ignores the response $status to an upload of a member who has signed out', async (refusal) => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const page = await openPage(service);
   page.views.add('甲', VIEW);
-  const answer = service.holdChanges();
-  service.refusal = refusal;
+  const releaseChanges = service.delayChanges();
+  service.fixedResponse = refusal;
   await wait(QUIET_MS);
   expect(service.uploads).toHaveLength(1);
   service.email = 'chen@example.tw';
   service.account = { version: 1, settings: { views: { RCTP: [view('乙')] } } };
   await page.client.refresh();
-  answer();
+  releaseChanges();
   await wait(60_000);
   expect([page.names(), page.display.mode, service.uploads.length]).toEqual([['乙'], 'auto', 1]);
   expect(page.status()?.status).toBe('已載入會員視角，與網頁帳號共用。');
 });
 
-/** Keeps only what it does not refuse. */
+/** Mocks a storage that rejects the writes for which `refuses` returns true. */
 function createDevice() {
   const device = {
     refuses: (_key: string, _value: string) => false,
@@ -651,7 +651,7 @@ function createDevice() {
   return device as typeof device & Storage;
 }
 
-test('a full device keeps the views that it had, and says so', async () => {
+test('keeps the previous views if the storage is full, and reports it', async () => {
   const service = createFakeMemberService({ settings: { views: {} } });
   const device = createDevice();
   const page = await openPage(service, { storage: device });
@@ -664,16 +664,16 @@ test('a full device keeps the views that it had, and says so', async () => {
     ['留下'],
     { ready: false, status: '無法更新此裝置的視角，請確認儲存空間。' },
   ]);
-  page.display.setMode('quality'); // must not carry the old views over the new ones
+  page.display.setMode('quality'); // must not replace the account's new views by the old ones
   await wait(60_000);
   expect(service.account.settings['views']).toMatchObject({ RCSS: [{ name: '新' }] });
   device.refuses = () => false;
   await page.client.refresh();
   expect([page.names(), page.status()?.ready]).toEqual([['新'], true]);
-  expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // as before
+  expect(localStorage.getItem(cameraPresetsKey('RCKH'))).toBeNull(); // not written
 });
 
-test('a device that can keep a view, but no copy of it, tells the account all the same', async () => {
+test('uploads a view even if the storage has no room for its copy', async () => {
   const service = createFakeMemberService({ settings: { views: { RCTP: [view('舊')] } } });
   const device = createDevice();
   const page = await openPage(service, { storage: device });
@@ -684,7 +684,7 @@ test('a device that can keep a view, but no copy of it, tells the account all th
   expect(service.account.settings['views']).toMatchObject({ RCTP: [{ name: '舊' }, { name: '新' }] });
 });
 
-test('a guest needs no device that keeps anything', async () => {
+test('works for guests without a storage', async () => {
   const service = createFakeMemberService();
   service.email = undefined;
   const device = createDevice();
@@ -693,7 +693,7 @@ test('a guest needs no device that keeps anything', async () => {
   expect(page.status()).toEqual({ ready: true, status: '尚未登入，使用此裝置的訪客視角與設定。' });
 });
 
-test('of a list of views the first five good ones stay', async () => {
+test('keeps the first five valid views of a list', async () => {
   const list = [
     view('1'),
     view('1', { name: 'twice' }),

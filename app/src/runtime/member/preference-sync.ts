@@ -1,12 +1,12 @@
 import { fields, isRecord } from '../../core/shape';
 import { isSeen, onSight } from '../page/sight';
 import { type AirportAppRuntime, currentRuntime } from '../runtime-object';
-import { PRESETS_KEY_START } from '../settings/camera-preset-store';
+import { PRESETS_KEY_PREFIX } from '../settings/camera-preset-store';
 import { type DisplaySettings, getDisplaySettings } from '../settings/display-settings';
 import { getSoundSettings, type SoundKey, type SoundSettings } from '../settings/sound-settings-store';
 import { readStored, writeStored } from '../settings/storage';
 import { createCameraViewCache } from './camera-view-cache';
-import { type Choices, choicesText } from './choices';
+import { type Choices, serializeChoices } from './choices';
 import { getMemberClient, type Member, type MemberClient, type MemberState } from './client';
 import { writeMemberProfile } from './profile';
 import { type MemberSettings, readSettings, SYNCED_SOUNDS } from './settings';
@@ -23,15 +23,15 @@ export type PreferenceSyncOptions = {
 };
 
 const SCOPE_KEY = 'airport-guidance-member-scope-v1';
-const GUEST = 'guest';
-const LONGEST_SCOPE = 320;
+const GUEST_SCOPE = 'guest';
+const MAX_SCOPE_LENGTH = 320;
 
-const QUIET_MS = 600; // several changes in a row are one upload
-const RETRY = { firstMs: 1000, longestMs: 60_000, failures: 4 };
+const UPLOAD_DELAY_MS = 600; // so that several changes in a row cause one upload
+const RETRY = { firstMs: 1000, maxMs: 60_000, maxFailures: 4 };
 
-const flat = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
+const flattenChoices = ({ mode, sounds }: Partial<Choices>): Readonly<Record<string, unknown>> => ({ mode, ...sounds });
 
-/** Keeps saved views, display mode and sounds of a member the same on all devices. Each page starts it once. */
+/** Syncs a member's saved views, display mode and sounds between devices. Call once per page. */
 export function startMemberPreferenceSync({
   client = getMemberClient(),
   display = getDisplaySettings(),
@@ -43,219 +43,224 @@ export function startMemberPreferenceSync({
   session = () => sessionStorage,
 }: PreferenceSyncOptions = {}): void {
   const cache = createCameraViewCache(storage);
-  const listening = new AbortController();
-  const { signal } = listening;
-  let isKnown = false; // whether somebody, or nobody, is signed in
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  let isAccountKnown = false; // set once the service has reported a member or a guest
   let account: string | undefined;
-  /** What this page last got from the account. Another window may know newer settings. */
-  let latest = readSettings(undefined);
-  /** What was changed last in this window, as it is now, and for whom; none once an upload was due. */
-  let changed: { owner: string | undefined; read: () => Partial<Choices> } | undefined;
-  let failures = 0;
-  let uploading = false;
+  /** Latest account settings that this page has received. Another window may know newer ones. */
+  let latestSettings = readSettings(undefined);
+  /** Latest change in this window: its owner, and a function that reads the current values. */
+  let lastChange: { owner: string | undefined; read: () => Partial<Choices> } | undefined;
+  let failureCount = 0;
+  let isUploading = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function report(text: string, ready = runtime!.cameraPresetSync?.ready ?? false): void {
+  function publishStatus(text: string, ready = runtime!.cameraPresetSync?.ready ?? false): void {
     runtime!.cameraPresetSync = { ready, status: text };
     events.dispatchEvent(new CustomEvent('airport-member-sync', { detail: { text } }));
     events.dispatchEvent(new Event('airport-app-camera-sync'));
   }
 
-  // ── Changes made here ──
+  // ── Changes in this window ──
 
-  function ownChoices() {
+  function currentChoices() {
     const { state } = sound;
     return { mode: display.mode, sounds: Object.fromEntries(SYNCED_SOUNDS.map((key) => [key, state[key]])) };
   }
-  let lastChoices = ownChoices();
+  let lastChoices = currentChoices();
 
-  /** What the account or another window brings into use is on the record of its owner before; the rest was chosen. */
-  function watchChoices(): void {
-    const before = flat(lastChoices);
-    lastChoices = ownChoices();
-    const news = Object.entries(flat(lastChoices)).filter(([key, value]) => value !== before[key]);
-    if (!news.length || !cache.owner) return;
-    const kept = flat(cache.entryOf(cache.owner)!);
-    if (news.every(([key, value]) => value === kept[key])) return;
-    expectUpload();
-    mark(ownChoices);
+  /** Marks the user's changes. Values from the account or another window are already in the owner's entry. */
+  function onChoiceChange(): void {
+    const before = flattenChoices(lastChoices);
+    lastChoices = currentChoices();
+    const changes = Object.entries(flattenChoices(lastChoices)).filter(([key, value]) => value !== before[key]);
+    if (!changes.length || !cache.owner) return;
+    const storedChoices = flattenChoices(cache.readEntry(cache.owner)!);
+    if (changes.every(([key, value]) => value === storedChoices[key])) return;
+    requestUpload();
+    markChange(currentChoices);
   }
 
-  function watchViews(): void {
-    expectUpload();
-    if (!mark(() => ({ views: cache.read() }))) report('無法保存視角同步狀態，請確認裝置儲存空間。', true);
-    else if (!account) report(viewsNote(), true);
+  function onViewsChange(): void {
+    requestUpload();
+    if (!markChange(() => ({ views: cache.read() }))) publishStatus('無法保存視角同步狀態，請確認裝置儲存空間。', true);
+    else if (!account) publishStatus(localViewsNote(), true);
   }
 
-  const viewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
+  const localViewsNote = () => (cache.owner ? '帳號視角已暫存，連線後同步。' : '訪客視角保存在此裝置。');
 
-  function mark(read: () => Partial<Choices>): boolean {
-    changed = { owner: cache.owner, read };
+  function markChange(read: () => Partial<Choices>): boolean {
+    lastChange = { owner: cache.owner, read };
     try {
       cache.changed(read());
       return true;
     } catch (cause) {
-      console.warn('What changed could not be marked for the account', cause);
+      console.warn('Cannot mark a change for upload', cause);
       return false;
     }
   }
 
-  /** An answer that reached another window in the moment of the change may have written over its mark. */
-  function checkMark(): void {
-    const kept = cache.entryOf(cache.owner);
-    if (changed && kept && changed.owner === kept.owner) {
-      if (choicesText({ ...kept, ...changed.read() }) !== choicesText(kept)) mark(changed.read);
+  /** Marks the latest change again if another window has overwritten the entry at the same moment. */
+  function restoreLostMark(): void {
+    const kept = cache.readEntry(cache.owner);
+    if (lastChange && kept && lastChange.owner === kept.owner) {
+      if (serializeChoices({ ...kept, ...lastChange.read() }) !== serializeChoices(kept)) markChange(lastChange.read);
     }
-    changed = undefined;
+    lastChange = undefined;
   }
 
-  /** Another window changed the views, and marks them itself. By the time of the upload the mark is here, too. */
-  function watchOtherWindows({ key }: StorageEvent): void {
+  /** Schedules an upload after another window has changed the views. That window has marked them for upload. */
+  function onStorage({ key }: StorageEvent): void {
     if (key === null)
-      follow(client.state); // everything was cleared, and a member's views are still on the account
-    else if (!key.startsWith(PRESETS_KEY_START)) return;
-    if (account) expectUpload();
-    else report(viewsNote(), true);
+      onMemberState(client.state); // after localStorage.clear(), reload the member's views
+    else if (!key.startsWith(PRESETS_KEY_PREFIX)) return;
+    if (account) requestUpload();
+    else publishStatus(localViewsNote(), true);
   }
 
-  function expectUpload(): void {
-    failures = 0;
-    scheduleUpload(QUIET_MS);
+  function requestUpload(): void {
+    failureCount = 0;
+    scheduleUpload(UPLOAD_DELAY_MS);
   }
 
-  // ── To the account ──
+  // ── Upload to the account ──
 
-  /** Changed here, or in another window that may be closed by now. */
-  const hasNews = () => !signal.aborted && account !== undefined && cache.owner === account && cache.dirty;
+  /** Whether the member has changes to upload, from this window or from another that may be closed by now. */
+  const hasPendingChanges = () => !signal.aborted && account !== undefined && cache.owner === account && cache.dirty;
 
   function scheduleUpload(delayMs: number): void {
     clearTimeout(timer);
     timer = setTimeout(() => {
       timer = undefined;
-      checkMark();
+      restoreLostMark();
       void upload();
     }, delayMs);
   }
 
   async function upload(): Promise<void> {
-    if (uploading || !hasNews() || !client.state.available || !isSeen()) return;
-    uploading = true;
+    if (isUploading || !hasPendingChanges() || !client.state.available || !isSeen()) return;
+    isUploading = true;
     const owner = account!;
-    report('正在同步會員視角、畫面與音效設定…');
+    publishStatus('正在同步會員視角、畫面與音效設定…');
     try {
       const settings = mergeSettings();
-      const asked = cache.sends(owner, settings);
-      const version = Math.min(latest.version, asked); // what is older than the account's must be refused
-      const answer = await client.request('/preferences', { settings, version }, 'PUT');
-      accept(owner, answer, settings, asked);
+      const knownVersion = cache.recordUpload(owner, settings);
+      // The lower version, so that the service rejects the settings if either source is outdated
+      const version = Math.min(latestSettings.version, knownVersion);
+      const response = await client.request('/preferences', { settings, version }, 'PUT');
+      acceptResponse(owner, response, settings, knownVersion);
     } catch (cause) {
-      console.warn('The settings did not reach the account', cause);
+      console.warn('Cannot upload the settings', cause);
       if (account === owner) {
-        failures++;
-        report('暫時無法同步；視角已保存在此裝置，連線後重試。');
+        failureCount++;
+        publishStatus('暫時無法同步；視角已保存在此裝置，連線後重試。');
       }
     } finally {
-      uploading = false;
-      if (hasNews() && failures < RETRY.failures)
-        scheduleUpload(Math.min(RETRY.longestMs, RETRY.firstMs * 2 ** failures));
+      isUploading = false;
+      if (hasPendingChanges() && failureCount < RETRY.maxFailures)
+        scheduleUpload(Math.min(RETRY.maxMs, RETRY.firstMs * 2 ** failureCount));
     }
   }
 
   function mergeSettings(): MemberSettings {
-    const { settings } = latest;
-    const own = ownChoices();
-    const { views, mode = own.mode, sounds } = cache.entryOf(account)!;
+    const { settings } = latestSettings;
+    const own = currentChoices();
+    const { views, mode = own.mode, sounds } = cache.readEntry(account)!;
     return {
       ...settings,
-      views: { ...fields(settings['views']), ...views }, // a newer app may know more airports
+      views: { ...fields(settings['views']), ...views }, // keeps airports that only newer apps know
       mode,
       sounds: { ...fields(settings['sounds']), ...own.sounds, ...sounds },
     };
   }
 
-  /** Whoever is signed in by now: the views of that owner are in line with the account. */
-  function accept(owner: string, answer: unknown, sent: MemberSettings, asked: number): void {
-    if (!isRecord(answer) || !isRecord(answer['settings']) || !Number.isInteger(answer['settings_version']))
-      throw new Error('The answer holds no settings');
-    const next = readSettings(answer);
-    const isRefused = answer['conflict'] === true;
-    const isNews = cache.accepted(owner, isRefused ? next.settings : sent, next.version, asked);
+  /** Stores the response for the owner of the upload. Applies it if that member is still signed in. */
+  function acceptResponse(owner: string, response: unknown, sent: MemberSettings, knownVersion: number): void {
+    if (!isRecord(response) || !isRecord(response['settings']) || !Number.isInteger(response['settings_version']))
+      throw new Error('The response has no settings');
+    const next = readSettings(response);
+    const isConflict = response['conflict'] === true;
+    const isChanged = cache.accepted(owner, isConflict ? next.settings : sent, next.version, knownVersion);
     if (account !== owner) return;
-    latest = next;
-    failures = 0;
-    if (isRefused) showProfile(next.settings);
-    apply();
-    if (hasNews()) report('會員視角有新變更，正在等候同步…');
-    else report(isRefused && isNews ? '已套用其他裝置更新的會員視角與設定。' : '視角、畫面與音效設定已同步至會員。');
+    latestSettings = next;
+    failureCount = 0;
+    if (isConflict) storeProfile(next.settings);
+    applyChoices();
+    if (hasPendingChanges()) publishStatus('會員視角有新變更，正在等候同步…');
+    else
+      publishStatus(
+        isConflict && isChanged ? '已套用其他裝置更新的會員視角與設定。' : '視角、畫面與音效設定已同步至會員。',
+      );
   }
 
-  // ── From the account ──
+  // ── Settings from the account ──
 
-  /** Brings into use what a member chose beside the views. A guest goes on with what he finds. */
-  function apply(): void {
+  /** Applies a member's display mode and sounds. Guests keep the current ones. */
+  function applyChoices(): void {
     if (!cache.owner) return;
-    const { mode, sounds = {} } = cache.entryOf(cache.owner)!;
+    const { mode, sounds = {} } = cache.readEntry(cache.owner)!;
     if (mode && mode !== display.mode) display.setMode(mode);
     for (const [key, wanted] of Object.entries(sounds))
       if (wanted !== sound.state[key as SoundKey]) sound.set(key, wanted);
   }
 
-  function showProfile({ profile }: MemberSettings): void {
-    const { name, avatar } = fields(profile);
-    writeMemberProfile({ name, avatar: typeof avatar === 'string' ? avatar : null }, storage, events);
-  }
+  const storeProfile = ({ profile }: MemberSettings) => writeMemberProfile(fields(profile), storage, events);
 
-  function enter(next: string | undefined): void {
-    announce(next ?? GUEST, !isKnown);
-    isKnown = true;
+  function switchAccount(next: string | undefined): void {
+    publishScope(next ?? GUEST_SCOPE, !isAccountKnown);
+    isAccountKnown = true;
     account = next;
-    latest = readSettings(undefined);
+    latestSettings = readSettings(undefined);
     clearTimeout(timer);
     timer = undefined;
-    failures = 0;
+    failureCount = 0;
   }
 
-  /** Takes an account's settings over, or a guest's views. What was changed here against the same settings wins. */
-  function take(member: Member | undefined, isEntering: boolean): void {
+  /** Loads the account's settings, or the guest's views. Changes that this device has made since the last sync win. */
+  function loadAccountSettings(member: Member | undefined, isNewAccount: boolean): void {
     const next = readSettings(member);
-    if (next.version >= latest.version) latest = next;
-    if (latest.version >= cache.versionOf(account)) showProfile(latest.settings);
+    if (next.version >= latestSettings.version) latestSettings = next;
+    if (latestSettings.version >= cache.versionOf(account)) storeProfile(latestSettings.settings);
     try {
-      cache.reconcile(account, latest.settings, latest.version);
+      cache.reconcile(account, latestSettings.settings, latestSettings.version);
     } catch (cause) {
-      console.warn('The saved views of this account could not be kept', cause);
-      const advice = isEntering
+      console.warn("Cannot store the account's saved views", cause);
+      const advice = isNewAccount
         ? '無法載入帳號視角，請確認裝置儲存空間後重新開啟 App。'
         : '無法更新此裝置的視角，請確認儲存空間。';
-      report(advice, false);
+      publishStatus(advice, false);
       return;
     }
-    apply();
-    if (!member) report('尚未登入，使用此裝置的訪客視角與設定。', true);
-    else if (!isEntering) report('已同步其他裝置的會員視角與設定。', true);
-    else report(hasNews() ? '已載入會員設定，正在同步此裝置的視角。' : '已載入會員視角，與網頁帳號共用。', true);
-    if (hasNews()) scheduleUpload(QUIET_MS);
+    applyChoices();
+    if (!member) publishStatus('尚未登入，使用此裝置的訪客視角與設定。', true);
+    else if (!isNewAccount) publishStatus('已同步其他裝置的會員視角與設定。', true);
+    else
+      publishStatus(
+        hasPendingChanges() ? '已載入會員設定，正在同步此裝置的視角。' : '已載入會員視角，與網頁帳號共用。',
+        true,
+      );
+    if (hasPendingChanges()) scheduleUpload(UPLOAD_DELAY_MS);
   }
 
-  function follow({ ready, available, member }: MemberState): void {
+  function onMemberState({ ready, available, member }: MemberState): void {
     if (!ready) return;
     if (!available) {
       const note = cache.owner
         ? '目前離線，使用此裝置已保存的帳號視角。'
         : '會員服務暫時不可用，訪客視角保存在此裝置。';
-      report(note, true);
+      publishStatus(note, true);
       return;
     }
-    const isEntering = !isKnown || member?.email !== account;
-    if (isEntering) enter(member?.email);
-    const isNewer = !uploading && readSettings(member).version > cache.versionOf(account);
-    // Also when another window left somebody else's views in use, or this one could not keep the account's.
-    if (isEntering || isNewer || cache.owner !== account) take(member, isEntering);
-    else if (!uploading && timer === undefined && hasNews()) expectUpload();
+    const isNewAccount = !isAccountKnown || member?.email !== account;
+    if (isNewAccount) switchAccount(member?.email);
+    const isNewer = !isUploading && readSettings(member).version > cache.versionOf(account);
+    // The owner also differs if another window has switched it, or if the storage was too full for the account's views.
+    if (isNewAccount || isNewer || cache.owner !== account) loadAccountSettings(member, isNewAccount);
+    else if (!isUploading && timer === undefined && hasPendingChanges()) requestUpload();
   }
 
-  /** Trips, reminders and guidance keep their records apart for each owner. */
-  function announce(scope: string, initial: boolean): void {
+  /** Publishes the owner for whom trips, reminders and guidance store their records. */
+  function publishScope(scope: string, initial: boolean): void {
     writeStored(SCOPE_KEY, scope, session);
     runtime!.guidanceOwner = scope;
     runtime!.memberScope = scope;
@@ -265,23 +270,27 @@ export function startMemberPreferenceSync({
       );
   }
 
-  // ── Start and end ──
+  // ── Start and disposal ──
 
   const lastScope = readStored(SCOPE_KEY, session);
-  if (lastScope === GUEST || (lastScope?.includes('@') && lastScope.length < LONGEST_SCOPE)) {
+  if (lastScope === GUEST_SCOPE || (lastScope?.includes('@') && lastScope.length < MAX_SCOPE_LENGTH)) {
     runtime.guidanceOwner = lastScope;
     runtime.memberScope = lastScope;
   }
-  report('正在讀取會員視角…', false);
+  publishStatus('正在讀取會員視角…', false);
 
-  const unsubscribes = [display.subscribe(watchChoices), sound.subscribe(watchChoices), client.subscribe(follow)];
-  events.addEventListener('airport-camera-presets-changed', watchViews, { signal });
-  events.addEventListener('storage', (event) => watchOtherWindows(event as StorageEvent), { signal });
-  onSight((seen) => seen && hasNews() && scheduleUpload(QUIET_MS), signal);
+  const unsubscribes = [
+    display.subscribe(onChoiceChange),
+    sound.subscribe(onChoiceChange),
+    client.subscribe(onMemberState),
+  ];
+  events.addEventListener('airport-camera-presets-changed', onViewsChange, { signal });
+  events.addEventListener('storage', (event) => onStorage(event as StorageEvent), { signal });
+  onSight((seen) => seen && hasPendingChanges() && scheduleUpload(UPLOAD_DELAY_MS), signal);
   events.addEventListener(
     'pagehide',
     () => {
-      listening.abort();
+      listeners.abort();
       for (const unsubscribe of unsubscribes) unsubscribe();
       clearTimeout(timer);
     },

@@ -11,23 +11,23 @@ import { startMemberPreferenceSync } from './preference-sync';
 import type { MemberSettings } from './settings';
 import { createWindows } from './windows.fixture';
 
-/** More of them show what is rarer: `WALKS=5000 npx vitest run preference-walks`. */
-const WALKS = Number(process.env['WALKS'] ?? 100);
+/** Number of random sessions. More of them find rarer faults: `WALKS=5000 npx vitest run preference-walks`. */
+const SESSIONS = Number(process.env['WALKS'] ?? 100);
 const STEPS = 25;
-const PAUSES_MS = [50, 300, 700, 1500, 5000, 20_000]; // between two steps, half as long up to half as long again
-const MOST_WINDOWS = 3;
-const LAG_MS = 3; // until the other windows see what one stored
+const PAUSES_MS = [50, 300, 700, 1500, 5000, 20_000]; // between two steps, varied by up to 50 %
+const MAX_WINDOWS = 3;
+const LAG_MS = 3; // until a change of the storage reaches the other windows
 const MEMBERS = ['lin@example.tw', 'chen@example.tw'] as const;
 const GUEST = '';
 const VIEW = { position: [0, 200, 0], target: [0, 0, 0], fov: 50 } as const;
 const FIRST_SETTINGS: MemberSettings = { views: {}, mode: 'auto', sounds: { metro: true } };
 
-/** How long a request takes each way at most, and how often it does not arrive or its answer gets lost. */
+/** `maxDelayMs` applies to each way. `failureRate` is the share of lost requests, `lossRate` that of lost responses. */
 const NETWORKS = {
-  fast: { longestMs: 20, fails: 0, loses: 0 },
-  slow: { longestMs: 3000, fails: 0, loses: 0 },
-  failing: { longestMs: 300, fails: 0.7, loses: 0 },
-  losing: { longestMs: 1000, fails: 0, loses: 0.7 },
+  fast: { maxDelayMs: 20, failureRate: 0, lossRate: 0 },
+  slow: { maxDelayMs: 3000, failureRate: 0, lossRate: 0 },
+  failing: { maxDelayMs: 300, failureRate: 0.7, lossRate: 0 },
+  losing: { maxDelayMs: 1000, failureRate: 0, lossRate: 0.7 },
 };
 
 const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
@@ -40,7 +40,7 @@ afterEach(() => vi.useRealTimers());
 
 type Roll = () => number;
 
-/** The member service as the windows of one browser reach it: all with the same session. */
+/** Mocks the member service for the windows of one browser, which share a session. */
 function createService(roll: Roll) {
   const accounts = new Map(MEMBERS.map((email) => [email as string, { version: 1, settings: FIRST_SETTINGS }]));
   let session = { email: GUEST, csrf: 'first', isOver: false };
@@ -54,19 +54,19 @@ function createService(roll: Roll) {
       session = { email, csrf: String(roll()), isOver: false };
     },
     fetch: (async (url: string, { method = 'GET', headers, body }: RequestInit = {}) => {
-      const { longestMs, fails, loses } = NETWORKS[service.network];
-      const sender = session; // the browser adds it
-      await wayOf(longestMs * roll());
-      if (roll() < fails) throw new TypeError('Failed to fetch');
+      const { maxDelayMs, failureRate, lossRate } = NETWORKS[service.network];
+      const sender = session; // sent by the browser as a cookie
+      await delay(maxDelayMs * roll());
+      if (roll() < failureRate) throw new TypeError('Failed to fetch');
       const isTrusted = new Headers(headers).get('X-Member-CSRF') === sender.csrf && !sender.isOver;
       const [status, answer] =
         method === 'GET' ? [200, stateOf(sender)] : isTrusted ? change(url, sender, String(body)) : [403, {}];
-      await wayOf(longestMs * roll());
-      if (roll() < loses) throw new TypeError('Failed to fetch');
+      await delay(maxDelayMs * roll());
+      if (roll() < lossRate) throw new TypeError('Failed to fetch');
       return Response.json(answer, { status });
     }) as typeof fetch,
   };
-  const wayOf = (ms: number) => new Promise((done) => setTimeout(done, ms));
+  const delay = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
   function stateOf({ email, csrf, isOver }: typeof session) {
     const { settings, version } = accounts.get(email) ?? {};
@@ -102,9 +102,9 @@ function openWindow({ storage, events }: ReturnType<ReturnType<typeof createWind
     sound,
     views,
     isReady: () => runtime.cameraPresetSync?.ready === true,
-    /** To whom the views belong that the window shows. */
+    /** Email of the member who owns the active views, or `GUEST`. */
     owner: (): string => JSON.parse(storage.getItem('airport-app-camera-owner-v1') ?? '{}').owner ?? GUEST,
-    shown: (): Kept => ({
+    shown: (): Choices => ({
       views: views.list().map(({ name }) => name),
       mode: display.mode,
       metro: sound.state.metro,
@@ -116,16 +116,16 @@ function openWindow({ storage, events }: ReturnType<ReturnType<typeof createWind
   };
 }
 
-type Kept = { views: string[]; mode: string; metro: boolean };
+type Choices = { views: string[]; mode: string; metro: boolean };
 
-const keptOn = ({ views, mode, sounds }: MemberSettings): Kept => ({
+const readAccountChoices = ({ views, mode, sounds }: MemberSettings): Choices => ({
   views: ((fields(views)['RCTP'] ?? []) as { name: string }[]).map(({ name }) => name),
   mode: String(mode),
   metro: fields(sounds)['metro'] === true,
 });
 
-/** What people do in some windows of one browser. Answers what they saw in the end, and what each of them had done. */
-async function walk(seed: number) {
+/** Simulates random actions in several windows. Returns the choices that each owner sees at the end, and has made. */
+async function runRandomSession(seed: number) {
   let rolls = 0;
   const roll = () => chance(seed, rolls++);
   const pick = <Item>(items: readonly Item[]): Item => items[Math.floor(roll() * items.length)]!;
@@ -133,12 +133,12 @@ async function walk(seed: number) {
   const browser = createWindows(LAG_MS);
   const open = () => openWindow(browser(), service.fetch);
   const windows = [open()];
-  const done = new Map<string, Kept>(
+  const intended = new Map<string, Choices>(
     [...MEMBERS, GUEST].map((owner) => [owner, { views: [], mode: 'auto', metro: true }]),
   );
   let saved = 0;
 
-  type Step = (window: ReturnType<typeof open>, own: Kept) => unknown;
+  type Step = (window: ReturnType<typeof open>, own: Choices) => unknown;
   const steps: Record<string, Step> = {
     save({ views, isReady }, own) {
       if (!isReady() || views.list().length === 5) return;
@@ -159,7 +159,7 @@ async function walk(seed: number) {
       own.metro = !sound.state.metro;
       sound.set('metro', own.metro);
     },
-    /** The other windows hear of it, or find out when somebody looks at them. */
+    /** Notifies the other windows, or leaves it to them to find out. */
     signIn({ client }) {
       if (service.email) return;
       service.enter(pick(MEMBERS));
@@ -170,7 +170,7 @@ async function walk(seed: number) {
     },
     look: ({ client }) => void client.refresh(),
     open() {
-      if (windows.length < MOST_WINDOWS) windows.push(open());
+      if (windows.length < MAX_WINDOWS) windows.push(open());
     },
     close(window) {
       if (windows.length > 1) windows.splice(windows.indexOf(window), 1)[0]!.close();
@@ -178,12 +178,12 @@ async function walk(seed: number) {
     travel() {
       service.network = pick(Object.keys(NETWORKS) as (keyof typeof NETWORKS)[]);
     },
-    /** On another device, while the account knows all that was done here. */
+    /** Another device changes the views, but only while all changes made here are uploaded. */
     async elsewhere() {
       const { email } = service;
       const { settings, version } = service.accounts.get(email) ?? {};
-      const own = done.get(email)!;
-      if (!settings || JSON.stringify(keptOn(settings)) !== JSON.stringify(own)) return;
+      const own = intended.get(email)!;
+      if (!settings || JSON.stringify(readAccountChoices(settings)) !== JSON.stringify(own)) return;
       const [first, ...others] = (fields(settings['views'])['RCTP'] ?? []) as { name: string }[];
       const views = first ? others : [{ id: `${++saved}`, name: `${saved}`, ...VIEW }];
       own.views = views.map(({ name }) => name);
@@ -198,33 +198,34 @@ async function walk(seed: number) {
   const log: string[] = [];
   for (let step = 0; step < STEPS; step++) {
     const [name, window] = [pick(likely), pick(windows)];
-    if (new Set(windows.map(({ owner }) => owner())).size > 1) await wait(LAG_MS); // nobody could say whose a change is
+    // While windows still see different owners, it is not defined to whom a change belongs.
+    if (new Set(windows.map(({ owner }) => owner())).size > 1) await wait(LAG_MS);
     log.push(`${name} in ${windows.indexOf(window)} of ${windows.length} as ${window.owner() || 'guest'}`);
-    await steps[name]!(window, done.get(window.owner())!);
+    await steps[name]!(window, intended.get(window.owner())!);
     await wait(pick(PAUSES_MS) * (0.5 + roll()));
   }
 
   service.network = 'fast';
   await wait(60_000);
-  const seen: Record<string, Kept[]> = {};
+  const seen: Record<string, Choices[]> = {};
   for (const owner of [...MEMBERS, GUEST]) {
     service.enter(owner);
     for (const { client } of windows) void client.changed();
     await wait(60_000);
     const account = service.accounts.get(owner);
-    seen[owner] = [...windows.map(({ shown }) => shown()), ...(account ? [keptOn(account.settings)] : [])];
+    seen[owner] = [...windows.map(({ shown }) => shown()), ...(account ? [readAccountChoices(account.settings)] : [])];
   }
   for (const window of windows) window.close();
-  return { log, seen, done };
+  return { log, seen, intended };
 }
 
-test('whatever people do in several windows over a bad network, everybody keeps what is theirs', async () => {
-  for (let seed = 1; seed <= WALKS; seed++) {
-    const { log, seen, done } = await walk(seed);
-    const views = seen[GUEST]!.map((kept) => kept.views); // a guest goes on with the mode and sounds of the device
+test('random actions in several windows over a bad network lose no choice of any owner', async () => {
+  for (let seed = 1; seed <= SESSIONS; seed++) {
+    const { log, seen, intended } = await runRandomSession(seed);
+    const views = seen[GUEST]!.map((kept) => kept.views); // guests keep the current mode and sounds
     const found = { ...seen, [GUEST]: views };
     const expected = Object.fromEntries(
-      [...done].map(([owner, own]) => [owner, seen[owner]!.map(() => (owner ? own : own.views))]),
+      [...intended].map(([owner, own]) => [owner, seen[owner]!.map(() => (owner ? own : own.views))]),
     );
     expect({ seed, log, found }).toEqual({ seed, log, found: expected });
   }

@@ -1,27 +1,25 @@
-import { readStoredJson, writeStored } from '../settings/storage';
+import { fields } from '../../core/shape';
+import { readStoredJson, type StorageSource, writeStored } from '../settings/storage';
 
 const PROFILE_KEY = 'airport-member-profile-v1';
-const LONGEST_NAME = 32;
+const MAX_NAME_LENGTH = 32;
 
-/** What the member calls themselves; the picture is a data URL. */
+/** The member's display name, and picture as a data URL. */
 export type MemberProfile = { name: string; avatar: string | null };
 
-type StorageSource = Storage | (() => Storage);
-const local = () => localStorage;
-
-export function readMemberProfile(storage: StorageSource = local): MemberProfile {
-  const { name, avatar } = (readStoredJson(PROFILE_KEY, storage) ?? {}) as Record<string, unknown>;
+export function readMemberProfile(storage?: StorageSource): MemberProfile {
+  const { name, avatar } = fields(readStoredJson(PROFILE_KEY, storage));
   return { name: typeof name === 'string' ? name : '', avatar: typeof avatar === 'string' ? avatar : null };
 }
 
-/** Keeps the profile on the device and tells the page. */
+/** Stores the profile on the device and dispatches `airport-member-profile-changed`. */
 export function writeMemberProfile(
-  { name, avatar }: { name?: unknown; avatar?: string | null },
-  storage: StorageSource = local,
+  { name, avatar }: { name?: unknown; avatar?: unknown },
+  storage?: StorageSource,
   events: EventTarget = window,
 ): MemberProfile {
   const text = String(name ?? '').trim();
-  const profile = { name: text.slice(0, LONGEST_NAME), avatar: avatar ?? null };
+  const profile = { name: text.slice(0, MAX_NAME_LENGTH), avatar: typeof avatar === 'string' ? avatar : null };
   writeStored(PROFILE_KEY, JSON.stringify(profile), storage);
   events.dispatchEvent(new CustomEvent('airport-member-profile-changed', { detail: profile }));
   return profile;

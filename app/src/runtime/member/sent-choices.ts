@@ -1,29 +1,29 @@
 import { isRecord } from '../../core/shape';
 import { readStoredJson, writeStored } from '../settings/storage';
-import { choicesText } from './choices';
+import { serializeChoices } from './choices';
 import type { MemberSettings } from './settings';
 
-const MOST_KEPT = 8; // each failed upload may be the one that arrived
+const MAX_RECORDS = 8; // more than one, because any upload without a response may have arrived
 
-const keyOf = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
+const storageKey = (owner: string) => `airport-app-sent-choices-v1:${encodeURIComponent(owner)}`;
 
 /**
- * What this device sent to an account of late. The account may have taken a change although its answer was lost, or
- * went to another window: settings that equal one of these were changed by nobody else.
+ * Stores the latest uploads of this device. The account may have accepted one although its response was lost or went to
+ * another window. So account settings that equal one of them were not changed by another device.
  */
 export function createSentChoices(storage: () => Storage) {
   function read(owner: string): { version: number; text: string }[] {
-    const kept = readStoredJson(keyOf(owner), storage);
+    const kept = readStoredJson(storageKey(owner), storage);
     return Array.isArray(kept) ? (kept.filter(isRecord) as never) : [];
   }
   return {
-    /** `version`: the newest of the account's settings that the device knows. */
+    /** `version` is the latest version of the account's settings that the device knows. */
     add(owner: string, settings: MemberSettings, version: number): void {
-      const text = choicesText(settings);
+      const text = serializeChoices(settings);
       const others = read(owner).filter((sent) => sent.text !== text);
-      writeStored(keyOf(owner), JSON.stringify([...others, { version, text }].slice(-MOST_KEPT)), storage);
+      writeStored(storageKey(owner), JSON.stringify([...others, { version, text }].slice(-MAX_RECORDS)), storage);
     },
-    /** What may still be news to a device that knows this version. */
+    /** Returns the uploads, as text, that were sent against this version or a newer one. */
     since: (owner: string, version: number): string[] =>
       read(owner)
         .filter((sent) => sent.version >= version)

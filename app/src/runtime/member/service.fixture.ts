@@ -2,26 +2,26 @@ import type { MemberSettings } from './settings';
 
 type Account = { settings: MemberSettings; version: number };
 
-/** A member service with one account, as the pages' fetch sees it. Change its fields to change what it answers. */
+/** Mocks a member service with one account. Set its fields to change its responses. */
 export function createFakeMemberService({ version = 7, settings = {} }: { version?: number; settings?: object } = {}) {
   const service = {
     account: { settings: settings as MemberSettings, version } as Account,
     email: 'lin@example.tw' as string | undefined,
     online: true,
-    /** What the next change is answered with in place of its result. */
-    refusal: undefined as { status: number; body: object } | undefined,
-    answering: Promise.resolve(),
-    /** From now on changes wait on their way, until the result is called. */
-    holdChanges(): () => void {
-      let goOn = () => {};
-      service.answering = new Promise((done) => {
-        goOn = done;
+    /** While set, the response to every change instead of its result. */
+    fixedResponse: undefined as { status: number; body: object } | undefined,
+    responseDelay: Promise.resolve(),
+    /** Delays changes from now on, until the returned function is called. */
+    delayChanges(): () => void {
+      let release = () => {};
+      service.responseDelay = new Promise((done) => {
+        release = done;
       });
-      return goOn;
+      return release;
     },
-    /** Changes are taken, and their answers lost. */
-    losesAnswers: false,
-    /** The body of every accepted or refused change, in order. */
+    /** Accepts changes, but lets their responses fail. */
+    losesResponses: false,
+    /** Bodies of all changes, accepted or not, in order. */
     uploads: [] as { settings: MemberSettings; version: number }[],
     fetch: (async (url: string, { method = 'GET', body }: RequestInit = {}) => {
       if (!service.online) throw new TypeError('Failed to fetch');
@@ -29,12 +29,12 @@ export function createFakeMemberService({ version = 7, settings = {} }: { versio
       if (!String(url).endsWith('/preferences')) return Response.json({});
       const upload = JSON.parse(String(body));
       service.uploads.push(upload);
-      await service.answering;
-      const { refusal, account } = service;
-      if (refusal) return Response.json(refusal.body, { status: refusal.status });
+      await service.responseDelay;
+      const { fixedResponse, account } = service;
+      if (fixedResponse) return Response.json(fixedResponse.body, { status: fixedResponse.status });
       const conflict = upload.version !== account.version;
       if (!conflict) service.account = { settings: upload.settings, version: account.version + 1 };
-      if (service.losesAnswers) throw new TypeError('Failed to fetch');
+      if (service.losesResponses) throw new TypeError('Failed to fetch');
       const answer = { settings: service.account.settings, settings_version: service.account.version, conflict };
       return Response.json(answer, { status: conflict ? 409 : 200 });
     }) as typeof fetch,

@@ -1,14 +1,14 @@
-import { isRecord } from '../../core/shape';
+import { fields } from '../../core/shape';
 import type { SoundKey } from '../settings/sound-settings-store';
 
-/** The sound switches that are the same on all devices of a member. */
+/** Sound switches that are synced between a member's devices. */
 export const SYNCED_SOUNDS: readonly SoundKey[] = ['boarding', 'metro', 'ambience'];
 
-/** What the account keeps, also keys that this version of the app does not know. */
+/** Settings of the account, including keys that this version of the app does not know. */
 export type MemberSettings = Readonly<Record<string, unknown>>;
 
-/** The settings and the version that they have reached, out of an answer or of a member's record. */
+/** Reads the settings and their version from a response or a member's record. */
 export function readSettings(source: unknown): { settings: MemberSettings; version: number } {
-  const { settings, settings_version: version } = (source ?? {}) as Record<string, unknown>;
-  return { settings: isRecord(settings) ? settings : {}, version: Number.isInteger(version) ? (version as number) : 0 };
+  const { settings, settings_version: version } = fields(source);
+  return { settings: fields(settings), version: Number.isInteger(version) ? (version as number) : 0 };
 }

@@ -1,17 +1,17 @@
 type Window = { storage: Storage; events: EventTarget };
 
 /**
- * The windows of one browser. Each has its own copy of the storage, which the others' changes reach later, and one key
- * after the other: `gapMs` makes a moment of what is in between.
+ * Mocks the windows of one browser. Each has its own copy of the storage. Changes reach the other copies after `lagMs`,
+ * at least `gapMs` apart from each other.
  */
 export function createWindows(lagMs = 0, gapMs = 0): () => Window {
-  const copies: { kept: Map<string, string>; events: EventTarget }[] = [];
+  const copies: { values: Map<string, string>; events: EventTarget }[] = [];
   let lastArrivalMs = 0;
 
   return () => {
-    const kept = new Map(copies[0]?.kept);
+    const values = new Map(copies[0]?.values);
     const events = new EventTarget();
-    copies.push({ kept, events });
+    copies.push({ values, events });
 
     function change(key: string | null, newValue: string | null): void {
       const apply = (copy: Map<string, string>) => {
@@ -19,19 +19,19 @@ export function createWindows(lagMs = 0, gapMs = 0): () => Window {
         else if (newValue === null) copy.delete(key);
         else copy.set(key, newValue);
       };
-      if (key !== null && (kept.get(key) ?? null) === newValue) return;
-      apply(kept);
+      if (key !== null && (values.get(key) ?? null) === newValue) return;
+      apply(values);
       lastArrivalMs = Math.max(lastArrivalMs + gapMs, Date.now() + lagMs);
       setTimeout(() => {
         for (const copy of copies) {
-          apply(copy.kept); // also the own one: what was written last holds everywhere
+          apply(copy.values); // also to the window's own copy, so that the last write wins everywhere
           if (copy.events !== events) copy.events.dispatchEvent(Object.assign(new Event('storage'), { key, newValue }));
         }
       }, lastArrivalMs - Date.now());
     }
 
     const storage = {
-      getItem: (key: string) => kept.get(key) ?? null,
+      getItem: (key: string) => values.get(key) ?? null,
       setItem: (key: string, value: string) => change(key, value),
       removeItem: (key: string) => change(key, null),
       clear: () => change(null, null),

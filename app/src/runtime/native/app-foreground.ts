@@ -1,12 +1,12 @@
 import { currentRuntime } from '../runtime-object';
 import { nativeApp } from './native-bridge';
 
-let tracking = false;
+let isTracking = false;
 
-/** Keeps the runtime's `foreground` in step with the native app and tells the page of each change. */
+/** Updates the runtime's `foreground` and dispatches `airport-app-visibility` when the app is hidden or shown. */
 export function trackAppForeground(): void {
-  if (tracking) return;
-  tracking = true;
+  if (isTracking) return;
+  isTracking = true;
 
   const registration = nativeApp.addListener('appStateChange', ({ isActive }) => {
     const runtime = currentRuntime();
@@ -14,8 +14,8 @@ export function trackAppForeground(): void {
     document.dispatchEvent(new Event('airport-app-visibility'));
     if (!isActive) document.querySelector<HTMLAudioElement>('audio#airport-loading-sound')?.pause();
   });
-  // A page that leaves before the registration is through removes the listener as soon as it exists.
-  const remove = () => registration.then((handle) => handle.remove()).catch(() => undefined);
-  registration.catch((cause) => console.warn('App state is not available', cause));
-  window.addEventListener('pagehide', remove, { once: true });
+  // addListener() may still be pending at pagehide. Then the listener is removed as soon as it exists.
+  const removeListener = () => registration.then((handle) => handle.remove()).catch(() => undefined);
+  registration.catch((cause) => console.warn('Cannot listen for the native app state', cause));
+  window.addEventListener('pagehide', removeListener, { once: true });
 }

@@ -25,7 +25,7 @@ async function install() {
 }
 const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector<Kind>(selector)!;
 
-test('each press closes one layer; with nothing open the page leads home', async () => {
+test('each back press closes one layer, and leaves the page only if none is open', async () => {
   const { events, leave, pressBack } = await install();
   const [first, last] = [$<HTMLDialogElement>('#first'), $<HTMLDialogElement>('#last')];
   first.showModal();
@@ -55,7 +55,7 @@ test('each press closes one layer; with nothing open the page leads home', async
   events.dispatchEvent(new Event('pagehide'));
 });
 
-test('a dialog may refuse to close; the press does not leave the page then', async () => {
+test('does not leave the page if a dialog refuses to close', async () => {
   const { events, leave, pressBack } = await install();
   const dialog = $<HTMLDialogElement>('#last');
   dialog.addEventListener('cancel', (event) => event.preventDefault());

@@ -5,7 +5,7 @@ import { nativeApp } from './native-bridge';
 const BACK_LINKS = '.airport-back, .app-airport-entry-back, .app-error a';
 const PANEL_CLOSE_BUTTONS = '.panel-heading button[aria-label^="關閉"], button[id^="close-"]';
 
-/** Closes the topmost thing that is open on the page; false when nothing was. */
+/** Closes the topmost open dialog, panel or card. Returns false if none is open. */
 function closeTopLayer(page: Document = document): boolean {
   const dialog = [...page.querySelectorAll<HTMLDialogElement>('dialog[open]')].at(-1);
   if (dialog) {
@@ -15,25 +15,25 @@ function closeTopLayer(page: Document = document): boolean {
   for (const id of sceneToolPanelIds) {
     const panel = page.getElementById(id);
     if (!panel || panel.hidden) continue;
-    const close = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);
-    if (close) close.click();
+    const closeButton = panel.querySelector<HTMLElement>(PANEL_CLOSE_BUTTONS);
+    if (closeButton) closeButton.click();
     else panel.hidden = true;
     return true;
   }
   const card = page.getElementById('detail');
   if (card && !card.hidden) {
-    const close = card.querySelector<HTMLElement>('#close-detail');
-    if (close) close.click();
+    const closeButton = card.querySelector<HTMLElement>('#close-detail');
+    if (closeButton) closeButton.click();
     else card.hidden = true;
     return true;
   }
-  const operations = page.getElementById('operations-toggle'); // on a phone the card covers it
+  const operations = page.getElementById('operations-toggle'); // last, because on phones the detail card covers it
   if (operations?.getAttribute('aria-expanded') !== 'true') return false;
   operations.click();
   return true;
 }
 
-/** The dialog may refuse: a back press then still counts as handled. */
+/** Closes the dialog unless a listener prevents its `cancel` event. */
 export function requestClose(dialog: HTMLDialogElement & { requestClose?: () => void }): void {
   if (dialog.requestClose) dialog.requestClose();
   else if (dialog.dispatchEvent(new Event('cancel', { cancelable: true }))) dialog.close();
@@ -46,7 +46,7 @@ export type BackNavigationOptions = {
   leave?: () => void;
 };
 
-/** One press closes one thing; only with nothing open does the page lead home. Resolves once the button is bound. */
+/** Each press of a back button closes one layer, or leaves for the home page if none is open. Resolves once bound. */
 export async function installBackNavigation({
   document = globalThis.document,
   events = window,
@@ -68,14 +68,14 @@ export async function installBackNavigation({
     'pagehide',
     () => {
       document.removeEventListener('click', onClick, true);
-      registration.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      registration.then((handle) => handle.remove()).catch(() => undefined); // no listener to remove
     },
     { once: true },
   );
   await registration;
 }
 
-/** Remembers the airport for the island map when its back link is followed before back navigation is installed. */
+/** Stores the airport for the island map if its back link is followed before `installBackNavigation` has run. */
 export function bindAirportBackLink(): void {
   document.querySelector<HTMLElement>('.airport-back')?.addEventListener('click', (event) => {
     if (event.button !== 0 || event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return;

@@ -31,27 +31,31 @@ beforeEach(() => {
 });
 
 test.each<[string, unknown, string | undefined]>([
-  ['a file of the app', '/static/airlines/BR/tail.svg?v=2', '/static/airlines/BR/tail.svg'],
-  ['the app’s own origin', 'https://localhost/static/airlines/BR/tail.png', '/static/airlines/BR/tail.png'],
+  ['a bundled file', '/static/airlines/BR/tail.svg?v=2', '/static/airlines/BR/tail.svg'],
+  [
+    'a bundled file with the app’s origin',
+    'https://localhost/static/airlines/BR/tail.png',
+    '/static/airlines/BR/tail.png',
+  ],
   ['another origin', 'https://example.com/static/airlines/BR/tail.png', undefined],
-  ['another origin, written short', '//example.com/static/airlines/BR/tail.png', undefined],
-  ['a user name', 'https://me@localhost/static/airlines/BR/tail.png', undefined],
+  ['another origin without a scheme', '//example.com/static/airlines/BR/tail.png', undefined],
+  ['credentials', 'https://me@localhost/static/airlines/BR/tail.png', undefined],
   ['a fragment', '/static/airlines/BR/tail.png#x', undefined],
   ['a nested folder', '/static/airlines/BR/new/tail.png', undefined],
   ['the ending .jpg', '/static/airlines/BR/tail.jpg', undefined],
-  ['a way out of the folder', '/static/airlines/BR/../../secret.png', undefined],
+  ['a path outside the folder', '/static/airlines/BR/../../secret.png', undefined],
   ['a script', 'javascript:alert(1)', undefined],
   ['a digest', media('a'), local('a')],
-  ['a digest in capitals', media('A'), undefined],
+  ['a digest in upper case', media('A'), undefined],
   ['a digest with a query', `${media('a')}?x`, undefined],
-  ['301 characters', `/static/airlines/BR/${'x'.repeat(277)}.png`, undefined],
-  ['no text', 7, undefined],
-])('the picture of %s', async (_name, url, address) => {
+  ['a URL of 301 characters', `/static/airlines/BR/${'x'.repeat(277)}.png`, undefined],
+  ['a number', 7, undefined],
+])('resolves a picture URL: %s', async (_name, url, address) => {
   device.pictures.add(hash('a'));
   expect(await resolveBrandAssetUrl(url)).toBe(address);
 });
 
-test('two look-ups of one picture ask the device once, and the network only if the user lets it', async () => {
+test('concurrent look-ups of a picture share one request, and need live data to use the network', async () => {
   const both = () => Promise.all([resolveBrandAssetUrl(media('b'), true), resolveBrandAssetUrl(media('b'), true)]);
   expect(await both()).toEqual([local('b'), local('b')]);
   expect(device.resolve).toHaveBeenCalledExactlyOnceWith({ hash: hash('b'), allowNetwork: true });
@@ -59,7 +63,7 @@ test('two look-ups of one picture ask the device once, and the network only if t
   expect(await both()).toEqual([undefined, undefined]);
 });
 
-test('only records of airlines pass, with known fields alone', () => {
+test('keeps only records with an IATA code, and only their known fields', () => {
   const brand = { iata: 'BR', evil: 1, name: 'EVA', name_zh: { a: null }, icao: 'x'.repeat(6000), tail: null };
   const list = [{ iata: 'c1' }, null, 'BR', brand, { iata: 'BRX' }];
   expect(sanitizeAirlineBrands(list)).toEqual([{ iata: 'BR', name: 'EVA', tail: null }]);
@@ -68,32 +72,37 @@ test('only records of airlines pass, with known fields alone', () => {
 
 test.each<[string, AirlineBrand, AirlineBrand | undefined, Partial<AirlineBrand>]>([
   [
-    'comes from the record that the device keeps',
+    'uses the cached record',
     { iata: 'BR', tail: media('1'), name: 'new' },
     { iata: 'BR', tail: media('2'), name: 'kept' },
     { tail: local('2'), paint: local('2'), name: 'kept' },
   ],
   [
-    'comes from the app',
+    'uses the built-in record',
     { iata: 'BR', tail: media('1') },
     { iata: 'BR', tail: media('3') },
     { tail: '/static/airlines/BR/tail-source.png', name: 'EVA Air' },
   ],
   [
-    'as its address is broken, comes from the record that the device keeps',
+    'uses the cached record if its URL is invalid',
     { iata: 'BR', tail: 7 as never },
     { iata: 'BR', tail: media('2') },
     { tail: local('2') },
   ],
-  ['is none', { iata: 'QQ', tail: media('1'), actual_tail: true }, undefined, { tail: null, actual_tail: false }],
-  ['stays switched off', { iata: 'BR', tail: media('1'), enabled: false }, undefined, { enabled: false }],
-])('a tail that cannot be had %s', async (_name, brand, kept, expected) => {
+  [
+    'has no tail if there is no other record',
+    { iata: 'QQ', tail: media('1'), actual_tail: true },
+    undefined,
+    { tail: null, actual_tail: false },
+  ],
+  ['stays disabled', { iata: 'BR', tail: media('1'), enabled: false }, undefined, { enabled: false }],
+])('a brand without its tail picture %s', async (_name, brand, kept, expected) => {
   device.pictures.add(hash('2'));
   if (kept) store(kept);
   expect((await resolveList([brand]))[0]).toMatchObject(expected);
 });
 
-test('a list is kept as it came, unless it is too long', async () => {
+test('caches the list as the server sent it, unless it is too long', async () => {
   const brand = { iata: 'BR', tail: media('4') };
   expect(await resolveList([brand], true)).toMatchObject([{ tail: local('4'), paint: local('4') }]);
   expect(runtime.cachedAirlineBrands!()).toEqual([brand]);
@@ -106,16 +115,16 @@ test('a list is kept as it came, unless it is too long', async () => {
   expect(runtime.cachedAirlineBrands!()).toBeNull();
 });
 
-test('at most four airlines are resolved at once', async () => {
+test('resolves at most four airlines at a time', async () => {
   let running = 0;
-  let most = 0;
+  let maxRunning = 0;
   device.resolve.mockImplementation(async () => {
-    most = Math.max(most, ++running);
+    maxRunning = Math.max(maxRunning, ++running);
     await new Promise((done) => setTimeout(done));
     running--;
     return { uri: 'file:///x' };
   });
   const brands = Array.from({ length: 12 }, (_, i) => ({ iata: `A${i % 10}`, tail: media(i.toString(16)) }));
   await resolveList(brands);
-  expect(most).toBe(4);
+  expect(maxRunning).toBe(4);
 });

@@ -10,18 +10,18 @@ vi.mock('./native-bridge', () => ({
 
 type Report = { level?: unknown; lowPower?: unknown };
 
-/** Installs the bridge of a fresh page; the plugin answers `getState` when told. */
-async function open() {
+/** Installs the bridge on a new page. The plugin's `getState` settles when `resolveState` is called. */
+async function openPage() {
   vi.resetModules();
-  let answer: (state: Report) => void = () => undefined;
-  let change: (state: Report) => void = () => undefined;
+  let resolveState: (state: Report) => void = () => undefined;
+  let emitChange: (state: Report) => void = () => undefined;
   const remove = vi.fn(async () => undefined);
-  const addListener = vi.fn(async (_name: string, listener: typeof change) => {
-    change = listener;
+  const addListener = vi.fn(async (_name: string, listener: typeof emitChange) => {
+    emitChange = listener;
     return { remove };
   });
   const recordQuality = vi.fn(async () => Promise.reject(new Error('full')));
-  const getState = () => new Promise<Report>((done) => (answer = done));
+  const getState = () => new Promise<Report>((done) => (resolveState = done));
   bridge.plugin = { addListener, getState, recordQuality };
   const { installDeviceLoadBridge } = await import('./device-load');
   const installed = installDeviceLoadBridge();
@@ -29,8 +29,8 @@ async function open() {
   await vi.waitFor(() => expect(addListener).toHaveBeenCalledTimes(1));
   await Promise.resolve();
   return {
-    answer: (state: Report) => answer(state),
-    change: (state: Report) => change(state),
+    resolveState: (state: Report) => resolveState(state),
+    emitChange: (state: Report) => emitChange(state),
     installed,
     remove,
     recordQuality,
@@ -50,42 +50,42 @@ const suppressed = (selector: string) => {
   return event.defaultPrevented;
 };
 
-test('the page learns the state, within its bounds; a newer change wins over the first answer', async () => {
-  const { answer, change, installed } = await open();
-  const heard = vi.fn();
-  window.addEventListener('airport-device-load', heard);
-  change({ level: 7, lowPower: 1 });
-  answer({ level: 0 });
+test('publishes the clamped state, and ignores a getState() result that is older than a change event', async () => {
+  const { resolveState, emitChange, installed } = await openPage();
+  const listener = vi.fn();
+  window.addEventListener('airport-device-load', listener);
+  emitChange({ level: 7, lowPower: 1 });
+  resolveState({ level: 0 });
   await installed;
   expect(globalThis.airportDeviceLoad).toEqual({ level: 3, lowPower: true });
-  expect(heard).toHaveBeenCalledTimes(1);
+  expect(listener).toHaveBeenCalledTimes(1);
   const levels = ['2', -1, undefined, 'hot', 1.5].map((level) => {
-    change({ level });
+    emitChange({ level });
     return globalThis.airportDeviceLoad?.level;
   });
   expect(levels).toEqual([2, 0, 0, 0, 1.5]);
 });
 
-test('a page that was left hears no more', async () => {
-  const { answer, installed, remove } = await open();
+test('publishes nothing after pagehide', async () => {
+  const { resolveState, installed, remove } = await openPage();
   window.dispatchEvent(new Event('pagehide'));
-  answer({ level: 2 });
+  resolveState({ level: 2 });
   await installed;
   expect(remove).toHaveBeenCalled();
   expect(globalThis.airportDeviceLoad).toBeUndefined();
   expect(suppressed('p')).toBe(false);
 });
 
-test('only fields let their text be copied in the app', async () => {
-  const { answer, installed, recordQuality } = await open();
-  answer({});
+test('in the app, text can be copied only from fields', async () => {
+  const { resolveState, installed, recordQuality } = await openPage();
+  resolveState({});
   await installed;
   expect(['p', 'input', 'b'].map(suppressed)).toEqual([true, false, false]);
   globalThis.airportQualityDiagnostic!({ ratio: 1 });
   expect(recordQuality).toHaveBeenCalledWith({ sample: '{"ratio":1}' });
 });
 
-test('a browser keeps its own ways', async () => {
+test('in a browser, all text can be copied', async () => {
   bridge.native = false;
   vi.resetModules();
   await (await import('./device-load')).installDeviceLoadBridge();

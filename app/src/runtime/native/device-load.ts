@@ -6,7 +6,7 @@ import {
   registerPlugin,
 } from './native-bridge';
 
-/** How loaded the device is: `level` from 0 (not at all) to 3, and whether the user saves power. */
+/** `level` is the device's load, from 0 (none) to 3. `lowPower` is the system's power-saving mode. */
 export type DeviceLoadState = { level: number; lowPower: boolean };
 
 type ReportedLoad = { level?: unknown; lowPower?: unknown };
@@ -16,43 +16,43 @@ export type DeviceLoadPlugin = PluginEvents<{ change: ReportedLoad }> & {
 };
 
 declare global {
-  /** Absent until the app has reported a state; that counts as no load. */
+  /** Undefined, which counts as no load, until the native app has reported a state. */
   var airportDeviceLoad: DeviceLoadState | undefined;
-  /** Hands a sample of the rendering quality to the app. Absent where the app takes none. */
+  /** Sends a sample of the rendering quality to the native app. Undefined without the `DeviceLoad` plugin. */
   var airportQualityDiagnostic: ((sample: object) => void) | undefined;
 }
 
 export const NO_LOAD: DeviceLoadState = { level: 0, lowPower: false };
 
-const SUPPRESSED = ['contextmenu', 'selectstart', 'copy', 'cut'] as const;
-const EDITABLE = 'input, textarea, [contenteditable="true"], [contenteditable=""]';
+const SUPPRESSED_EVENTS = ['contextmenu', 'selectstart', 'copy', 'cut'] as const;
+const EDITABLE_SELECTOR = 'input, textarea, [contenteditable="true"], [contenteditable=""]';
 
-let installed: Promise<void> | undefined;
+let installation: Promise<void> | undefined;
 
-/** Tells the page how loaded the device is, and keeps the app's pages from being selected like a web page. */
-export const installDeviceLoadBridge = (): Promise<void> => (installed ??= install());
+/** Publishes the device's load to the page. In the app, also disables text selection and copying outside fields. */
+export const installDeviceLoadBridge = (): Promise<void> => (installation ??= install());
 
 async function install(): Promise<void> {
   if (!isNativePlatform()) return;
-  let gone = false;
+  let isDisposed = false;
   let listener: ListenerHandle | undefined;
-  let changes = 0;
+  let changeCount = 0;
 
-  for (const type of SUPPRESSED) document.addEventListener(type, suppressOutsideFields);
-  const leave = () => {
-    gone = true;
-    listener?.remove().catch(() => undefined); // the page ends anyway
-    for (const type of SUPPRESSED) document.removeEventListener(type, suppressOutsideFields);
+  for (const type of SUPPRESSED_EVENTS) document.addEventListener(type, preventDefaultOutsideFields);
+  const dispose = () => {
+    isDisposed = true;
+    listener?.remove().catch(() => undefined); // a failure is harmless, because the page is closing
+    for (const type of SUPPRESSED_EVENTS) document.removeEventListener(type, preventDefaultOutsideFields);
   };
-  window.addEventListener('pagehide', leave, { once: true });
+  window.addEventListener('pagehide', dispose, { once: true });
   if (!isPluginAvailable('DeviceLoad')) return;
 
   const plugin = registerPlugin<DeviceLoadPlugin>('DeviceLoad');
   globalThis.airportQualityDiagnostic = (sample) => {
-    plugin.recordQuality({ sample: JSON.stringify(sample) }).catch(() => undefined); // only the app's makers miss it
+    plugin.recordQuality({ sample: JSON.stringify(sample) }).catch(() => undefined); // only for diagnosis
   };
-  const publish = ({ level, lowPower }: ReportedLoad) => {
-    if (gone) return;
+  const publishLoad = ({ level, lowPower }: ReportedLoad) => {
+    if (isDisposed) return;
     globalThis.airportDeviceLoad = {
       level: Math.min(3, Math.max(0, Number(level) || 0)),
       lowPower: Boolean(lowPower),
@@ -61,23 +61,23 @@ async function install(): Promise<void> {
   };
   try {
     listener = await plugin.addListener('change', (load) => {
-      changes += 1;
-      publish(load);
+      changeCount += 1;
+      publishLoad(load);
     });
-    if (gone) {
+    if (isDisposed) {
       await listener.remove();
       return;
     }
-    const before = changes;
+    const countBefore = changeCount;
     const load = await plugin.getState();
-    if (changes === before) publish(load); // else a newer state has overtaken this one
+    if (changeCount === countBefore) publishLoad(load); // a change event that arrived meanwhile is newer
   } catch (cause) {
-    console.warn('Device load state unavailable', cause instanceof Error ? cause.message : cause);
+    console.warn('Device load is not available', cause instanceof Error ? cause.message : cause);
   }
 }
 
-function suppressOutsideFields(event: Event): void {
+function preventDefaultOutsideFields(event: Event): void {
   const { target } = event;
   const element = target instanceof Element ? target : (target as Node | null)?.parentElement;
-  if (!element?.closest(EDITABLE)) event.preventDefault();
+  if (!element?.closest(EDITABLE_SELECTOR)) event.preventDefault();
 }

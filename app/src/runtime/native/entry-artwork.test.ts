@@ -2,7 +2,7 @@
 import { expect, test, vi } from 'vitest';
 import { createAirportEntryArtwork } from './entry-artwork';
 
-test('the artwork shows one entry at a time and leaves only with its own token', () => {
+test('shows one picture at a time, and closes it only with its own token', () => {
   const onBack = vi.fn();
   const artwork = createAirportEntryArtwork({ onBack, isPortrait: () => true });
   const shown = () => [...document.querySelectorAll('dialog[open] .loading-title')].map((title) => title.textContent);

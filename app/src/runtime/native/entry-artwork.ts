@@ -2,37 +2,37 @@ import { AIRPORT_CODES, type AirportCode } from '../../core/capabilities';
 import { LOADING_LOGO, PORTRAIT_SCREEN, renderLoadingScreen } from '../page/loading-screen-markup';
 import { loadInTurn, untilNextTry } from '../page/picture-turn';
 
-const FIRST_LAYER = '[data-loading-layer]';
+const FIRST_LAYER_SELECTOR = '[data-loading-layer]';
 const AIRPORT_LOADING_SCREENS: ReadonlyMap<string, string> = new Map(
   AIRPORT_CODES.map((icao: AirportCode) => [icao, renderLoadingScreen(icao)]),
 );
 
 export type EntryArtworkOptions = {
   document?: Document;
-  /** Back was pressed on the artwork of this entry. */
+  /** Called when the user presses Back. `token` is the one passed to `show`. */
   onBack?: (token: string) => void;
   isPortrait?: () => boolean;
 };
 
-/** The full-screen picture of an airport while its map package is being prepared, before its page opens. */
+/** Full-screen loading picture, shown on the home page while an airport's map package is prepared. */
 export function createAirportEntryArtwork({
   document = globalThis.document,
   onBack = () => undefined,
   isPortrait = () => matchMedia(PORTRAIT_SCREEN).matches,
 }: EntryArtworkOptions = {}) {
   const templates = new Map<string, DocumentFragment>();
-  /** Of each airport's screen. */
-  const pictures = new Map<string, string>();
+  /** Airport to the URL of its first loading picture. */
+  const pictureUrls = new Map<string, string>();
   const preloaded = new Map<string, HTMLImageElement>();
-  let shown: { dialog: HTMLDialogElement; token: string } | null = null;
+  let current: { dialog: HTMLDialogElement; token: string } | null = null;
 
-  function preload(source: string): void {
+  function preloadImage(source: string): void {
     if (preloaded.has(source) || !templates.size) return;
     const image = document.createElement('img');
     image.src = source;
     image.onerror = () => {
       preloaded.delete(source);
-      void untilNextTry().then(() => preload(source)); // the dialog meanwhile loads it itself
+      void untilNextTry().then(() => preloadImage(source)); // until then, the dialog's own <img> loads it
     };
     image.decode?.().catch(() => undefined);
     preloaded.set(source, image);
@@ -43,30 +43,30 @@ export function createAirportEntryArtwork({
     const template = document.createElement('template');
     template.innerHTML = markup;
     templates.set(icao, template.content);
-    const layer = template.content.querySelector(FIRST_LAYER)!;
+    const layer = template.content.querySelector(FIRST_LAYER_SELECTOR)!;
     const source = portrait ? layer.querySelector('source')?.srcset : layer.querySelector('img')?.getAttribute('src');
-    pictures.set(icao, source!);
+    pictureUrls.set(icao, source!);
   }
-  preload(LOADING_LOGO); // tiny, and nothing could stand in its place
+  preloadImage(LOADING_LOGO); // small, and without a fallback
   loadInTurn(() => {
-    for (const source of pictures.values()) preload(source);
+    for (const source of pictureUrls.values()) preloadImage(source);
   });
 
-  /** A picture that is still on its way fades in once it is whole. */
-  function fadeIn(layer: Element): void {
+  /** Hides a picture that is still loading, and fades it in once it is decoded. */
+  function fadeInLayer(layer: Element): void {
     layer.classList.remove('is-active');
     const image = layer.querySelector('img')!;
     image.decode?.().then(
       () => layer.classList.add('is-active'),
-      () => undefined, // the colours behind it will do
+      () => undefined, // the dialog's background colours remain
     );
   }
 
-  /** Without a token whatever is shown goes; with one only the artwork of that entry. */
+  /** Closes the picture. With a token, only if it was shown with the same token. */
   function hide(token?: string): void {
-    if (!shown || (token !== undefined && token !== shown.token)) return;
-    const { dialog } = shown;
-    shown = null;
+    if (!current || (token !== undefined && token !== current.token)) return;
+    const { dialog } = current;
+    current = null;
     dialog.close();
     dialog.remove();
   }
@@ -86,10 +86,11 @@ export function createAirportEntryArtwork({
       event.preventDefault();
       onBack(token);
     });
-    if (!preloaded.get(pictures.get(airport)!)?.naturalWidth) fadeIn(dialog.querySelector(FIRST_LAYER)!);
+    if (!preloaded.get(pictureUrls.get(airport)!)?.naturalWidth)
+      fadeInLayer(dialog.querySelector(FIRST_LAYER_SELECTOR)!);
     document.body.append(dialog);
     dialog.showModal();
-    shown = { dialog, token };
+    current = { dialog, token };
   }
 
   function dispose(): void {

@@ -14,7 +14,7 @@ function setUp() {
   return { finished, launch, signals: createLaunchSignals({ launch, events, nextFrame: async () => undefined }) };
 }
 
-test('the shell hears once that the page has painted, and not while the map still moves in', async () => {
+test('reports the end of the launch once, after the opening transition', async () => {
   const root = document.documentElement;
   root.dataset['homeTransition'] = 'entering';
   const { finished, launch, signals } = setUp();
@@ -28,7 +28,7 @@ test('the shell hears once that the page has painted, and not while the map stil
   expect(launch.state).toHaveBeenCalledTimes(1);
 });
 
-test('a dialog that opens or closes is told, with the next number; no change says nothing', async () => {
+test('reports with increasing sequence numbers when a dialog opens or closes, but not without a change', async () => {
   document.body.innerHTML = '<dialog></dialog>';
   const dialog = document.querySelector('dialog')!;
   const { launch, signals } = setUp();

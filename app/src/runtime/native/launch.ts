@@ -14,7 +14,7 @@ export type LaunchSignalOptions = {
   nextFrame?: () => Promise<unknown>;
 };
 
-/** Tells the native shell when this page has really painted, and whether something covers it. */
+/** Reports to the native shell when the page has painted its first frame, and whether a dialog or panel covers it. */
 export function createLaunchSignals({
   launch = registerPlugin<AppLaunch>('AppLaunch'),
   document = globalThis.document,
@@ -22,48 +22,48 @@ export function createLaunchSignals({
   nextFrame = () => new Promise(requestAnimationFrame),
 }: LaunchSignalOptions = {}) {
   const root = document.documentElement;
-  let state: Promise<LaunchState | null> | undefined;
-  let finished = false;
-  let blocked: boolean | undefined;
+  let launchStateRequest: Promise<LaunchState | null> | undefined;
+  let isSignalled = false;
+  let lastBlocked: boolean | undefined;
   let sequence = 0;
 
-  /** Asked once a page; a shell that does not answer counts as none. */
-  function launchState(): Promise<LaunchState | null> {
-    state ??= launch.state().catch(() => null);
-    return state;
+  /** Requests the launch state once per page. Resolves with null if the shell has none. */
+  function requestLaunchState(): Promise<LaunchState | null> {
+    launchStateRequest ??= launch.state().catch(() => null);
+    return launchStateRequest;
   }
 
   async function signalLaunchFinished(): Promise<void> {
-    if (finished) return;
-    finished = true;
+    if (isSignalled) return;
+    isSignalled = true;
     try {
-      const current = await launchState();
+      const current = await requestLaunchState();
       if (!current) return;
       await document.fonts?.ready;
-      await homeTransitionEntered(root);
+      await waitForHomeTransition(root);
       await nextFrame();
       await nextFrame();
       const { accepted } = await launch.ready({ generation: current.generation });
       if (accepted === true) events.dispatchEvent(new Event('airport-app-launch-finished'));
     } catch (cause) {
-      console.warn('Launch readiness could not be delivered', cause);
+      console.warn('Cannot report the end of the launch to the native shell', cause);
     }
   }
 
   function reportLaunchContext(): void {
-    const now =
+    const isBlocked =
       document.querySelector('dialog[open]') !== null ||
       root.dataset['homeTransition'] === 'leaving' ||
       root.hasAttribute('data-app-tool-panel-open');
-    if (now === blocked) return;
-    blocked = now;
-    const context = { blocked: now, sequence: ++sequence };
-    launchState()
+    if (isBlocked === lastBlocked) return;
+    lastBlocked = isBlocked;
+    const context = { blocked: isBlocked, sequence: ++sequence };
+    requestLaunchState()
       .then((current) => current && launch.context({ ...context, generation: current.generation }))
-      .catch(() => undefined); // the shell then keeps what it knew
+      .catch(() => undefined); // on a failure, the shell keeps the previous context
   }
 
-  /** Reports at once and whenever a dialog, the way to an airport or a tool panel opens or closes. */
+  /** Reports now, and whenever a dialog or tool panel opens or closes or the page begins to leave for an airport. */
   function watchLaunchContext(): () => void {
     const observer = new MutationObserver(reportLaunchContext);
     observer.observe(document.body, { subtree: true, attributes: true, attributeFilter: ['open'] });
@@ -75,13 +75,13 @@ export function createLaunchSignals({
   return { signalLaunchFinished, reportLaunchContext, watchLaunchContext };
 }
 
-/** While the island map moves in, the page is not yet what the user will see. */
-function homeTransitionEntered(root: HTMLElement): Promise<void> {
-  const entering = () => root.dataset['homeTransition'] === 'entering';
-  if (!entering()) return Promise.resolve();
+/** Resolves when the home page's opening transition has ended. */
+function waitForHomeTransition(root: HTMLElement): Promise<void> {
+  const isEntering = () => root.dataset['homeTransition'] === 'entering';
+  if (!isEntering()) return Promise.resolve();
   return new Promise((done) => {
     const observer = new MutationObserver(() => {
-      if (entering()) return;
+      if (isEntering()) return;
       observer.disconnect();
       done();
     });
@@ -90,11 +90,11 @@ function homeTransitionEntered(root: HTMLElement): Promise<void> {
 }
 
 let pageSignals: ReturnType<typeof createLaunchSignals> | undefined;
-const ofThisPage = () => {
+const getPageSignals = () => {
   pageSignals ??= createLaunchSignals();
   return pageSignals;
 };
 
-/** Only the first call of a page counts. */
-export const signalLaunchFinished = (): Promise<void> => ofThisPage().signalLaunchFinished();
-export const watchLaunchContext = (): (() => void) => ofThisPage().watchLaunchContext();
+/** Has an effect only once per page. */
+export const signalLaunchFinished = (): Promise<void> => getPageSignals().signalLaunchFinished();
+export const watchLaunchContext = (): (() => void) => getPageSignals().watchLaunchContext();

@@ -8,13 +8,13 @@ import {
 } from '@capacitor/core';
 
 /**
- * The pages' only door to the native shell. Everything native goes through this module, so that
- * tests replace one module and no other file knows which bridge it is.
+ * The only module that imports the native bridge's library. Tests mock this module, and a change of library would
+ * affect no other file.
  */
 
 export type ListenerHandle = { remove(): Promise<void> };
 
-/** A plugin that reports events: each name with what its listener receives. */
+/** A plugin that sends events. `Events` maps each event's name to its payload. */
 export type PluginEvents<Events extends Record<string, unknown>> = {
   addListener<Name extends keyof Events & string>(
     name: Name,
@@ -25,8 +25,8 @@ export type PluginEvents<Events extends Record<string, unknown>> = {
 const plugins = new Map<string, unknown>();
 
 /**
- * The native plugin of that name. Never return one from an async function or pass one to
- * Promise.resolve: it answers every member, `then` too, and the await would hang.
+ * Returns the native plugin of that name. Never return a plugin from an async function or pass it to Promise.resolve():
+ * it has every member, even `then`, so `await` would treat it as a promise that never settles.
  */
 export function registerPlugin<Plugin extends object>(name: string): Plugin {
   if (!plugins.has(name)) plugins.set(name, registerWithBridge<Plugin>(name));
@@ -34,18 +34,18 @@ export function registerPlugin<Plugin extends object>(name: string): Plugin {
 }
 
 export const isNativePlatform = (): boolean => Capacitor.isNativePlatform();
-/** "android", "ios" or "web". */
+/** Returns "android", "ios" or "web". */
 export const nativePlatform = (): string => Capacitor.getPlatform();
 export const isPluginAvailable = (name: string): boolean => Capacitor.isPluginAvailable(name);
 
-/** Turns a native file or content address into one that the page can fetch or show. */
+/** Converts a native file: or content: URI into a URL that the page can load. */
 export const convertFileSrc = (uri: string): string => Capacitor.convertFileSrc(uri);
 
 export type NativeHttpRequest = {
   url: string;
   method?: string;
   headers?: Record<string, string>;
-  /** Sent as the JSON body. */
+  /** JSON body of the request. */
   data?: unknown;
   connectTimeout: number;
   readTimeout: number;
@@ -53,16 +53,16 @@ export type NativeHttpRequest = {
   disableRedirects: true;
 };
 
-/** `data` is the parsed JSON body, or the body as base64 text when "arraybuffer" was asked for. */
+/** `data` is the parsed JSON body, or base64 text for the response type "arraybuffer". */
 export type NativeHttpResult = { status: number; data: unknown; headers: Record<string, string> };
 
 export type NativeHttp = Record<'get' | 'post' | 'request', (request: NativeHttpRequest) => Promise<NativeHttpResult>>;
 
-export const nativeHttp = CapacitorHttp as unknown as NativeHttp; // the core has registered it already
+export const nativeHttp = CapacitorHttp as unknown as NativeHttp; // already registered by @capacitor/core
 
 export type NativeAppInfo = { name: string; version: string; build: string };
 
-/** App state, the back button and the app's own version. */
+/** Reports app state and back button, and returns the app's version. */
 export const nativeApp = registerPlugin<
   PluginEvents<{ appStateChange: { isActive: boolean }; backButton: { canGoBack: boolean } }> & {
     getInfo(): Promise<NativeAppInfo>;
@@ -71,23 +71,23 @@ export const nativeApp = registerPlugin<
 
 export type ShareRequest = { title: string; dialogTitle: string; url: string; text?: string; files?: string[] };
 
-/** The system's share sheet. It rejects when the user backs out; the message then says "cancel" or "dismiss". */
+/** The system's share sheet. If the user closes it, `share` rejects with a message that has "cancel" or "dismiss". */
 export const nativeShare = registerPlugin<{ share(request: ShareRequest): Promise<unknown> }>('Share');
 
 const nativeDialog = registerPlugin<{ confirm(question: { message: string }): Promise<{ value: boolean }> }>('Dialog');
 
-/** A question to answer with yes or no, in the shell's own dialog, or in the browser's where the shell has none. */
-export const askUser = async (message: string): Promise<boolean> =>
+/** Asks a yes-or-no question in a native dialog, or with window.confirm() if the shell has no such dialog. */
+export const confirmWithUser = async (message: string): Promise<boolean> =>
   isPluginAvailable('Dialog') ? (await nativeDialog.confirm({ message })).value : window.confirm(message);
 
 export type SystemBarStyle = 'dark' | 'light';
 
-const BARS = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
+const BAR_TYPES = { status: SystemBarType.StatusBar, navigation: SystemBarType.NavigationBar };
 
-/** "dark" is for a dark background: the bar's own icons are then light. */
-export async function setSystemBarStyle(bar: keyof typeof BARS, style: SystemBarStyle): Promise<void> {
+/** "dark" means a dark background with light icons. */
+export async function setSystemBarStyle(bar: keyof typeof BAR_TYPES, style: SystemBarStyle): Promise<void> {
   await SystemBars.setStyle({
-    bar: BARS[bar],
+    bar: BAR_TYPES[bar],
     style: style === 'dark' ? SystemBarsStyle.Dark : SystemBarsStyle.Light,
   });
 }

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { barStyles, followPageWithSystemBars } from './system-bars';
+import { bindSystemBars, chooseBarStyles } from './system-bars';
 
 const root = document.documentElement;
 beforeEach(() => {
@@ -14,30 +14,30 @@ test.each([
   ['a plain page at night', { class: 'night' }, 'dark dark'],
   ['the map at dusk', { 'data-home-page': 'map', 'data-map-phase': 'twilight' }, 'dark light'],
   [
-    'the map by day, dark by choice',
+    'the map by day with the dark appearance',
     { class: 'night', 'data-home-page': 'map', 'data-map-phase': 'day' },
     'light dark',
   ],
   [
-    'a map under a page',
+    'the map behind another page',
     { 'data-home-page': 'map', 'data-map-phase': 'night', 'data-context-page': '' },
     'light light',
   ],
   ['an airport at night', { airport: 'RCTP', 'data-scene-lighting-phase': 'night' }, 'dark light'],
   [
-    'a failed airport',
+    'an airport whose scene failed',
     { airport: 'RCTP', 'data-scene-lighting-phase': 'night', 'data-scene-ready': 'error' },
     'light light',
   ],
-])('the bars over %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
+])('chooses the bar styles for %s', (_place, { airport, ...state }: Record<string, string>, styles) => {
   for (const [name, value] of Object.entries(state)) root.setAttribute(name, value);
   if (airport) document.body.dataset['airport'] = airport;
-  expect(Object.values(barStyles(document)).join(' ')).toBe(styles);
+  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe(styles);
   document.body.innerHTML = '<div id="loading"></div>';
-  expect(Object.values(barStyles(document)).join(' ')).toBe('dark dark');
+  expect(Object.values(chooseBarStyles(document)).join(' ')).toBe('dark dark');
 });
 
-test('styles arrive in order, again on every return, and again after a failure', async () => {
+test('sends styles in order, and again when the app returns or after a failure', async () => {
   document.body.innerHTML = '<div id="loading"></div>';
   const calls: string[] = [];
   let release = () => {};
@@ -60,14 +60,14 @@ test('styles arrive in order, again on every return, and again after a failure',
     }
     return calls.splice(0);
   };
-  followPageWithSystemBars({ app: { addListener: addListener as never }, setStyle });
+  bindSystemBars({ app: { addListener: addListener as never }, setStyle });
   await settled();
   document.getElementById('loading')!.remove();
   await settled();
-  expect(calls).toEqual(['status dark']); // the light style waits for the dark one
+  expect(calls).toEqual(['status dark']); // the light style waits until the dark one is set
   expect(await finish(4)).toEqual(['status dark', 'navigation dark', 'status light', 'navigation light']);
 
-  root.dataset['mapPhase'] = 'night'; // of no meaning here
+  root.dataset['mapPhase'] = 'night'; // has no effect outside the home page's map
   await settled();
   expect(calls).toEqual([]);
   onAppState({ isActive: true });

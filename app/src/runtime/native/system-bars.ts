@@ -1,8 +1,8 @@
 import { isSeen, onSight } from '../page/sight';
 import { nativeApp, type SystemBarStyle, setSystemBarStyle } from './native-bridge';
 
-/** What the page says about itself on its root element and that decides about the bars. */
-const ROOT_STATE = [
+/** Attributes of the root element that `chooseBarStyles` reads. */
+const ROOT_ATTRIBUTES = [
   'class',
   'data-home-page',
   'data-context-page',
@@ -14,18 +14,18 @@ const ROOT_STATE = [
 
 export type BarStyles = { status: SystemBarStyle; navigation: SystemBarStyle };
 
-/** The bars' styles that go with what the page draws behind them. */
-export function barStyles(page: Document): BarStyles {
+/** Returns the style for each bar that contrasts with the page behind it. */
+export function chooseBarStyles(page: Document): BarStyles {
   const root = page.documentElement;
   const loading = page.getElementById('loading');
   if (loading && !loading.hidden && !loading.classList.contains('done')) return { status: 'dark', navigation: 'dark' };
   const appearance = root.classList.contains('night') ? 'dark' : 'light';
-  const phase = phaseBehindStatusBar(page);
+  const phase = lightPhaseBehindStatusBar(page);
   return { status: phase ? (phase === 'day' ? 'light' : 'dark') : appearance, navigation: appearance };
 }
 
-/** The island map and the scene reach up to the top edge; their light counts there. */
-function phaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
+/** Returns the light phase of the map or scene behind the status bar, or undefined if neither is there. */
+function lightPhaseBehindStatusBar({ documentElement: { dataset }, body }: Document): string | undefined {
   const { homePage, contextPage, flightDetail, mapPhase, sceneReady, sceneLightingPhase } = dataset;
   if (homePage === 'map' && contextPage === undefined && flightDetail === undefined) return mapPhase;
   return body.hasAttribute('data-airport') && sceneReady !== 'error' ? sceneLightingPhase : undefined;
@@ -38,78 +38,78 @@ export type SystemBarsOptions = {
   setStyle?: typeof setSystemBarStyle;
 };
 
-export function followPageWithSystemBars({
+export function bindSystemBars({
   page = document,
   events = window,
   app = nativeApp,
   setStyle = setSystemBarStyle,
 }: SystemBarsOptions = {}): void {
-  let stopped = false;
-  let sent = '';
-  let sending = Promise.resolve();
+  let isStopped = false;
+  let lastSent = '';
+  let pendingUpdate = Promise.resolve();
 
-  /** Each sending waits for the one before, so that no older style lands after a newer one. */
-  function evaluate({ forced = false } = {}): void {
-    if (stopped) return;
-    const { status, navigation } = barStyles(page);
+  /** Sends the styles if they have changed or with `force`. Runs in sequence, so that the latest styles win. */
+  function updateBars({ force = false } = {}): void {
+    if (isStopped) return;
+    const { status, navigation } = chooseBarStyles(page);
     const key = `${status}:${navigation}`;
-    if (!forced && key === sent) return;
-    sent = key;
-    sending = sending.then(async () => {
+    if (!force && key === lastSent) return;
+    lastSent = key;
+    pendingUpdate = pendingUpdate.then(async () => {
       try {
-        if (!stopped) await setStyle('status', status);
-        if (!stopped) await setStyle('navigation', navigation);
+        if (!isStopped) await setStyle('status', status);
+        if (!isStopped) await setStyle('navigation', navigation);
       } catch {
-        sent = ''; // a browser has no such bars; in the app the next change tries again
+        lastSent = ''; // browsers have no such bars; in the app, the next change tries again
       }
     });
   }
-  // The native side may have reset the bars while the app was away.
-  const sendAgain = () => {
-    if (isSeen(page)) evaluate({ forced: true });
+  // The system may reset the bars while the app is in the background.
+  const resendStyles = () => {
+    if (isSeen(page)) updateBars({ force: true });
   };
 
-  const observers = [new MutationObserver(() => evaluate())];
-  const [onState] = observers as [MutationObserver];
-  onState.observe(page.documentElement, { attributeFilter: ROOT_STATE });
+  const observers = [new MutationObserver(() => updateBars())];
+  const [attributeObserver] = observers as [MutationObserver];
+  attributeObserver.observe(page.documentElement, { attributeFilter: ROOT_ATTRIBUTES });
   const loading = page.getElementById('loading');
   if (loading) {
-    onState.observe(loading, { attributeFilter: ['class', 'hidden'] });
-    const onRemoval = new MutationObserver(() => {
+    attributeObserver.observe(loading, { attributeFilter: ['class', 'hidden'] });
+    const removalObserver = new MutationObserver(() => {
       if (loading.isConnected) return;
-      onRemoval.disconnect();
-      evaluate();
+      removalObserver.disconnect();
+      updateBars();
     });
-    onRemoval.observe(page.body, { childList: true });
-    observers.push(onRemoval);
+    removalObserver.observe(page.body, { childList: true });
+    observers.push(removalObserver);
   }
   const listeners = new AbortController();
   const { signal } = listeners;
-  events.addEventListener('airport-scene-ready', () => evaluate(), { signal });
-  events.addEventListener('airport-app-launch-finished', sendAgain, { signal });
-  onSight(sendAgain, signal, page);
+  events.addEventListener('airport-scene-ready', () => updateBars(), { signal });
+  events.addEventListener('airport-app-launch-finished', resendStyles, { signal });
+  onSight(resendStyles, signal, page);
   const registration = app.addListener('appStateChange', ({ isActive }) => {
-    if (isActive) evaluate({ forced: true });
+    if (isActive) updateBars({ force: true });
   });
-  registration.catch(() => undefined); // a browser tells of its return by the page's visibility alone
+  registration.catch(() => undefined); // browsers lack this event; there, onSight() above is enough
   events.addEventListener(
     'pagehide',
     () => {
-      stopped = true;
+      isStopped = true;
       for (const observer of observers) observer.disconnect();
       listeners.abort();
       registration.then((handle) => handle.remove()).catch(() => undefined);
     },
     { signal },
   );
-  evaluate();
+  updateBars();
 }
 
-let following = false;
+let isBound = false;
 
-/** Keeps the phone's status bar and navigation bar readable on what the page draws behind them. */
+/** Keeps the icons of the phone's status bar and navigation bar readable above the page. Called once per page. */
 export function syncSystemBars(): void {
-  if (following) return;
-  following = true;
-  followPageWithSystemBars();
+  if (isBound) return;
+  isBound = true;
+  bindSystemBars();
 }

@@ -7,13 +7,13 @@ import {
   patchPackagedAirport,
 } from './packaged-corrections';
 
-/** Songshan's landmark file goes with the app and not with the package. */
+/** Whether the path is Songshan's landmark file, which the app itself contains, not the map package. */
 export const isUnpackagedLandmarkFile = (path: string, airport: string): boolean =>
   airport === 'RCSS' && path === '/static/data/taipei-landmark-sites.json';
 
-/** What the package's scene data hold as far as this module changes them. */
+/** The package's scene data. Only `context`, the list of surrounding buildings, is used here. */
 type PackagedAirport = { context?: unknown[] } & Record<string, unknown>;
-/** The packaged bus stops. */
+/** Bus stops in the map package. */
 export type PackagedBus = {
   airport: string;
   stops: unknown[];
@@ -29,21 +29,21 @@ export type PackageDataOptions = {
   platformFetch: typeof fetch;
 };
 
-/** Serves what an airport's installed map package holds. Unreadable files reject: the callers decide. */
+/** Responds to requests with files of the installed map package. Rejects if a file cannot be read. */
 export function createPackageData({ airport, status, maps, platformFetch }: PackageDataOptions) {
   const { resources, rendererContract } = status;
-  let airportData: Promise<PackagedAirport> | undefined;
-  let bus: Promise<PackagedBus> | undefined;
+  let airportRequest: Promise<PackagedAirport> | undefined;
+  let busRequest: Promise<PackagedBus> | undefined;
 
   const has = (path: string): boolean => Object.hasOwn(resources, path);
 
-  async function open(path: string, init?: RequestInit): Promise<Response> {
+  async function fetchFile(path: string, init?: RequestInit): Promise<Response> {
     const { uri } = await maps.resourceUrl({ airport, path: resources[path] });
     return platformFetch(convertFileSrc(uri), init);
   }
 
   async function readJson<Body>(path: string): Promise<Body> {
-    const response = await open(path);
+    const response = await fetchFile(path);
     if (!response.ok) throw new Error(`${resources[path]}: HTTP ${response.status}`);
     return response.json() as Promise<Body>;
   }
@@ -55,46 +55,46 @@ export function createPackageData({ airport, status, maps, platformFetch }: Pack
   }
 
   /**
-   * The largest file by far. A page may ask for the core first and for the whole right after it:
-   * one read serves both, and is let go once the whole has been handed out.
+   * Returns the airport's scene data, the largest file of the package. A page may request the view "core" first and the
+   * full data next. Both use one read, and the data is released after the full response.
    */
-  async function answerAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
-    const reading = (airportData ??= readAirport());
-    const forget = () => {
-      if (airportData === reading) airportData = undefined;
+  async function respondWithAirport(view: string | null, signal?: AbortSignal | null): Promise<Response> {
+    const request = (airportRequest ??= readAirport());
+    const release = () => {
+      if (airportRequest === request) airportRequest = undefined;
     };
-    reading.catch(forget);
-    const data = await withNativeTimeout(() => reading, signal);
+    request.catch(release);
+    const data = await withNativeTimeout(() => request, signal);
     if (view === 'core') return parsedResponse({ ...data, context: [] });
-    forget();
+    release();
     return parsedResponse(data);
   }
 
-  async function answerMetroNetwork(): Promise<Response> {
+  async function respondWithMetroNetwork(): Promise<Response> {
     const network = await readJson('/api/metro/network');
     return (await isKnownOutdatedMetroNetwork(network))
       ? platformFetch('/static/data/native-metro-network.json')
       : parsedResponse(network);
   }
 
-  function answer(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  function respond(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
     const { pathname, searchParams } = requestUrl(input);
-    if (pathname === '/api/airport') return answerAirport(searchParams.get('view'), init?.signal);
-    if (pathname === '/api/metro/network' && airport === 'RCTP') return answerMetroNetwork();
-    return open(pathname, init);
+    if (pathname === '/api/airport') return respondWithAirport(searchParams.get('view'), init?.signal);
+    if (pathname === '/api/metro/network' && airport === 'RCTP') return respondWithMetroNetwork();
+    return fetchFile(pathname, init);
   }
 
-  /** The stops that are always there, read once. */
-  function busStops(): Promise<PackagedBus> {
+  /** Reads the package's bus stops once. Without such a file, the list is empty. */
+  function readBusStops(): Promise<PackagedBus> {
     if (!has('/api/bus')) return Promise.resolve({ airport, stops: [], sources: [] });
-    const reading = (bus ??= readJson<PackagedBus>('/api/bus'));
-    reading.catch(() => {
-      bus = undefined;
+    const request = (busRequest ??= readJson<PackagedBus>('/api/bus'));
+    request.catch(() => {
+      busRequest = undefined;
     });
-    return reading;
+    return request;
   }
 
-  return { has, answer, busStops };
+  return { has, respond, readBusStops };
 }
 
 export type PackageData = ReturnType<typeof createPackageData>;

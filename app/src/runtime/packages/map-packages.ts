@@ -1,9 +1,9 @@
 import { type PluginEvents, registerPlugin } from '../native/native-bridge';
 
 export type MapPackageStatus = {
-  /** Pages go on only when this is "ready". */
+  /** Airport pages start only if this is "ready". */
   status: string;
-  /** API path (such as /api/airport) or another served path → file of the package. */
+  /** Request path, such as /api/airport, to the name of the file in the package. */
   resources: Record<string, string>;
   rendererContract: string;
   packageVersion: string;
@@ -19,7 +19,7 @@ export type EntryLoadingRequest = {
   backOnly?: boolean;
   dark?: boolean;
   title?: string;
-  /** Hiding without one removes whatever is shown. */
+  /** With `visible: false`, hides only the overlay that has this token. Without a token, hides any. */
   token?: string;
 };
 export type EntryLoadingAction = { cancelled: boolean; token: string };
@@ -28,20 +28,19 @@ export type VehicleAssets = { compatible: boolean; packageVersion: string; resou
 export type PackagedAudio = { ready: boolean; catalog: unknown };
 
 /**
- * Installs the offline map packages, serves their files to the pages and hosts a few native dialogs.
- * Every operation is asynchronous, and a failure rejects. What only the home page's download manager
- * calls is typed there.
+ * The native plugin that installs map packages, provides their files and shows some native dialogs. Operations that
+ * only the home page's downloads use are declared in home/packages/.
  */
 export type MapPackagesPlugin = PluginEvents<{ entryLoadingAction: EntryLoadingAction; progress: unknown }> & {
   inspect(options: AirportOption): Promise<MapPackageStatus>;
-  /** `path` is a file name out of `resources`; the airport "VEHICLES" means the vehicle package. */
+  /** `path` is a file name from `resources`. The airport "VEHICLES" selects the vehicle package. */
   resourceUrl(options: AirportOption & { path: string }): Promise<FileAddress>;
   vehicleAssets(): Promise<VehicleAssets>;
   audioAssets(options: AirportOption): Promise<PackagedAudio>;
   audioResourceUrl(options: AirportOption & { id: string }): Promise<FileAddress>;
-  /** The scene opened: this version becomes the one to go back to. */
+  /** Call when the scene is ready. `rollback` returns to the last version that was marked. */
   markOpened(options: AirportOption): Promise<unknown>;
-  /** The scene failed after its module had been requested. */
+  /** Call when the scene has failed after its module was requested. */
   rollback(options: AirportOption): Promise<unknown>;
   entryLoading(options: EntryLoadingRequest): Promise<unknown>;
   captureScene(options: AirportOption): Promise<FileAddress>;

@@ -1,11 +1,9 @@
-import type { Polyline } from '../../core/plan';
+import type { PlanPoint, Polyline } from '../../core/plan';
 
-type PlanPoint = [x: number, z: number];
-
-/** SHA-256 digests of metro networks that older packages carry and the app replaces. None is known. */
+/** SHA-256 digests of outdated metro networks, which the app replaces by its own. None is known yet. */
 export const OUTDATED_METRO_NETWORKS: ReadonlySet<string> = new Set();
 
-/** A building that older packages of Songshan hold though it does not stand there. */
+/** A building in older Songshan packages that does not exist in reality. */
 export const SONGSHAN_FILL_BUILDING = {
   id: '1226373332',
   // biome-ignore format: an outline
@@ -23,7 +21,7 @@ export const SONGSHAN_FILL_BUILDING = {
 
 type Outline = { points: Polyline; center: PlanPoint };
 
-/** Taoyuan's concourse A as older packages draw it. */
+/** Outdated outline of Taoyuan's concourse A in older packages. */
 export const OLD_CONCOURSE_A: Outline = {
   // biome-ignore format: an outline
   points: [
@@ -41,7 +39,7 @@ export const OLD_CONCOURSE_A: Outline = {
   center: [741.01, -259.08],
 };
 
-/** Its airside is the same; the landside is one straight wall. */
+/** Correct outline: the same on the airside, but with one straight wall on the landside. */
 export const CONCOURSE_A: Outline = {
   points: [...OLD_CONCOURSE_A.points.slice(2, 52), [435.03, -218.32], [1047.99, -260.07]],
   center: [740.72, -261.92],

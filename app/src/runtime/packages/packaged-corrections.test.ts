@@ -24,7 +24,7 @@ const groundData = (capabilities: object = {}) => ({
   },
 });
 
-test.each([[observed], [[...observed, 'ground']]])('Kaohsiung models aircraft on the ground: ready %s', (ready) => {
+test.each([[observed], [[...observed, 'ground']]])("enables Kaohsiung's modelled ground traffic: ready %s", (ready) => {
   const data = groundData({ ready });
   const before = structuredClone(data);
   const { capabilities } = patchKaohsiungGroundCapability(data, kaohsiung);
@@ -42,8 +42,8 @@ test.each([
   ['a preview', { preview: true }, kaohsiung],
   ['another contract', {}, { ...kaohsiung, rendererContract: 'airport-scene-v3' }],
   ['no observed ground', { ready: ['scene', 'schedule', 'traffic'] }, kaohsiung],
-  ['another basis of time', { schedule_time_basis: 'weekly' }, kaohsiung],
-])('Kaohsiung stays as it is: %s', (_name, capabilities, context) => {
+  ['another time basis', { schedule_time_basis: 'weekly' }, kaohsiung],
+])("returns Kaohsiung's data unchanged: %s", (_name, capabilities, context) => {
   const data = groundData(capabilities);
   expect(patchKaohsiungGroundCapability(data, context)).toBe(data);
 });
@@ -68,17 +68,17 @@ test.each([
     { count: 1, beimen_ximen_fill: { count: '5' } },
   ],
   [{ count: 2 }, { count: 1 }],
-])('Songshan loses the building that is not there, and counts again: %j', (counts, expected) => {
+])("removes Songshan's non-existent building and updates the counts: %j", (counts, expected) => {
   const data = patchPackagedAirport(buildings({ extra: true }, counts), songshan);
   expect([data.context, data.context_meta]).toEqual([[{ id: 'other' }], expected]);
 });
 
-test('Songshan keeps a building that differs in anything', () => {
+test('keeps a building in Songshan that differs in any value', () => {
   const data = buildings({ height: 10.3 }, {});
   expect(patchPackagedAirport(data, songshan)).toBe(data);
 });
 
-test('concourse A gets its present outline only in place of exactly the old one', () => {
+test('replaces the outline of concourse A only if it is exactly the outdated one', () => {
   const concourse = (points: unknown) => ({
     meta: { icao: 'RCTP' },
     features: [{ id: 'B' }, { id: 'A', kind: 'concourse', name: 'A', center: OLD_CONCOURSE_A.center, points }],
@@ -92,7 +92,7 @@ test('concourse A gets its present outline only in place of exactly the old one'
   }
 });
 
-test('a metro network is known by its content, not by the order of its keys', async () => {
+test('recognizes an outdated metro network whatever the order of its keys', async () => {
   const digest = createHash('sha256').update('{"10":[{"a":"站","b":null}],"2":1.5}').digest('hex');
   const known = new Set([digest]);
   expect(await isKnownOutdatedMetroNetwork({ 2: 1.5, 10: [{ b: null, a: '站' }] }, known)).toBe(true);

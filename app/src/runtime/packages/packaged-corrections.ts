@@ -1,3 +1,4 @@
+import { type Fields, fields } from '../../core/shape';
 import {
   CONCOURSE_A,
   OLD_CONCOURSE_A,
@@ -6,91 +7,92 @@ import {
 } from './packaged-corrections-data';
 
 /**
- * Installed map packages keep faults that later ones no longer have. Each correction fits exactly one known fault,
- * answers a new record and hands everything else back as it came.
+ * Corrects known faults in older map packages, which stay installed on devices. Each correction applies to one fault
+ * and returns a corrected copy. It returns all other data unchanged.
  */
 export type PackageContext = { airport: string; rendererContract: string };
 
-type Fields = Record<string, unknown>;
-
 export async function isKnownOutdatedMetroNetwork(
   network: unknown,
-  outdated: ReadonlySet<string> = OUTDATED_METRO_NETWORKS,
+  outdatedDigests: ReadonlySet<string> = OUTDATED_METRO_NETWORKS,
 ): Promise<boolean> {
-  if (outdated.size === 0) return false; // a large file need not be read again
+  if (outdatedDigests.size === 0) return false; // avoids serializing a large file
   const bytes = new TextEncoder().encode(canonicalJson(network));
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes));
-  return outdated.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
+  return outdatedDigests.has(Array.from(digest, (byte) => byte.toString(16).padStart(2, '0')).join(''));
 }
 
-/** Kaohsiung's aircraft on the ground are modelled, and stay where they were seen last. */
+/** Enables Kaohsiung's modelled ground traffic. Aircraft stay where they were last observed. */
 export function patchKaohsiungGroundCapability<Data>(data: Data, context: PackageContext): Data {
-  const { meta, capabilities } = fieldsOf(data);
-  const old = fieldsOf(capabilities);
-  const ready = Array.isArray(old['ready']) ? old['ready'] : [];
+  const { meta, capabilities } = fields(data);
+  const current = fields(capabilities);
+  const ready = Array.isArray(current['ready']) ? current['ready'] : [];
   const isKnown =
     isPackageOf(meta, context, 'RCKH', 'airport-scene-v2') &&
-    old['preview'] !== true &&
-    old['airport'] === 'RCKH' &&
-    old['scene_builder'] === 'kaohsiung' &&
-    old['schedule_provider'] === 'kaohsiung' &&
-    (old['schedule_time_basis'] ?? 'dated') === 'dated' &&
+    current['preview'] !== true &&
+    current['airport'] === 'RCKH' &&
+    current['scene_builder'] === 'kaohsiung' &&
+    current['schedule_provider'] === 'kaohsiung' &&
+    (current['schedule_time_basis'] ?? 'dated') === 'dated' &&
     ['scene', 'schedule', 'traffic', 'observed-ground'].every((part) => ready.includes(part));
-  const isCorrected = ready.includes('ground') && old['observed_only'] === false && old['retain_last_seen'] === true;
+  const isCorrected =
+    ready.includes('ground') && current['observed_only'] === false && current['retain_last_seen'] === true;
   if (!isKnown || isCorrected) return data;
   const corrected = { ready: [...new Set([...ready, 'ground'])], observed_only: false, retain_last_seen: true };
-  return { ...data, capabilities: { ...old, ...corrected } };
+  return { ...data, capabilities: { ...current, ...corrected } };
 }
 
 export const patchPackagedAirport = <Data>(data: Data, context: PackageContext): Data =>
-  straightenConcourseA(dropSongshanFillBuilding(data, context), context);
+  correctConcourseA(dropSongshanFillBuilding(data, context), context);
 
 function dropSongshanFillBuilding<Data>(data: Data, context: PackageContext): Data {
-  const { meta, context: buildings, context_meta: counts } = fieldsOf(data);
+  const { meta, context: buildings, context_meta: counts } = fields(data);
   if (!isPackageOf(meta, context, 'RCSS', 'airport-scene-v2') || !Array.isArray(buildings)) return data;
   const index = buildings.findIndex((building) =>
-    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isSame(fieldsOf(building)[key], value)),
+    Object.entries(SONGSHAN_FILL_BUILDING).every(([key, value]) => isDeepEqual(fields(building)[key], value)),
   );
   if (index < 0) return data;
-  const left = buildings.filter((_, i) => i !== index);
-  return { ...data, context: left, ...(counts ? { context_meta: recount(fieldsOf(counts), left.length) } : {}) };
+  const remaining = buildings.filter((_, i) => i !== index);
+  return {
+    ...data,
+    context: remaining,
+    ...(counts ? { context_meta: updateCounts(fields(counts), remaining.length) } : {}),
+  };
 }
 
-function recount(counts: Fields, count: number): Fields {
-  const fill = fieldsOf(counts['beimen_ximen_fill']);
-  const filled = fill['count'];
-  if (!Number.isInteger(filled)) return { ...counts, count };
-  return { ...counts, count, beimen_ximen_fill: { ...fill, count: Math.max(0, Number(filled) - 1) } };
+function updateCounts(counts: Fields, count: number): Fields {
+  const fill = fields(counts['beimen_ximen_fill']);
+  const fillCount = fill['count'];
+  if (!Number.isInteger(fillCount)) return { ...counts, count };
+  return { ...counts, count, beimen_ximen_fill: { ...fill, count: Math.max(0, Number(fillCount) - 1) } };
 }
 
-function straightenConcourseA<Data>(data: Data, context: PackageContext): Data {
-  const { meta, features } = fieldsOf(data);
+function correctConcourseA<Data>(data: Data, context: PackageContext): Data {
+  const { meta, features } = fields(data);
   if (!isPackageOf(meta, context, 'RCTP', 'airport-scene-v3') || !Array.isArray(features)) return data;
   const index = features.findIndex((feature) => feature?.id === 'A' && feature.kind === 'concourse');
-  const { points, center } = fieldsOf(features[index]);
-  if (!isSame(points, OLD_CONCOURSE_A.points) || !isSame(center, OLD_CONCOURSE_A.center)) return data;
+  const { points, center } = fields(features[index]);
+  if (!isDeepEqual(points, OLD_CONCOURSE_A.points) || !isDeepEqual(center, OLD_CONCOURSE_A.center)) return data;
   const corrected = { ...features[index], ...structuredClone(CONCOURSE_A) };
   return { ...data, features: features.map((feature, i) => (i === index ? corrected : feature)) };
 }
 
-const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
-
 const isPackageOf = (meta: unknown, context: PackageContext, airport: string, contract: string): boolean =>
-  context.airport === airport && context.rendererContract === contract && fieldsOf(meta)['icao'] === airport;
+  context.airport === airport && context.rendererContract === contract && fields(meta)['icao'] === airport;
 
-/** Of numbers, texts and lists of them. */
-function isSame(value: unknown, known: unknown): boolean {
+/** Compares numbers, strings and nested lists of them. */
+function isDeepEqual(value: unknown, known: unknown): boolean {
   if (!Array.isArray(known)) return value === known;
-  return Array.isArray(value) && value.length === known.length && known.every((item, i) => isSame(value[i], item));
+  return Array.isArray(value) && value.length === known.length && known.every((item, i) => isDeepEqual(value[i], item));
 }
 
-/** Compact JSON with sorted keys: equal networks give equal texts, however they were written. */
+/** Returns compact JSON with sorted keys, so that equal networks have equal digests. */
 function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join()}]`;
   if (typeof value !== 'object' || value === null) return JSON.stringify(value);
-  const fields = value as Fields;
-  const pairs = Object.keys(fields)
+  const record = fields(value);
+  const pairs = Object.keys(record)
     .sort()
-    .map((key) => `${JSON.stringify(key)}:${canonicalJson(fields[key])}`);
+    .map((key) => `${JSON.stringify(key)}:${canonicalJson(record[key])}`);
   return `{${pairs.join()}}`;
 }

@@ -6,16 +6,16 @@ import { type RegisteredBundle, readBundle, type VehicleGeometryIndex } from './
 import { BAGGAGE_TRAIN_SET, VEHICLE_SET, type VehicleSet } from './vehicle-sets';
 
 declare global {
-  /** The installed package of vehicle shapes. */
+  /** Geometries of the installed vehicle package. */
   var airportVehicleGeometry: RegisteredBundle | undefined;
-  /** The shapes that the app itself carries. */
+  /** Geometries that are part of the app. */
   var airportBundledVehicleGeometry: RegisteredBundle | undefined;
-  /** Sets that replace single models, by their keys. */
+  /** Model key to a bundle of the app for that model alone, which wins over the other two. */
   var airportAdditionalBundledVehicleGeometry: Record<string, RegisteredBundle> | undefined;
 }
 
-const TUG = 'ground:牽引車';
-const BAGGAGE_TRAIN = 'ground:行李拖車';
+const TUG_KEY = 'ground:牽引車';
+const BAGGAGE_TRAIN_KEY = 'ground:行李拖車';
 const INDEX_PATH = '/assets/vehicles/index';
 const GEOMETRY_PATH = '/assets/vehicles/geometry';
 
@@ -40,19 +40,19 @@ export function registerBundledVehicleGeometry(
   };
 }
 
-/** Fills the three registries before the scene starts. Rejects with the sentence to show. */
+/** Fills the three registries above before the scene starts. Rejects with a message for the user. */
 export async function installVehicleAssets(
   maps: Pick<MapPackagesPlugin, 'vehicleAssets' | 'resourceUrl'>,
   config: Pick<AppConfig, 'vehicleAssets'>,
   fetcher: typeof fetch = fetch,
 ): Promise<void> {
   const expected = config.vehicleAssets;
-  if (expected?.bytes === 0) return; // this deployment publishes no package: models stay as they are built
+  if (expected?.bytes === 0) return; // without a published package, the models keep their own geometries
   const { compatible, packageVersion, resources } = await maps.vehicleAssets();
   if (!expected || !compatible || packageVersion !== expected.packageVersion)
     throw new Error('交通工具資源尚未下載完成，請返回下載。');
 
-  async function read(path: string): Promise<Response> {
+  async function fetchFile(path: string): Promise<Response> {
     if (!Object.hasOwn(resources, path)) throw new Error('交通工具資源缺少檔案，請重新下載。', { cause: path });
     const { uri } = await maps.resourceUrl({ airport: 'VEHICLES', path: resources[path] });
     const response = await fetcher(convertFileSrc(uri));
@@ -60,16 +60,16 @@ export async function installVehicleAssets(
     return response;
   }
 
-  const index = await (await read(INDEX_PATH)).json();
-  const shapes = await (await read(GEOMETRY_PATH)).blob(); // collected beside the page, which tens of megabytes keep busy
-  installVehicleGeometry(index, await shapes.arrayBuffer(), expected.engineRevision);
-  installCarriedSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
+  const index = await (await fetchFile(INDEX_PATH)).json();
+  const geometryBlob = await (await fetchFile(GEOMETRY_PATH)).blob(); // blob() reads off the main thread
+  installVehicleGeometry(index, await geometryBlob.arrayBuffer(), expected.engineRevision);
+  installBundledSets(VEHICLE_SET, BAGGAGE_TRAIN_SET);
 }
 
-/** The tug always comes from the package, and the baggage train from a set of its own. */
-export function installCarriedSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
-  const { [TUG]: _tug, ...models } = vehicles.index.models;
+/** Registers the app's own bundles, but without the tug, whose geometries always come from the package. */
+export function installBundledSets(vehicles: VehicleSet, baggageTrain: VehicleSet): void {
+  const { [TUG_KEY]: _tug, ...models } = vehicles.index.models;
   registerBundledVehicleGeometry({ ...vehicles.index, models }, decodeBase64(vehicles.data).buffer);
-  if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN) throw new Error('行李車素材來源不正確。');
+  if (Object.keys(baggageTrain.index.models).join() !== BAGGAGE_TRAIN_KEY) throw new Error('行李車素材來源不正確。');
   registerBundledVehicleGeometry(baggageTrain.index, decodeBase64(baggageTrain.data).buffer, { additional: true });
 }

@@ -37,7 +37,7 @@ afterEach(() => {
   globalThis.airportVehicleAssetCapture = undefined;
 });
 
-test('models wear the stored shapes, which all read one block of numbers', () => {
+test('replaces the geometries of meshes by stored ones, which share one buffer', () => {
   const { index, blob } = createBundle({ meshes: 2 });
   installVehicleGeometry(index, blob, 'r1');
   const own = createShape();
@@ -58,7 +58,7 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
 
   const worn = body.geometry;
   worn.addEventListener('dispose', disposed);
-  useBundledGeometry(model, 'car:sedan'); // as for a model that was built from stored shapes
+  useBundledGeometry(model, 'car:sedan'); // the geometries are already the stored ones
   expect([body.geometry === worn, disposed.mock.calls.length]).toEqual([true, 1]);
 
   const list = [createShape(), createShape()];
@@ -66,9 +66,9 @@ test('models wear the stored shapes, which all read one block of numbers', () =>
   expect(list).toEqual([body.geometry, body.geometry]);
 });
 
-test('packed shapes come out as they went in, and not before a model wears them', () => {
+test('unpacks geometries without a loss, and only when a model uses them', () => {
   const corners = new Float32Array([0, -80.5, 1, 0.125, 75, -1, 0, 0, 5]);
-  const order = new Uint16Array([0, 65535, 1]); // far apart: the differences run over
+  const order = new Uint16Array([0, 65535, 1]); // these differences overflow 16 bits
   const numbers = [
     packNumbers(corners, { width: 3, stepsPerUnit: 8192, itemSize: 3 }),
     packNumbers(order, { width: 2, stepsPerUnit: 1, itemSize: 1 }),
@@ -96,10 +96,10 @@ test('packed shapes come out as they went in, and not before a model wears them'
 });
 
 test.each([
-  ['one mesh more than stored', 'car:sedan', 2, undefined, '交通工具資源需要更新：car:sedan'],
+  ['one mesh too many', 'car:sedan', 2, undefined, '交通工具資源需要更新：car:sedan'],
   ['a model that is not stored', 'car:van', 1, undefined, '交通工具資源需要更新：car:van'],
-  ['another number of corners', 'car:sedan', 1, createShape(4), '交通工具外型不相容：car:sedan'],
-])('a model that does not fit is left as it was: %s', (_name, key, count, shape, message) => {
+  ['another number of vertices', 'car:sedan', 1, createShape(4), '交通工具外型不相容：car:sedan'],
+])('rejects a model without changing it: %s', (_name, key, count, shape, message) => {
   const { index, blob } = createBundle();
   installVehicleGeometry(index, blob, 'r1');
   const list = Array.from({ length: count }, () => shape ?? createShape());
@@ -108,7 +108,7 @@ test.each([
   expect(list.every((geometry, i) => geometry === before[i])).toBe(true);
 });
 
-test('a plain browser shows the models as they are built, and a capture sees them', () => {
+test('keeps the geometries in a plain browser, and passes them to the capture function', () => {
   globalThis.airportAppRuntime = undefined;
   const capture = vi.fn();
   globalThis.airportVehicleAssetCapture = capture;
@@ -122,17 +122,17 @@ test.each([
   ['one byte short', { binaryBytes: 37 }, {}, OUTDATED],
   ['no models', { models: undefined }, {}, '交通工具資源格式不正確。'],
   ['no position', { geometries: { a: { attributes: {} } } }, {}, '交通工具缺少外型資料。'],
-  ['a crooked offset', {}, { offset: 2, length: 3 }, BROKEN],
-  ['numbers past the end', {}, { length: 10 }, BROKEN],
+  ['an unaligned offset', {}, { offset: 2, length: 3 }, BROKEN],
+  ['numbers beyond the end', {}, { length: 10 }, BROKEN],
   ['an unknown type', {}, { type: 'constructor' }, BROKEN],
-  ['five numbers a corner', {}, { itemSize: 5 }, BROKEN],
-])('a bundle is refused as a whole: %s', (_name, change, view, message) => {
+  ['five numbers per vertex', {}, { itemSize: 5 }, BROKEN],
+])('rejects the whole bundle: %s', (_name, change, view, message) => {
   const { index, blob } = createBundle({ view: view as Partial<StoredView> });
   expect(() => installVehicleGeometry({ ...index, ...change }, blob, 'r1')).toThrow(message);
   expect(globalThis.airportVehicleGeometry).toBeUndefined();
 });
 
-test('shapes of a single model come before those of the carried set, and these before the package', () => {
+test("prefers a model's own bundle to the app's common one, and that to the package", () => {
   const wear = () => {
     const list = [createShape()];
     useBundledGeometry(list, 'car:sedan');
@@ -164,7 +164,7 @@ function install({ resources = RESOURCES as Record<string, string>, version = 'v
   return { fetcher, done: installVehicleAssets(maps, config, fetcher as never) };
 }
 
-test('the package takes two requests, and the tug never comes from the carried set', async () => {
+test("loads the package with two requests, and does not take the tug from the app's bundle", async () => {
   const { fetcher, done } = install();
   await done;
   expect(fetcher).toHaveBeenCalledTimes(2);
@@ -177,6 +177,6 @@ test.each([
   [{ version: 'v0' }, '交通工具資源尚未下載完成，請返回下載。'],
   [{ resources: {} }, '交通工具資源缺少檔案，請重新下載。'],
   [{ status: 404 }, '無法讀取交通工具資源。'],
-])('a package that cannot be read says what to do: %j', async (fault, message) => {
+])('rejects with an instruction for the user if the package cannot be read: %j', async (fault, message) => {
   await expect(install(fault).done).rejects.toThrow(message);
 });

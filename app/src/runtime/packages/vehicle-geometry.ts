@@ -2,63 +2,63 @@ import { BufferAttribute, BufferGeometry, type Object3D } from 'three';
 import { currentRuntime } from '../runtime-object';
 import type { RegisteredBundle, StoredGeometry, StoredView } from './vehicle-bundle';
 
-/** What holds a geometry: a mesh, or a slot of a plain list. */
+/** A mesh, or an index of a list of geometries. */
 export type GeometryHolder = { geometry: BufferGeometry };
 
 declare global {
-  /** Sees every model before its shapes are replaced; set only by the step that makes the package. */
+  /** Called with each model before its geometries are replaced. Set only while the vehicle package is built. */
   var airportVehicleAssetCapture: ((key: string, meshes: readonly GeometryHolder[]) => void) | undefined;
 }
 
-/** Puts the stored shapes on a model that was just built. All of it is checked before anything changes. */
+/** Replaces the geometries of a new model by the stored ones. Throws before any change if they do not match. */
 export function useBundledGeometry<Model extends Object3D | BufferGeometry[]>(model: Model, key: string): Model {
-  const meshes = Array.isArray(model) ? model.map((_, i) => slotOf(model, i)) : collectMeshes(model);
+  const meshes = Array.isArray(model) ? model.map((_, i) => createSlotHolder(model, i)) : collectMeshes(model);
   globalThis.airportVehicleAssetCapture?.(key, meshes);
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return model;
 
-  const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
+  const bundle = findBundle(key, globalThis.airportVehicleGeometry);
   const { models, geometries } = bundle.index;
   const ids = Object.hasOwn(models, key) ? models[key] : undefined;
   if (ids?.length !== meshes.length) throw new Error(`交通工具資源需要更新：${key}`);
-  const fits = meshes.every(({ geometry }, i) => isSameShape(geometry, geometries[ids[i]!]));
+  const fits = meshes.every(({ geometry }, i) => hasSameAttributes(geometry, geometries[ids[i]!]));
   if (!fits) throw new Error(`交通工具外型不相容：${key}`);
 
   const replaced = new Set(meshes.map(({ geometry }) => geometry));
   meshes.forEach((mesh, i) => {
-    mesh.geometry = storedGeometry(ids[i]!, bundle);
-    replaced.delete(mesh.geometry); // a model that was built from stored shapes
+    mesh.geometry = getStoredGeometry(ids[i]!, bundle);
+    replaced.delete(mesh.geometry); // the model was already built with stored geometries
   });
   for (const geometry of replaced) geometry.dispose();
   return model;
 }
 
 /**
- * The stored shapes of a model's named surfaces, for a builder that need not shape them itself then. Empty where they
- * are not stored, and outside the app. In steps, as unpacking them all may take longer than a frame.
+ * Returns the stored geometries of a model's named surfaces, so that its builder need not construct them. The list is
+ * empty if none are stored, and outside the app. Can be paused after each, because all may take longer than a frame.
  */
-export function* storedSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
+export function* unpackStoredSurfaces(key: string): Generator<void, [name: string, shape: BufferGeometry][], void> {
   if (currentRuntime()?.native !== true || !globalThis.airportVehicleGeometry) return [];
-  const bundle = bundleFor(key, globalThis.airportVehicleGeometry);
+  const bundle = findBundle(key, globalThis.airportVehicleGeometry);
   const { models, geometries, surfaces = {} } = bundle.index;
-  const places = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
-  const ids = places.map(([, place]) => models[key]?.[place] ?? '');
+  const surfaceIndexes = Object.hasOwn(surfaces, key) ? Object.entries(surfaces[key]!) : [];
+  const ids = surfaceIndexes.map(([, index]) => models[key]?.[index] ?? '');
   if (!ids.every((id) => Object.hasOwn(geometries, id))) return [];
-  const found: [string, BufferGeometry][] = [];
-  for (const [i, [name]] of places.entries()) {
-    found.push([name, storedGeometry(ids[i]!, bundle)]);
+  const surfaceGeometries: [string, BufferGeometry][] = [];
+  for (const [i, [name]] of surfaceIndexes.entries()) {
+    surfaceGeometries.push([name, getStoredGeometry(ids[i]!, bundle)]);
     yield;
   }
-  return found;
+  return surfaceGeometries;
 }
 
-/** A set of the app's own counts before the package, but only for a model whose shapes it has. */
-function bundleFor(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
-  const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: carried } = globalThis;
-  const hasShapes = (set: RegisteredBundle | undefined) => Boolean(set?.index.models[key]?.length);
-  return [additional?.[key], carried].find(hasShapes) ?? fromPackage;
+/** Returns the bundle for a model. The app's own bundles win over the package if they have its geometries. */
+function findBundle(key: string, fromPackage: RegisteredBundle): RegisteredBundle {
+  const { airportAdditionalBundledVehicleGeometry: additional, airportBundledVehicleGeometry: bundled } = globalThis;
+  const hasGeometries = (bundle: RegisteredBundle | undefined) => Boolean(bundle?.index.models[key]?.length);
+  return [additional?.[key], bundled].find(hasGeometries) ?? fromPackage;
 }
 
-function slotOf(list: BufferGeometry[], index: number): GeometryHolder {
+function createSlotHolder(list: BufferGeometry[], index: number): GeometryHolder {
   return {
     get geometry() {
       return list[index]!;
@@ -69,38 +69,39 @@ function slotOf(list: BufferGeometry[], index: number): GeometryHolder {
   };
 }
 
-/** Depth first. Lamps, turning fans and liveries keep what they were built with. */
-function collectMeshes(part: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
-  const { runtimeLighting, runtimeEngineFans } = part.userData;
-  if (runtimeLighting || runtimeEngineFans || part.name === 'brand') return meshes;
-  if ('isMesh' in part && (part as Partial<GeometryHolder>).geometry) meshes.push(part as unknown as GeometryHolder);
-  for (const child of part.children) collectMeshes(child, meshes);
+/** Lists the meshes depth first, without lamps, turning fans and liveries, which keep their own geometries. */
+function collectMeshes(object: Object3D, meshes: GeometryHolder[] = []): GeometryHolder[] {
+  const { runtimeLighting, runtimeEngineFans } = object.userData;
+  if (runtimeLighting || runtimeEngineFans || object.name === 'brand') return meshes;
+  if ('isMesh' in object && (object as Partial<GeometryHolder>).geometry)
+    meshes.push(object as unknown as GeometryHolder);
+  for (const child of object.children) collectMeshes(child, meshes);
   return meshes;
 }
 
-function isSameShape(built: BufferGeometry, stored: StoredGeometry | undefined): boolean {
+function hasSameAttributes(built: BufferGeometry, stored: StoredGeometry | undefined): boolean {
   return Object.entries(built.attributes).every(([name, attribute]) => {
     const view = stored && Object.hasOwn(stored.attributes, name) ? stored.attributes[name] : undefined;
     return view?.length === attribute.count * attribute.itemSize;
   });
 }
 
-const shapes = new WeakMap<RegisteredBundle, Map<string, BufferGeometry>>();
+const geometryCaches = new WeakMap<RegisteredBundle, Map<string, BufferGeometry>>();
 
-/** Models share their shapes: a hundred aircraft would else fill the graphics card with copies. */
-function storedGeometry(id: string, bundle: RegisteredBundle): BufferGeometry {
-  const known = shapes.get(bundle) ?? new Map<string, BufferGeometry>();
-  shapes.set(bundle, known);
-  const geometry = known.get(id) ?? createGeometry(bundle.index.geometries[id]!, bundle);
-  known.set(id, geometry);
+/** Returns one shared geometry for each id, because a copy for each aircraft would fill the GPU's memory. */
+function getStoredGeometry(id: string, bundle: RegisteredBundle): BufferGeometry {
+  const cache = geometryCaches.get(bundle) ?? new Map<string, BufferGeometry>();
+  geometryCaches.set(bundle, cache);
+  const geometry = cache.get(id) ?? createGeometry(bundle.index.geometries[id]!, bundle);
+  cache.set(id, geometry);
   return geometry;
 }
 
 function createGeometry({ attributes, index, groups, drawRange }: StoredGeometry, bundle: RegisteredBundle) {
   const geometry = new BufferGeometry();
-  const attributeOf = (view: StoredView) => new BufferAttribute(bundle.read(view), view.itemSize, view.normalized);
-  for (const [name, view] of Object.entries(attributes)) geometry.setAttribute(name, attributeOf(view));
-  if (index) geometry.setIndex(attributeOf(index));
+  const createAttribute = (view: StoredView) => new BufferAttribute(bundle.read(view), view.itemSize, view.normalized);
+  for (const [name, view] of Object.entries(attributes)) geometry.setAttribute(name, createAttribute(view));
+  if (index) geometry.setIndex(createAttribute(index));
   for (const { start, count, materialIndex } of groups ?? []) geometry.addGroup(start, count, materialIndex);
   if (drawRange) geometry.setDrawRange(drawRange.start, drawRange.count ?? Infinity);
   return geometry;

@@ -1,9 +1,9 @@
 import type { VehicleGeometryIndex } from './vehicle-bundle';
 
-/** Shapes that the app itself carries: their index, and their numbers as base64 text. */
+/** Geometries that are part of the app: their index, and their numbers as base64 text. */
 export type VehicleSet = { index: VehicleGeometryIndex; data: string };
 
-const emptySet = (engineRevision: string, keys: readonly string[]): VehicleSet => ({
+const createEmptySet = (engineRevision: string, keys: readonly string[]): VehicleSet => ({
   index: {
     contract: 'airport-vehicles-v1',
     engineRevision,
@@ -14,12 +14,12 @@ const emptySet = (engineRevision: string, keys: readonly string[]): VehicleSet =
   data: '',
 });
 
-// Without shapes: as long as none are stored here, these models take theirs from the package.
-export const VEHICLE_SET = emptySet('android-signed-wheel-177', [
+// Both sets are empty, so these models use the geometries of the vehicle package.
+export const VEHICLE_SET = createEmptySet('android-signed-wheel-177', [
   'coach:road',
   'coach:apron',
   'ground:牽引車',
   'ground:燃油車',
   'ground:行李拖車',
 ]);
-export const BAGGAGE_TRAIN_SET = emptySet('0'.repeat(64), ['ground:行李拖車']);
+export const BAGGAGE_TRAIN_SET = createEmptySet('0'.repeat(64), ['ground:行李拖車']);

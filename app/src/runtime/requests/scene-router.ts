@@ -129,7 +129,7 @@ export function createSceneRouter({
     if (servedByApp.has(path) || isUnpackagedLandmarkFile(path, airport)) return platformFetch(input, init);
     if (path.startsWith('/static/audio/')) return platformFetch(await audio.url(addressOf(input)), init);
     if (path === '/api/bus') return busHandler(input, init);
-    if (packageData.has(path)) return packageData.answer(input, init);
+    if (packageData.has(path)) return packageData.respond(input, init);
     if (path.startsWith('/api/')) return answerLive(input, init);
     return platformFetch(input, init);
   };

@@ -1,32 +1,33 @@
-import { readStored } from './storage';
+import { fields } from '../../core/shape';
+import { readStored, resolveStorage, type StorageSource } from './storage';
 
 type Point = readonly [number, number, number];
 
-/** A view of an airport's scene that the user keeps: positions in scene metres, `fov` vertical in degrees. */
+/** A camera view that the user has saved. Positions are in scene metres, `fov` is vertical, in degrees. */
 export type CameraPreset = { id: string; name: string; position: Point; target: Point; fov: number };
 export type PresetView = Pick<CameraPreset, 'position' | 'target' | 'fov'>;
 
-/** For each airport. */
+/** Maximum per airport. */
 export const MAX_CAMERA_PRESETS = 5;
-export const LONGEST_PRESET_NAME = 24;
-export const PRESETS_KEY_START = 'airport-camera-presets-v1:';
-export const UNREADABLE_PRESETS = '已儲存的視角資料無法讀取';
+export const MAX_PRESET_NAME_LENGTH = 24;
+export const PRESETS_KEY_PREFIX = 'airport-camera-presets-v1:';
+export const UNREADABLE_PRESETS_MESSAGE = '已儲存的視角資料無法讀取';
 
-const FARTHEST_M = 200_000; // from the scene's origin, along each axis
-const LEAST_DISTANCE_M = 90;
-const FOV = { least: 10, most: 100 };
+const MAX_COORDINATE_M = 200_000; // distance from the scene's origin along each axis
+const MIN_TARGET_DISTANCE_M = 90;
+const FOV_DEG = { min: 10, max: 100 };
 
-export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_START + airport;
+export const cameraPresetsKey = (airport: string): string => PRESETS_KEY_PREFIX + airport;
 
 export function isValidCameraPreset(view: unknown): view is PresetView {
-  const { position, target, fov } = (view ?? {}) as Record<string, unknown>;
+  const { position, target, fov } = fields(view);
   return (
     isPoint(position) &&
     isPoint(target) &&
     typeof fov === 'number' &&
-    fov >= FOV.least &&
-    fov <= FOV.most &&
-    Math.hypot(position[0] - target[0], position[1] - target[1], position[2] - target[2]) >= LEAST_DISTANCE_M &&
+    fov >= FOV_DEG.min &&
+    fov <= FOV_DEG.max &&
+    Math.hypot(position[0] - target[0], position[1] - target[1], position[2] - target[2]) >= MIN_TARGET_DISTANCE_M &&
     position[1] > target[1]
   );
 }
@@ -34,25 +35,21 @@ export function isValidCameraPreset(view: unknown): view is PresetView {
 const isPoint = (value: unknown): value is Point =>
   Array.isArray(value) &&
   value.length === 3 &&
-  value.every((number) => typeof number === 'number' && Math.abs(number) < FARTHEST_M);
+  value.every((number) => typeof number === 'number' && Math.abs(number) < MAX_COORDINATE_M);
 
-/** The views of one airport on this device, read anew each time: other pages and the account change them, too. */
-export function createCameraPresetStore(
-  storage: Storage | (() => Storage),
-  airport: string,
-  events: EventTarget = window,
-) {
+/** Reads and writes an airport's saved views. Never caches them, because other pages and the account change them. */
+export function createCameraPresetStore(storage: StorageSource, airport: string, events: EventTarget = window) {
   const key = cameraPresetsKey(airport);
 
   function list(): CameraPreset[] {
     const text = readStored(key, storage);
     if (text === null) return [];
-    return parseList(text).filter(isPreset).slice(0, MAX_CAMERA_PRESETS);
+    return parsePresetList(text).filter(isPreset).slice(0, MAX_CAMERA_PRESETS);
   }
 
-  /** A device that keeps nothing throws its own error. */
-  function write(presets: CameraPreset[]): CameraPreset[] {
-    (typeof storage === 'function' ? storage() : storage).setItem(key, JSON.stringify(presets));
+  /** Throws the storage's own error if it is full or not available. */
+  function writePresets(presets: CameraPreset[]): CameraPreset[] {
+    resolveStorage(storage).setItem(key, JSON.stringify(presets));
     events.dispatchEvent(new CustomEvent('airport-camera-presets-changed', { detail: { airport } }));
     return presets;
   }
@@ -64,40 +61,40 @@ export function createCameraPresetStore(
       if (presets.length >= MAX_CAMERA_PRESETS) throw new Error('每個機場最多儲存五個視角');
       if (!isValidCameraPreset(view)) throw new Error('此視角無法儲存，請調整鏡頭後再試');
       const preset: CameraPreset = {
-        id: newId(),
+        id: createId(),
         name: trimName(name) || `視角 ${presets.length + 1}`,
         position: [...view.position],
         target: [...view.target],
         fov: view.fov,
       };
-      return write([...presets, preset]);
+      return writePresets([...presets, preset]);
     },
-    remove: (id: string): CameraPreset[] => write(list().filter((preset) => preset.id !== id)),
+    remove: (id: string): CameraPreset[] => writePresets(list().filter((preset) => preset.id !== id)),
     rename(id: string, name: string): CameraPreset[] {
       const newName = trimName(name);
       if (!newName) throw new Error('請輸入視角名稱');
-      return write(list().map((preset) => (preset.id === id ? { ...preset, name: newName } : preset)));
+      return writePresets(list().map((preset) => (preset.id === id ? { ...preset, name: newName } : preset)));
     },
   };
 }
 
-const trimName = (name: string): string => name.trim().slice(0, LONGEST_PRESET_NAME);
+const trimName = (name: string): string => name.trim().slice(0, MAX_PRESET_NAME_LENGTH);
 
-function parseList(text: string): unknown[] {
+function parsePresetList(text: string): unknown[] {
   try {
     const stored: unknown = JSON.parse(text);
     if (Array.isArray(stored)) return stored;
   } catch (cause) {
-    throw new Error(UNREADABLE_PRESETS, { cause });
+    throw new Error(UNREADABLE_PRESETS_MESSAGE, { cause });
   }
-  throw new Error(UNREADABLE_PRESETS);
+  throw new Error(UNREADABLE_PRESETS_MESSAGE);
 }
 
 function isPreset(value: unknown): value is CameraPreset {
-  const { id, name } = (value ?? {}) as Record<string, unknown>;
+  const { id, name } = fields(value);
   return typeof id === 'string' && typeof name === 'string' && isValidCameraPreset(value);
 }
 
-/** Old web views lack the source of random identifiers. */
-const newId = (): string =>
+/** crypto.randomUUID() does not exist in old web views and insecure contexts. */
+const createId = (): string =>
   globalThis.crypto?.randomUUID?.() ?? Date.now().toString(36) + Math.random().toString(36).slice(2);

@@ -15,7 +15,7 @@ test.each([
   { stored: record('toString'), mode: 'auto', kept: record('auto') },
   { stored: 'null', mode: 'auto', kept: record('auto') },
   { stored: '{', mode: 'auto', kept: record('auto') },
-])('a stored $stored opens as $mode', ({ stored, mode, kept }) => {
+])('reads the stored value $stored as the mode $mode', ({ stored, mode, kept }) => {
   if (stored !== null) localStorage.setItem(KEY, stored);
   const settings = createDisplaySettingsStore();
   expect(settings).toMatchObject({ mode, persistent: true });
@@ -23,19 +23,19 @@ test.each([
   settings.dispose();
 });
 
-test('a choice is kept and told to everybody; what is no mode changes nothing', () => {
+test('stores a valid mode and notifies subscribers, and ignores an unknown one', () => {
   const settings = createDisplaySettingsStore();
-  const heard: DisplayState[] = [];
-  settings.subscribe((state) => heard.push(state));
+  const states: DisplayState[] = [];
+  settings.subscribe((state) => states.push(state));
   expect(settings.setMode('quality')).toBe(true);
   expect(settings.setMode('best')).toBe(false);
   expect(localStorage.getItem(KEY)).toBe(record('quality'));
   expect(settings.setMode('saver')).toBe(true);
-  expect(heard.map(({ mode }) => mode)).toEqual(['auto', 'quality', 'auto']);
+  expect(states.map(({ mode }) => mode)).toEqual(['auto', 'quality', 'auto']);
   settings.dispose();
 });
 
-test('a full storage costs only the memory of the choice', () => {
+test('applies the mode even if the storage is full', () => {
   const refuse = () => {
     throw new Error('full');
   };
@@ -46,18 +46,18 @@ test('a full storage costs only the memory of the choice', () => {
   settings.dispose();
 });
 
-test('a choice made on another page of the app holds here too', () => {
+test('follows changes made in other pages', () => {
   const settings = createDisplaySettingsStore();
   const listener = vi.fn();
   settings.subscribe(listener);
-  const tell = (key: string | null, newValue: string | null, storageArea = localStorage) =>
+  const changeStorage = (key: string | null, newValue: string | null, storageArea = localStorage) =>
     window.dispatchEvent(new StorageEvent('storage', { key, newValue, storageArea }));
-  tell('another', record('quality'));
-  tell(KEY, record('quality'), sessionStorage);
+  changeStorage('another', record('quality'));
+  changeStorage(KEY, record('quality'), sessionStorage);
   expect(settings.mode).toBe('auto');
-  tell(KEY, record('quality'));
+  changeStorage(KEY, record('quality'));
   expect(listener).toHaveBeenLastCalledWith({ mode: 'quality', persistent: true });
-  tell(null, null);
+  changeStorage(null, null);
   expect(settings.mode).toBe('auto');
   settings.dispose();
 });

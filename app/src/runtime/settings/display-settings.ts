@@ -1,8 +1,9 @@
+import { fields } from '../../core/shape';
 import { deviceStorage, writeStored } from './storage';
 
 export type DisplayMode = 'auto' | 'quality';
 
-/** The display modes that the settings offer. */
+/** Available display modes, with their names and descriptions for the user. */
 export const DISPLAY_MODES = Object.freeze({
   auto: Object.freeze({ label: '自動', description: '依裝置狀態調整畫面品質與場景細節。' }),
   quality: Object.freeze({ label: '高畫質', description: '以高解析度呈現機場場景。' }),
@@ -10,56 +11,56 @@ export const DISPLAY_MODES = Object.freeze({
 
 export type DisplayState = { mode: DisplayMode; persistent: boolean };
 export type DisplaySettings = Readonly<DisplayState> & {
-  /** Answers whether the mode was accepted. It holds for the page even when it could not be kept. */
+  /** Returns whether the mode is valid. It applies to this page even if it cannot be stored. */
   setMode(mode: string): boolean;
-  /** Calls the listener at once and after every change; the result ends that. */
+  /** Calls the listener immediately and after every change. Returns a function that unsubscribes. */
   subscribe(listener: (state: DisplayState) => void): () => void;
   dispose(): void;
 };
 
-const KEY = 'airport-display-settings-v1';
+const STORAGE_KEY = 'airport-display-settings-v1';
 const VERSION = 2;
 
 export type DisplaySettingsOptions = { storage?: Storage; events?: EventTarget };
 
-/** One choice for the device, shared by all airports and pages. */
+/** Stores the display mode, which all pages of the device share. */
 export function createDisplaySettingsStore({
   storage = deviceStorage(),
   events = window,
 }: DisplaySettingsOptions = {}): DisplaySettings {
   const listeners = new Set<(state: DisplayState) => void>();
   let mode: DisplayMode = 'auto';
-  let persistent = load();
+  let persistent = loadMode();
 
-  function load(): boolean {
+  function loadMode(): boolean {
     if (!storage) return false;
     try {
-      const text = storage.getItem(KEY);
+      const text = storage.getItem(STORAGE_KEY);
       if (text === null) return true;
       const stored = parseMode(text);
       mode = stored ?? 'auto';
-      return stored !== undefined || save();
+      return stored !== undefined || saveMode();
     } catch {
-      return false; // the page says that the choice cannot be kept
+      return false; // the settings dialog then says that choices are not stored
     }
   }
 
-  function save(): boolean {
-    return storage !== undefined && writeStored(KEY, JSON.stringify({ version: VERSION, mode }), storage);
+  function saveMode(): boolean {
+    return storage !== undefined && writeStored(STORAGE_KEY, JSON.stringify({ version: VERSION, mode }), storage);
   }
 
-  function notify(): void {
+  function notifyListeners(): void {
     for (const listener of listeners) listener({ mode, persistent });
   }
 
-  function followOtherPages(event: Event): void {
+  function onStorage(event: Event): void {
     const { key, newValue, storageArea } = event as StorageEvent;
-    const ours = key === KEY || key === null; // no key: everything was cleared
-    if (!ours || (storageArea && storageArea !== storage)) return;
+    const isOurKey = key === STORAGE_KEY || key === null; // null after localStorage.clear()
+    if (!isOurKey || (storageArea && storageArea !== storage)) return;
     mode = (newValue && parseMode(newValue)) || 'auto';
-    notify();
+    notifyListeners();
   }
-  events.addEventListener('storage', followOtherPages);
+  events.addEventListener('storage', onStorage);
 
   return {
     get mode() {
@@ -68,12 +69,12 @@ export function createDisplaySettingsStore({
     get persistent() {
       return persistent;
     },
-    setMode(wanted) {
-      const next = wanted === 'saver' ? 'auto' : wanted; // older versions offered it
+    setMode(requested) {
+      const next = requested === 'saver' ? 'auto' : requested; // a mode of older versions
       if (!isMode(next)) return false;
       mode = next;
-      persistent = save();
-      notify();
+      persistent = saveMode();
+      notifyListeners();
       return true;
     },
     subscribe(listener) {
@@ -82,25 +83,25 @@ export function createDisplaySettingsStore({
       return () => listeners.delete(listener);
     },
     dispose() {
-      events.removeEventListener('storage', followOtherPages);
+      events.removeEventListener('storage', onStorage);
       listeners.clear();
     },
   };
 }
 
-let settings: DisplaySettings | undefined;
+let pageSettings: DisplaySettings | undefined;
 
-/** The page's one store. */
-export const getDisplaySettings = (): DisplaySettings => (settings ??= createDisplaySettingsStore());
+/** Returns the page's shared store, created on first use. */
+export const getDisplaySettings = (): DisplaySettings => (pageSettings ??= createDisplaySettingsStore());
 
 const isMode = (value: unknown): value is DisplayMode =>
   typeof value === 'string' && Object.hasOwn(DISPLAY_MODES, value);
 
 function parseMode(text: string): DisplayMode | undefined {
   try {
-    const { version, mode } = (JSON.parse(text) ?? {}) as Record<string, unknown>;
+    const { version, mode } = fields(JSON.parse(text));
     return version === VERSION && isMode(mode) ? mode : undefined;
   } catch {
-    return undefined; // not written by this app: the caller puts a good record in its place
+    return undefined; // invalid JSON, which the caller replaces by a valid record
   }
 }

@@ -1,3 +1,4 @@
+import { setText } from '../page/page-utilities';
 import { getDisplaySettings } from './display-settings';
 import { getSoundSettings } from './sound-settings-store';
 
@@ -10,17 +11,17 @@ export type SettingsStorageOptions = {
   events?: EventTarget;
 };
 
-const soundNote = (kept: boolean) => (kept ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
-const displayNote = (kept: boolean, soundKept: boolean) => {
+const soundStorageNote = (kept: boolean) => (kept ? '' : '此裝置無法儲存音效設定；本次選擇仍會套用。');
+const displayStorageNote = (kept: boolean, soundKept: boolean) => {
   if (!kept) return '此裝置無法儲存畫面設定；本次選擇仍會套用，重新開啟後需再選擇。';
   return soundKept ? '設定自動儲存於此裝置，所有機場共用。' : '畫面設定已儲存於此裝置。';
 };
-const updateLine = (text: string) =>
+const shortenUpdateLine = (text: string) =>
   text.replace(/^(來源更新延遲 · )?資料擷取時間 /, '最後更新 ').replace('；顯示最近班表', '');
 
 /**
- * Keeps the two storage notes of the settings and the update line of the board in the app's wording.
- * Other modules write these elements too, in their own words; the last word is always this one's.
+ * Shows in the settings whether choices can be stored, and shortens the flight board's update line. Other modules write
+ * other texts into the same elements, so an observer replaces them whenever they change.
  */
 export function bindSettingsStorageStatus({
   document = globalThis.document,
@@ -30,28 +31,25 @@ export function bindSettingsStorageStatus({
 }: SettingsStorageOptions = {}): () => void {
   const soundStatus = document.getElementById('sound-storage-status');
   const displayStatus = document.getElementById('display-storage-status');
-  const updated = document.getElementById('board-updated');
-  const watched = [soundStatus, displayStatus, updated].filter((element) => element !== null);
-  if (watched.length === 0) return () => undefined;
+  const boardUpdateLine = document.getElementById('board-updated');
+  const observedElements = [soundStatus, displayStatus, boardUpdateLine].filter((element) => element !== null);
+  if (observedElements.length === 0) return () => undefined;
 
-  let soundKept = true;
-  let displayKept = true;
+  let isSoundPersistent = true;
+  let isDisplayPersistent = true;
 
-  function write(element: HTMLElement | null, text: string): void {
-    if (element && element.textContent !== text) element.textContent = text;
-  }
-  function writeNote(element: HTMLElement | null, text: string): void {
-    write(element, text);
+  function showNote(element: HTMLElement | null, text: string): void {
+    setText(element, text);
     if (element && element.hidden !== (text === '')) element.hidden = text === '';
   }
-  function refresh(): void {
-    if (updated) write(updated, updateLine(updated.textContent ?? ''));
-    writeNote(soundStatus, soundNote(soundKept));
-    writeNote(displayStatus, displayNote(displayKept, soundKept));
+  function refreshNotes(): void {
+    if (boardUpdateLine) setText(boardUpdateLine, shortenUpdateLine(boardUpdateLine.textContent ?? ''));
+    showNote(soundStatus, soundStorageNote(isSoundPersistent));
+    showNote(displayStatus, displayStorageNote(isDisplayPersistent, isSoundPersistent));
   }
 
-  const observer = new MutationObserver(refresh);
-  for (const element of watched) {
+  const observer = new MutationObserver(refreshNotes);
+  for (const element of observedElements) {
     observer.observe(element, {
       childList: true,
       characterData: true,
@@ -62,12 +60,12 @@ export function bindSettingsStorageStatus({
   }
   const unsubscribes = [
     sound.subscribe(({ persistent }) => {
-      soundKept = persistent;
-      refresh();
+      isSoundPersistent = persistent;
+      refreshNotes();
     }),
     display.subscribe(({ persistent }) => {
-      displayKept = persistent;
-      refresh();
+      isDisplayPersistent = persistent;
+      refreshNotes();
     }),
   ];
 

@@ -4,13 +4,13 @@ export type SoundKey = 'boarding' | 'metro' | 'ambience' | 'background';
 type SoundFlag = 'metroBlocked' | 'ambienceBlocked' | 'ambiencePaused';
 
 export type SoundState = Record<SoundKey, boolean> & {
-  /** Whether the switches could be read, and since the last change written, on this device. */
+  /** Whether the last access to the device's storage succeeded. */
   persistent: boolean;
 } & Record<SoundFlag, boolean>;
 
 export type SoundSettings = ReturnType<typeof createSoundSettings>;
 export type SoundSettingsOptions = { storage?: Storage | undefined; events?: EventTarget };
-type Remove = () => void;
+type Unsubscribe = () => void;
 
 const STORAGE_KEYS = {
   boarding: 'airport-boarding-enabled-v1',
@@ -18,11 +18,11 @@ const STORAGE_KEYS = {
   ambience: 'airport-ambience-enabled-v1',
   background: 'airport-background-pov-enabled-v1',
 } satisfies Record<SoundKey, string>;
-const KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
+const SOUND_KEYS = Object.keys(STORAGE_KEYS) as SoundKey[];
 
-const isOn = (stored: string | null): boolean => stored !== 'false';
+const isSwitchedOn = (stored: string | null): boolean => stored !== 'false';
 
-/** The device's sound switches, which every airport shares, and what keeps a sound from playing right now. */
+/** Stores the sound switches, which all pages of the device share, and tracks which sounds are blocked or paused. */
 export function createSoundSettings({ storage = deviceStorage(), events = window }: SoundSettingsOptions = {}) {
   const current: SoundState = {
     boarding: true,
@@ -39,38 +39,38 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   const metroResumes = new Set<() => void>();
 
   try {
-    for (const key of KEYS) current[key] = isOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
+    for (const key of SOUND_KEYS) current[key] = isSwitchedOn(storage?.getItem(STORAGE_KEYS[key]) ?? null);
   } catch {
-    current.persistent = false; // the page says so; what was not read stays on
+    current.persistent = false; // switches that were not read stay on
   }
 
-  function notify(): void {
+  function notifyListeners(): void {
     for (const listener of listeners) listener({ ...current });
   }
 
   function onStorage(event: Event): void {
     const { storageArea, key: storedKey, newValue } = event as StorageEvent;
     if (storageArea && storageArea !== storage) return;
-    const changed = storedKey ? KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : KEYS;
+    const changed = storedKey ? SOUND_KEYS.filter((key) => STORAGE_KEYS[key] === storedKey) : SOUND_KEYS;
     if (changed.length === 0) return;
-    for (const key of changed) current[key] = !storedKey || isOn(newValue);
-    notify();
+    for (const key of changed) current[key] = !storedKey || isSwitchedOn(newValue);
+    notifyListeners();
   }
 
-  function adder<Callback>(callbacks: Set<Callback>): (callback: Callback) => Remove {
+  function createSubscriber<Callback>(callbacks: Set<Callback>): (callback: Callback) => Unsubscribe {
     return (callback) => {
       callbacks.add(callback);
       return () => callbacks.delete(callback);
     };
   }
-  function reporter(flag: SoundFlag): (value: boolean) => void {
+  function createFlagReporter(flag: SoundFlag): (value: boolean) => void {
     return (value) => {
       if (current[flag] === value) return;
       current[flag] = value;
-      notify();
+      notifyListeners();
     };
   }
-  function caller(handlers: Set<() => void>): () => void {
+  function createNotifier(handlers: Set<() => void>): () => void {
     return () => {
       for (const handler of handlers) handler();
     };
@@ -82,27 +82,27 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
     get state(): SoundState {
       return { ...current };
     },
-    /** Refuses what is no switch or no boolean, and answers whether the value was taken. */
+    /** Returns false, without a change, for an unknown key or a value that is not boolean. */
     set(key: string, value: unknown): boolean {
       if (!Object.hasOwn(STORAGE_KEYS, key) || typeof value !== 'boolean') return false;
       current[key as SoundKey] = value;
       current.persistent = storage !== undefined && writeStored(STORAGE_KEYS[key as SoundKey], String(value), storage);
-      notify();
+      notifyListeners();
       return true;
     },
-    subscribe(listener: (state: SoundState) => void): Remove {
+    subscribe(listener: (state: SoundState) => void): Unsubscribe {
       listeners.add(listener);
       listener({ ...current });
       return () => listeners.delete(listener);
     },
-    /** Resume handlers run inside the user's click: only there may a refused sound start. */
-    onAmbienceResume: adder(ambienceResumes),
-    resumeAmbience: caller(ambienceResumes),
-    reportAmbienceBlocked: reporter('ambienceBlocked'),
-    reportAmbiencePaused: reporter('ambiencePaused'),
-    onMetroResume: adder(metroResumes),
-    resumeMetro: caller(metroResumes),
-    reportMetroBlocked: reporter('metroBlocked'),
+    /** Handlers must run within the user's click, because browsers start blocked sounds only during a gesture. */
+    onAmbienceResume: createSubscriber(ambienceResumes),
+    resumeAmbience: createNotifier(ambienceResumes),
+    reportAmbienceBlocked: createFlagReporter('ambienceBlocked'),
+    reportAmbiencePaused: createFlagReporter('ambiencePaused'),
+    onMetroResume: createSubscriber(metroResumes),
+    resumeMetro: createNotifier(metroResumes),
+    reportMetroBlocked: createFlagReporter('metroBlocked'),
     dispose(): void {
       events.removeEventListener('storage', onStorage);
       for (const callbacks of [listeners, ambienceResumes, metroResumes]) callbacks.clear();
@@ -110,10 +110,10 @@ export function createSoundSettings({ storage = deviceStorage(), events = window
   };
 }
 
-let shared: SoundSettings | undefined;
+let pageSettings: SoundSettings | undefined;
 
-/** The page's one record. */
+/** Returns the page's shared settings, created on first use. */
 export function getSoundSettings(): SoundSettings {
-  shared ??= createSoundSettings();
-  return shared;
+  pageSettings ??= createSoundSettings();
+  return pageSettings;
 }

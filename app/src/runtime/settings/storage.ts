@@ -1,58 +1,58 @@
 /**
- * Storage that never throws: private modes and full devices make every access a possible failure.
- * Reading then finds nothing; writing answers whether the value was kept.
+ * A storage, or a function that returns it, because even reading `localStorage` throws where storage is blocked. The
+ * functions below never throw: a failed read returns null, and writing returns whether the value was stored.
  */
-type StorageSource = Storage | (() => Storage);
+export type StorageSource = Storage | (() => Storage);
 
-const local = (): Storage => localStorage;
-const open = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
+const getLocalStorage = (): Storage => localStorage;
+export const resolveStorage = (source: StorageSource): Storage => (typeof source === 'function' ? source() : source);
 
 export function deviceStorage(): Storage | undefined {
   try {
     return globalThis.localStorage ?? undefined;
   } catch {
-    return undefined; // a browser that keeps nothing refuses even to name it
+    return undefined; // reading the property throws where storage is blocked
   }
 }
 
-export function readStored(key: string, source: StorageSource = local): string | null {
+export function readStored(key: string, source: StorageSource = getLocalStorage): string | null {
   try {
-    return open(source).getItem(key);
+    return resolveStorage(source).getItem(key);
   } catch {
-    return null; // storage that cannot be read holds nothing
+    return null; // same as a missing value
   }
 }
 
-/** Whether what is not there was really never kept. */
-export function isStorageReadable(source: StorageSource = local): boolean {
+/** Returns false if storage access fails. Then a missing value does not mean that none was stored. */
+export function isStorageReadable(source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).getItem('');
+    resolveStorage(source).getItem('');
     return true;
   } catch {
     return false;
   }
 }
 
-export function writeStored(key: string, value: string, source: StorageSource = local): boolean {
+export function writeStored(key: string, value: string, source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).setItem(key, value);
+    resolveStorage(source).setItem(key, value);
     return true;
   } catch {
     return false;
   }
 }
 
-export function removeStored(key: string, source: StorageSource = local): boolean {
+export function removeStored(key: string, source: StorageSource = getLocalStorage): boolean {
   try {
-    open(source).removeItem(key);
+    resolveStorage(source).removeItem(key);
     return true;
   } catch {
     return false;
   }
 }
 
-/** The parsed value; none when it is missing or unreadable. Its form is the caller's to check. */
-export function readStoredJson(key: string, source: StorageSource = local): unknown {
+/** Returns the parsed value, or null if it is missing or invalid JSON. Callers must check its type. */
+export function readStoredJson(key: string, source: StorageSource = getLocalStorage): unknown {
   try {
     return JSON.parse(readStored(key, source) ?? 'null');
   } catch {

@@ -5,8 +5,8 @@ import { createSheetDialog } from './sheet-dialog';
 export type PanelDialogOptions = { id: string; className: string; placement?: 'bottom' | 'center' };
 
 /**
- * An empty sheet at the end of the page, named by its heading `${id}-title`. Listeners that are added with `signal`
- * end with it.
+ * Creates an empty dialog, labelled by the element `${id}-title`, which callers add to `panel`. `signal` aborts on
+ * disposal, so use it for listeners.
  */
 export function createPanelDialog({ id, className, placement = 'bottom' }: PanelDialogOptions) {
   const dialog = document.createElement('dialog');
@@ -26,7 +26,7 @@ export function createPanelDialog({ id, className, placement = 'bottom' }: Panel
     dialog,
     panel,
     signal: listeners.signal,
-    /** On its way out it takes no more choices. */
+    /** Whether the closing animation runs. Callers ignore input meanwhile. */
     isClosing: () => dialog.dataset.appDropdownState === 'closing',
     close(): void {
       if (dialog.open) dialog.close();

@@ -1,25 +1,25 @@
 import { ctaIcon } from '../page/page-utilities';
 import type { SheetMotionState } from './viewport';
 
-/** A select element and the button and bottom sheet that stand in for it. */
+/** A select element, and the button and bottom sheet that replace it. */
 export type SelectSheetEntry = SheetMotionState & {
   select: HTMLSelectElement;
-  /** Stands in the select's place and holds it and the trigger. */
+  /** Contains the select and the trigger, in the select's original place. */
   wrapper: HTMLElement;
   trigger: HTMLButtonElement;
   value: HTMLElement;
   heading: HTMLElement;
   list: HTMLElement;
-  /** Only station selects can be searched. */
+  /** Search field, which only station selects have. */
   search: { field: HTMLInputElement; clear: HTMLButtonElement } | undefined;
-  /** The user asked for more than the suggested stations. */
-  showAll: boolean;
-  /** What each button of the list stands for. */
+  /** Set when the user has pressed 查看所有車站. */
+  showsAllStations: boolean;
+  /** Button in the list to its option. */
   rows: Map<Element, HTMLOptionElement>;
-  /** What gives the select back as it was. */
-  undo: (() => void)[];
-  /** The same for each option. */
-  optionUndo: Map<HTMLOptionElement, () => void>;
+  /** Functions that restore the original select. */
+  restoreSteps: (() => void)[];
+  /** Option to the function that stops watching its `selected` property. */
+  optionWatchers: Map<HTMLOptionElement, () => void>;
 };
 
 const STATION_SEARCH = `<div class="app-station-search">${ctaIcon('search')}<input type="text" class="app-dropdown-search" role="searchbox" maxlength="100" enterkeyhint="search" autocomplete="off" spellcheck="false" placeholder="搜尋站名或代碼" aria-label="搜尋站名或代碼" /><button type="button" class="app-station-search-clear" aria-label="清除搜尋" hidden>×</button></div>`;
@@ -30,47 +30,47 @@ const triggerMarkup = (id: string) =>
 const dialogMarkup = (id: string, search: boolean) =>
   `<dialog id="${id}" class="app-dropdown-dialog" aria-modal="true" aria-labelledby="${id}-title"><section class="app-dropdown-panel"><header class="app-dropdown-heading"><h2 id="${id}-title"></h2><button type="button" class="app-dropdown-dismiss" aria-label="關閉選單">${ctaIcon('close')}</button></header>${search ? STATION_SEARCH : ''}<div id="${id}-options" class="app-dropdown-options" role="listbox" tabindex="-1"></div></section></dialog>`;
 
-/** Builds what a select needs, and leaves the page as it is. */
+/** Creates the elements for a select without adding them to the page. */
 export function buildSelectSheet(select: HTMLSelectElement, number: number): SelectSheetEntry {
   const id = `app-dropdown-${number}`;
   const template = select.ownerDocument.createElement('template');
   template.innerHTML = triggerMarkup(id) + dialogMarkup(id, select.hasAttribute('data-station-search'));
   const [wrapper, dialog] = template.content.children as unknown as [HTMLElement, HTMLDialogElement];
-  const part = <Part extends HTMLElement>(selector: string, within: Element = dialog) =>
+  const query = <Part extends HTMLElement>(selector: string, within: Element = dialog) =>
     within.querySelector<Part>(selector)!;
   const field = dialog.querySelector<HTMLInputElement>('.app-dropdown-search');
   return {
     select,
     wrapper,
-    trigger: part('.app-select-trigger', wrapper),
-    value: part('.app-select-value', wrapper),
+    trigger: query('.app-select-trigger', wrapper),
+    value: query('.app-select-value', wrapper),
     dialog,
-    panel: part('.app-dropdown-panel'),
-    heading: part('h2'),
-    list: part('.app-dropdown-options'),
-    search: field ? { field, clear: part('.app-station-search-clear') } : undefined,
-    showAll: false,
+    panel: query('.app-dropdown-panel'),
+    heading: query('h2'),
+    list: query('.app-dropdown-options'),
+    search: field ? { field, clear: query('.app-station-search-clear') } : undefined,
+    showsAllStations: false,
     rows: new Map(),
-    undo: [],
-    optionUndo: new Map(),
+    restoreSteps: [],
+    optionWatchers: new Map(),
     placement: 'bottom',
     motion: null,
     motionVersion: 0,
   };
 }
 
-/** What the select is for, in the page's own words. */
+/** Returns the select's accessible name from the page's labels. */
 export function selectLabel(select: HTMLSelectElement): string {
   const page = select.ownerDocument;
-  const named = (select.getAttribute('aria-labelledby') ?? '')
+  const labelledByText = (select.getAttribute('aria-labelledby') ?? '')
     .split(/\s+/)
     .map((id) => (id && page.getElementById(id)?.textContent) || '')
     .join(' ')
     .trim();
-  return named || select.getAttribute('aria-label') || ownLabel(select) || '選擇項目';
+  return labelledByText || select.getAttribute('aria-label') || labelElementText(select) || '選擇項目';
 }
 
-function ownLabel(select: HTMLSelectElement): string {
+function labelElementText(select: HTMLSelectElement): string {
   for (const label of select.labels) {
     const copy = label.cloneNode(true) as HTMLElement;
     for (const control of copy.querySelectorAll('select, .app-select-control, button')) control.remove();

@@ -20,14 +20,14 @@ function focusRow({ list }: SelectSheetEntry, row: HTMLElement | undefined): voi
   if (!row) return;
   for (const other of list.querySelectorAll<HTMLElement>('.app-dropdown-option[tabindex="0"]')) other.tabIndex = -1;
   row.tabIndex = 0;
-  row.focus({ preventScroll: true }); // the browser would bring it to the middle of the list
-  const frame = list.getBoundingClientRect();
+  row.focus({ preventScroll: true }); // browsers would scroll the row to the middle
+  const listBox = list.getBoundingClientRect();
   const { top, bottom } = row.getBoundingClientRect();
-  if (top < frame.top) list.scrollTop -= frame.top - top;
-  else if (bottom > frame.bottom) list.scrollTop += bottom - frame.bottom;
+  if (top < listBox.top) list.scrollTop -= listBox.top - top;
+  else if (bottom > listBox.bottom) list.scrollTop += bottom - listBox.bottom;
 }
 
-/** The option of that index, else the first that can be chosen. */
+/** Focuses the option with this index, or the first enabled one if it is not listed. */
 export function focusOption(sheet: SelectSheetEntry, index: number): void {
   const choices = enabledRows(sheet).filter((row) => sheet.rows.has(row));
   focusRow(sheet, choices.find((row) => row.dataset['index'] === String(index)) ?? choices[0]);
@@ -35,42 +35,42 @@ export function focusOption(sheet: SelectSheetEntry, index: number): void {
 
 export const focusFirstRow = (sheet: SelectSheetEntry): void => focusRow(sheet, enabledRows(sheet)[0]);
 
-/** Where the keys lead inside of a list: arrows, Home, End, and the first letters of an option. */
-export function createListKeys() {
+/** Moves the focus in a list with the arrow keys, Home, End, and by typing the first letters of an option. */
+export function createListKeyboard() {
   let typed = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function forget(): void {
+  function resetTypeAhead(): void {
     typed = '';
     clearTimeout(timer);
   }
 
-  /** False for a key that means nothing here. */
-  function press(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  /** Returns false if the key has no function in a list. */
+  function handleKey(sheet: SelectSheetEntry, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
     const rows = enabledRows(sheet);
-    const at = rows.indexOf(focusedRow(sheet)!);
-    const last = rows.length - 1;
-    const targets: Record<string, number> = {
-      ArrowDown: at < last ? at + 1 : 0,
-      ArrowUp: at > 0 ? at - 1 : last,
+    const currentIndex = rows.indexOf(focusedRow(sheet)!);
+    const lastIndex = rows.length - 1;
+    const targetIndexes: Record<string, number> = {
+      ArrowDown: currentIndex < lastIndex ? currentIndex + 1 : 0,
+      ArrowUp: currentIndex > 0 ? currentIndex - 1 : lastIndex,
       Home: 0,
-      End: last,
+      End: lastIndex,
     };
-    if (Object.hasOwn(targets, key)) {
-      focusRow(sheet, rows[targets[key]!]);
+    if (Object.hasOwn(targetIndexes, key)) {
+      focusRow(sheet, rows[targetIndexes[key]!]);
       return true;
     }
     if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return false;
     clearTimeout(timer);
-    timer = setTimeout(forget, TYPE_AHEAD_MS);
+    timer = setTimeout(resetTypeAhead, TYPE_AHEAD_MS);
     typed += key.toLowerCase();
-    const onwards = [...rows.slice(at + 1), ...rows.slice(0, at + 1)];
+    const searchOrder = [...rows.slice(currentIndex + 1), ...rows.slice(0, currentIndex + 1)];
     focusRow(
       sheet,
-      onwards.find((row) => row.textContent.trim().toLowerCase().startsWith(typed)),
+      searchOrder.find((row) => row.textContent.trim().toLowerCase().startsWith(typed)),
     );
     return true;
   }
 
-  return { press, forget };
+  return { handleKey, resetTypeAhead };
 }

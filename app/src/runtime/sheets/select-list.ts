@@ -6,43 +6,44 @@ const CURATED_NOTE = '先顯示附近與推薦車站；可搜尋站名、站碼�
 
 export const optionLabel = (option: HTMLOptionElement): string => option.label || option.text;
 const groupOf = (option: HTMLOptionElement) => option.closest('optgroup');
-export const isChoosable = (option: HTMLOptionElement): boolean => !option.disabled && !groupOf(option)?.disabled;
+export const isSelectable = (option: HTMLOptionElement): boolean => !option.disabled && !groupOf(option)?.disabled;
 
-/** Writes the list of options as the select, the search and the choice of stations have it now. */
+/** Renders the options that match the search. Without a search, station selects list only suggested stations. */
 export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
   const query = search?.field.value.trim().toLocaleLowerCase() ?? '';
-  const curated = select.hasAttribute('data-station-curated') && !query && !sheet.showAll;
+  const isCurated = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllStations;
   const content = page.createDocumentFragment();
   let group: HTMLOptGroupElement | null = null;
-  let place: ParentNode = content;
+  let container: ParentNode = content;
 
   rows.clear();
   for (const option of select.options) {
-    if (!isListed(option, query, curated)) continue;
+    if (!isListed(option, query, isCurated)) continue;
     if (groupOf(option) !== group) {
       group = groupOf(option);
-      place = group ? content.appendChild(groupContainer(page, group.label)) : content;
+      container = group ? content.appendChild(createGroup(page, group.label)) : content;
     }
-    const row = optionRow(page, option);
+    const row = createOptionRow(page, option);
     rows.set(row, option);
-    place.append(row);
+    container.append(row);
   }
-  if (curated) {
-    content.append(rowButton(page, '查看所有車站'), note(page, CURATED_NOTE)); // the one button that is no option
+  if (isCurated) {
+    // The only button that has no entry in `rows`
+    content.append(createRow(page, '查看所有車站'), createNote(page, CURATED_NOTE));
   }
-  if (!content.hasChildNodes()) content.append(note(page, '目前沒有可選項目'));
+  if (!content.hasChildNodes()) content.append(createNote(page, '目前沒有可選項目'));
   list.replaceChildren(content);
 }
 
-function isListed(option: HTMLOptionElement, query: string, curated: boolean): boolean {
+function isListed(option: HTMLOptionElement, query: string, isCurated: boolean): boolean {
   if (option.hidden || groupOf(option)?.hidden) return false;
   if (query) return (option.dataset['searchText'] ?? optionLabel(option)).toLocaleLowerCase().includes(query);
-  return !curated || option.value === '' || option.dataset['stationSuggested'] === 'true' || option.selected;
+  return !isCurated || option.value === '' || option.dataset['stationSuggested'] === 'true' || option.selected;
 }
 
-function rowButton(page: Document, label: string): HTMLButtonElement {
+function createRow(page: Document, label: string): HTMLButtonElement {
   const row = page.createElement('button');
   row.type = 'button';
   row.className = 'app-dropdown-option';
@@ -53,17 +54,17 @@ function rowButton(page: Document, label: string): HTMLButtonElement {
   return row;
 }
 
-function optionRow(page: Document, option: HTMLOptionElement): HTMLButtonElement {
-  const row = rowButton(page, optionLabel(option));
+function createOptionRow(page: Document, option: HTMLOptionElement): HTMLButtonElement {
+  const row = createRow(page, optionLabel(option));
   row.insertAdjacentHTML('beforeend', CHECK);
-  row.disabled = !isChoosable(option);
+  row.disabled = !isSelectable(option);
   row.dataset['index'] = String(option.index);
   row.setAttribute('aria-selected', String(option.selected));
   row.setAttribute('aria-disabled', String(row.disabled));
   return row;
 }
 
-function groupContainer(page: Document, label: string): HTMLElement {
+function createGroup(page: Document, label: string): HTMLElement {
   const container = page.createElement('div');
   container.setAttribute('role', 'group');
   container.setAttribute('aria-label', label);
@@ -74,7 +75,7 @@ function groupContainer(page: Document, label: string): HTMLElement {
   return container;
 }
 
-function note(page: Document, text: string): HTMLElement {
+function createNote(page: Document, text: string): HTMLElement {
   const line = page.createElement('p');
   line.className = 'app-dropdown-empty';
   line.textContent = text;

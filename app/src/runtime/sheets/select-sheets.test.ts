@@ -21,7 +21,7 @@ const app = {
 let sheets: { dispose(): void };
 
 beforeEach(() => {
-  vi.stubGlobal('matchMedia', () => ({ matches: true })); // motions end at once
+  vi.stubGlobal('matchMedia', () => ({ matches: true })); // reduced motion, so sheets close immediately
 });
 afterEach(() => {
   sheets.dispose();
@@ -43,7 +43,7 @@ const press = (key: string) =>
   document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-test('another choice sends input and then change, the same choice sends nothing', () => {
+test('sends input and change events for a new choice, and none for the same one', () => {
   const select = start(TERMINALS);
   const events: string[] = [];
   for (const type of ['input', 'change']) {
@@ -65,7 +65,7 @@ test('another choice sends input and then change, the same choice sends nothing'
   expect([trigger().textContent, openDialog()]).toEqual(['Bar', null]);
 });
 
-test('keys walk round the list and find options by their first letters', () => {
+test('arrow keys wrap around the list, and typed letters find an option', () => {
   vi.useFakeTimers();
   start(TERMINALS);
   trigger().focus();
@@ -86,7 +86,7 @@ test('keys walk round the list and find options by their first letters', () => {
   expect([openDialog(), document.activeElement]).toEqual([null, trigger()]);
 });
 
-test('what scripts and the page do to a select shows at once, without an event', async () => {
+test('follows changes by scripts without sending events', async () => {
   const select = start(TERMINALS);
   const onChange = vi.fn();
   select.addEventListener('change', onChange);
@@ -118,14 +118,14 @@ test('what scripts and the page do to a select shows at once, without an event',
   expect([select.parentElement?.tagName, Object.hasOwn(select, 'value'), openDialog()]).toEqual(['LABEL', false, null]);
 });
 
-test('selects come and go with the page, and a removed one takes its open sheet along', async () => {
+test('enhances added selects, and removes the sheet of a removed one', async () => {
   start(TERMINALS);
   document.body.insertAdjacentHTML('beforeend', `<div>${STATIONS}</div>`);
   await settled();
   expect(all('dialog').length).toBe(2);
   const [hall, station] = all('.app-select-trigger') as [HTMLElement, HTMLElement];
   hall.click();
-  station.click(); // the first one closes at once
+  station.click(); // closes the first one immediately
   expect(all('dialog[open] h2').map((title) => title.textContent)).toEqual(['車站']);
   station.closest('div')!.remove();
   await settled();
@@ -134,7 +134,7 @@ test('selects come and go with the page, and a removed one takes its open sheet 
   expect([all('dialog, .app-select-control').length, all('select').length]).toEqual([0, 1]);
 });
 
-test('a station list begins with the suggested stations, a search covers all', () => {
+test('lists the suggested stations first, and searches all stations', () => {
   const select = start(STATIONS);
   select.value = 'A18';
   trigger().click();
@@ -157,14 +157,14 @@ test('a station list begins with the suggested stations, a search covers all', (
   expect(openDialog()).not.toBeNull();
 });
 
-test('the back button closes the sheet and is given back', async () => {
+test('the back button closes the sheet, and its listener is removed', async () => {
   start(TERMINALS);
   trigger().click();
   await settled();
   pressBack!();
   expect([openDialog(), removeListener.mock.calls.length]).toEqual([null, 1]);
   trigger().click();
-  document.querySelector<HTMLElement>('.app-dropdown-dismiss')!.click(); // before the registration is through
+  document.querySelector<HTMLElement>('.app-dropdown-dismiss')!.click(); // while addListener() is pending
   await settled();
   expect(removeListener).toHaveBeenCalledTimes(2);
 });

@@ -2,13 +2,18 @@ import { type ListenerHandle, nativeApp } from '../native/native-bridge';
 import { onSight } from '../page/sight';
 import { watchAssignments } from '../page/watch-assignments';
 import { buildSelectSheet, type SelectSheetEntry, selectLabel } from './select-elements';
-import { createListKeys, focusedIndex, focusFirstRow, focusOption } from './select-focus';
-import { isChoosable, optionLabel, renderOptions } from './select-list';
-import { animateSheet, currentPlace, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
+import { createListKeyboard, focusedIndex, focusFirstRow, focusOption } from './select-focus';
+import { isSelectable, optionLabel, renderOptions } from './select-list';
+import { animateSheet, currentTransform, IN_PLACE, OFF_SCREEN } from './sheet-dialog';
 import { cancelSheetMotion, fitSheetToViewport } from './viewport';
 
-/** Keys that open a closed select, and where its list then starts. */
-const OPENING_KEYS: Record<string, Start> = { ArrowDown: 'selected', ArrowUp: 'end', Home: 'selected', End: 'end' };
+/** Keys that open a closed select, and the option that then has the focus. */
+const OPENING_KEYS: Record<string, InitialFocus> = {
+  ArrowDown: 'selected',
+  ArrowUp: 'end',
+  Home: 'selected',
+  End: 'end',
+};
 const WATCHED_ATTRIBUTES = [
   'disabled',
   'hidden',
@@ -21,21 +26,21 @@ const WATCHED_ATTRIBUTES = [
   'aria-label',
   'aria-labelledby',
 ];
-/** These reach every select inside of the element that has them. */
+/** Attributes that also affect the selects within the element. */
 const INHERITED_ATTRIBUTES = ['disabled', 'hidden', 'inert'];
 
-type Start = 'selected' | 'end';
+type InitialFocus = 'selected' | 'end';
 
 let installed: { dispose(): void } | undefined;
 
-/** Every single-choice select of the page, present or added later, opens as a sheet from below. */
+/** Replaces the menus of all single-choice selects, also of later ones, by bottom sheets. */
 export function installSelectSheets(): void {
   if (installed) return;
   installed = bindSelectSheets();
   const onHide = () => {
     installed?.dispose();
     installed = undefined;
-    window.addEventListener('pageshow', installSelectSheets, { once: true }); // only a kept page is shown again
+    window.addEventListener('pageshow', installSelectSheets, { once: true }); // if the browser restores the page
   };
   window.addEventListener('pagehide', onHide, { once: true });
 }
@@ -47,26 +52,26 @@ export function bindSelectSheets({
   page?: Document;
   app?: Pick<typeof nativeApp, 'addListener'>;
 } = {}): { dispose(): void } {
-  /** By the wrapper, which is the parent of an enhanced select. */
+  /** Wrapper to its entry. The wrapper is the parent element of a replaced select. */
   const sheets = new Map<Element | null, SelectSheetEntry>();
-  const keys = createListKeys();
-  let open: SelectSheetEntry | undefined;
-  let built = 0;
-  let openings = 0;
+  const keyboard = createListKeyboard();
+  let openedSheet: SelectSheetEntry | undefined;
+  let sheetCount = 0;
+  let openingCount = 0;
   let backButton: ListenerHandle | undefined;
 
-  function enhance(select: HTMLSelectElement): void {
+  function enhanceSelect(select: HTMLSelectElement): void {
     if (sheets.has(select.parentElement) || !isSingleChoice(select) || !select.isConnected) return;
-    const sheet = buildSelectSheet(select, ++built);
-    const reflect = () => refresh(sheet);
+    const sheet = buildSelectSheet(select, ++sheetCount);
+    const onSelectChange = () => refreshSheet(sheet);
     const listeners = new AbortController();
-    const former = ['tabindex', 'aria-hidden'].map((name) => [name, select.getAttribute(name)] as const);
-    sheet.undo.push(
-      watchAssignments(select, 'value', reflect),
-      watchAssignments(select, 'selectedIndex', reflect),
+    const originalAttributes = ['tabindex', 'aria-hidden'].map((name) => [name, select.getAttribute(name)] as const);
+    sheet.restoreSteps.push(
+      watchAssignments(select, 'value', onSelectChange),
+      watchAssignments(select, 'selectedIndex', onSelectChange),
       () => listeners.abort(),
       () => {
-        for (const [name, value] of former) {
+        for (const [name, value] of originalAttributes) {
           if (value === null) select.removeAttribute(name);
           else select.setAttribute(name, value);
         }
@@ -82,13 +87,13 @@ export function bindSelectSheets({
     page.body.append(sheet.dialog);
     bindSelect(sheet, listeners.signal);
     bindDialog(sheet);
-    watchOptions(sheet);
-    refresh(sheet);
+    watchOptionSelection(sheet);
+    refreshSheet(sheet);
   }
 
   function bindSelect(sheet: SelectSheetEntry, signal: AbortSignal): void {
     const { select, trigger } = sheet;
-    const reflect = () => refresh(sheet);
+    const onSelectChange = () => refreshSheet(sheet);
     trigger.addEventListener('click', (event) => {
       event.preventDefault();
       openSheet(sheet);
@@ -100,7 +105,7 @@ export function bindSelectSheets({
       openSheet(sheet, start);
     });
     select.addEventListener(
-      'click', // a tap on its label arrives here
+      'click', // also caused by a tap on the label
       (event) => {
         event.preventDefault();
         event.stopPropagation();
@@ -108,13 +113,13 @@ export function bindSelectSheets({
       },
       { signal },
     );
-    select.addEventListener('input', reflect, { signal });
-    select.addEventListener('change', reflect, { signal });
+    select.addEventListener('input', onSelectChange, { signal });
+    select.addEventListener('change', onSelectChange, { signal });
     select.addEventListener(
       'invalid',
       (event) => {
         event.preventDefault();
-        if (open) return; // a form tells of all its gaps at once: the first one opens
+        if (openedSheet) return; // a form sends one event per missing field: open only the first
         trigger.focus({ preventScroll: true });
         openSheet(sheet);
       },
@@ -124,41 +129,41 @@ export function bindSelectSheets({
 
   function bindDialog(sheet: SelectSheetEntry): void {
     const { dialog, list, search } = sheet;
-    const closeThis = () => {
-      if (open === sheet) closeSheet();
+    const closeThisSheet = () => {
+      if (openedSheet === sheet) closeSheet();
     };
     dialog.addEventListener('click', (event) => {
       const target = event.target as Element;
-      if (target === dialog || target.closest('.app-dropdown-dismiss')) closeThis();
+      if (target === dialog || target.closest('.app-dropdown-dismiss')) closeThisSheet();
     });
     dialog.addEventListener('cancel', (event) => {
       event.preventDefault();
-      closeThis();
+      closeThisSheet();
     });
     dialog.addEventListener('close', () => {
-      if (!dialog.open) closeThis(); // by something else than this module
+      if (!dialog.open) closeThisSheet(); // closed by another module
     });
     list.addEventListener('click', (event) => {
       const row = (event.target as Element).closest('.app-dropdown-option');
-      if (!row || open !== sheet) return;
+      if (!row || openedSheet !== sheet) return;
       const option = sheet.rows.get(row);
-      if (option) choose(sheet, option);
+      if (option) chooseOption(sheet, option);
       else {
-        sheet.showAll = true;
-        renderOpen(sheet);
+        sheet.showsAllStations = true;
+        renderOpenSheet(sheet);
       }
     });
     list.addEventListener('keydown', (event) => {
-      if (open !== sheet) return;
+      if (openedSheet !== sheet) return;
       if (event.key === 'Tab') closeSheet();
-      else if (!keys.press(sheet, event)) return;
+      else if (!keyboard.handleKey(sheet, event)) return;
       event.preventDefault();
     });
     if (!search) return;
     const { field, clear } = search;
     field.addEventListener('input', () => {
       clear.hidden = field.value === '';
-      renderOpen(sheet);
+      renderOpenSheet(sheet);
     });
     field.addEventListener('keydown', (event) => {
       if (event.key !== 'ArrowDown' || event.isComposing) return;
@@ -172,8 +177,8 @@ export function bindSelectSheets({
     });
   }
 
-  function watchOptions(sheet: SelectSheetEntry): void {
-    const { select, optionUndo: watched } = sheet;
+  function watchOptionSelection(sheet: SelectSheetEntry): void {
+    const { select, optionWatchers: watched } = sheet;
     const present = new Set(select.options);
     for (const [option, undo] of watched) {
       if (present.has(option)) continue;
@@ -184,30 +189,30 @@ export function bindSelectSheets({
       if (!watched.has(option))
         watched.set(
           option,
-          watchAssignments(option, 'selected', () => refresh(sheet)),
+          watchAssignments(option, 'selected', () => refreshSheet(sheet)),
         );
     }
   }
 
-  function refresh(sheet: SelectSheetEntry): void {
+  function refreshSheet(sheet: SelectSheetEntry): void {
     const { select, wrapper, trigger, value, dialog, heading, list } = sheet;
     const chosen = select.options[select.selectedIndex];
     const label = selectLabel(select);
     value.textContent = (chosen && optionLabel(chosen)) || '請選擇';
     trigger.disabled = select.matches(':disabled');
     const hidden = select.hidden || Boolean(wrapper.parentElement?.closest('[hidden]'));
-    if (wrapper.hidden !== hidden) wrapper.hidden = hidden; // written again it would be seen as a change again
+    if (wrapper.hidden !== hidden) wrapper.hidden = hidden; // an equal value would trigger the observer again
     trigger.setAttribute('aria-label', `${label}：${value.textContent}`);
     trigger.setAttribute('aria-required', String(select.required));
     dialog.setAttribute('aria-label', label);
     heading.textContent = label;
     list.setAttribute('aria-label', label);
-    if (open !== sheet) return;
-    if (isUsable(sheet)) renderOpen(sheet);
+    if (openedSheet !== sheet) return;
+    if (isUsable(sheet)) renderOpenSheet(sheet);
     else closeSheet({ focusTrigger: false });
   }
 
-  function renderOpen(sheet: SelectSheetEntry): void {
+  function renderOpenSheet(sheet: SelectSheetEntry): void {
     const { select, search } = sheet;
     const focused = focusedIndex(sheet);
     renderOptions(sheet);
@@ -216,49 +221,49 @@ export function bindSelectSheets({
     focusOption(sheet, focused ?? select.selectedIndex);
   }
 
-  function choose(sheet: SelectSheetEntry, option: HTMLOptionElement): void {
+  function chooseOption(sheet: SelectSheetEntry, option: HTMLOptionElement): void {
     const { select } = sheet;
-    if (!isUsable(sheet) || !isChoosable(option) || !select.contains(option)) return;
-    const differs = select.selectedIndex !== option.index;
-    if (differs) select.selectedIndex = option.index;
+    if (!isUsable(sheet) || !isSelectable(option) || !select.contains(option)) return;
+    const isNewChoice = select.selectedIndex !== option.index;
+    if (isNewChoice) select.selectedIndex = option.index;
     closeSheet();
-    if (differs) {
+    if (isNewChoice) {
       select.dispatchEvent(new Event('input', { bubbles: true }));
       select.dispatchEvent(new Event('change', { bubbles: true }));
     }
-    refresh(sheet);
+    refreshSheet(sheet);
   }
 
-  function openSheet(sheet: SelectSheetEntry, start: Start = 'selected'): void {
+  function openSheet(sheet: SelectSheetEntry, start: InitialFocus = 'selected'): void {
     if (!isUsable(sheet)) return;
-    if (open === sheet) {
+    if (openedSheet === sheet) {
       closeSheet();
       return;
     }
-    closeAtOnce();
-    refresh(sheet);
+    closeImmediately();
+    refreshSheet(sheet);
     const { select, trigger, dialog, search } = sheet;
-    sheet.showAll = false;
+    sheet.showsAllStations = false;
     if (search) {
       search.field.value = '';
       search.clear.hidden = true;
     }
-    open = sheet;
+    openedSheet = sheet;
     trigger.setAttribute('aria-expanded', 'true');
     renderOptions(sheet);
     fitSheetToViewport(sheet);
     dialog.showModal();
     dialog.dataset['appDropdownState'] = 'open';
     animateSheet(sheet, OFF_SCREEN, IN_PLACE, () => undefined);
-    const last = [...sheet.rows.values()].findLast(isChoosable);
+    const last = [...sheet.rows.values()].findLast(isSelectable);
     focusOption(sheet, start === 'end' && last ? last.index : select.selectedIndex);
-    // The home page's own back button closes whatever dialog is open.
+    // On the home page, the back button already closes any open dialog.
     if (!page.documentElement.classList.contains('app-tabs-home')) void closeOnBackButton(sheet);
   }
 
   async function closeOnBackButton(sheet: SelectSheetEntry): Promise<void> {
-    const opening = ++openings;
-    const isSameOpening = () => open === sheet && openings === opening;
+    const opening = ++openingCount;
+    const isSameOpening = () => openedSheet === sheet && openingCount === opening;
     try {
       const handle = await app.addListener('backButton', () => {
         if (isSameOpening()) closeSheet();
@@ -266,48 +271,48 @@ export function bindSelectSheets({
       if (isSameOpening()) backButton = handle;
       else await handle.remove();
     } catch {
-      // Without the bridge the sheet still has its dismiss button, the backdrop and Escape.
+      // Without the native bridge, the sheet still closes by its button, the backdrop and Escape.
     }
   }
 
-  function closeSheet({ focusTrigger = true, atOnce = false } = {}): void {
-    const sheet = open;
+  function closeSheet({ focusTrigger = true, immediately = false } = {}): void {
+    const sheet = openedSheet;
     if (!sheet) return;
-    open = undefined;
-    keys.forget();
-    backButton?.remove().catch(() => undefined); // it is gone with the bridge then
+    openedSheet = undefined;
+    keyboard.resetTypeAhead();
+    backButton?.remove().catch(() => undefined); // a failure is harmless: the bridge is gone
     backButton = undefined;
     const { dialog, panel, trigger } = sheet;
     trigger.setAttribute('aria-expanded', 'false');
-    if (atOnce || !dialog.open) {
-      finish(sheet, focusTrigger);
+    if (immediately || !dialog.open) {
+      finishClosing(sheet, focusTrigger);
       return;
     }
-    const from = currentPlace(panel);
+    const from = currentTransform(panel);
     dialog.dataset['appDropdownState'] = 'closing';
-    animateSheet(sheet, from, OFF_SCREEN, () => finish(sheet, focusTrigger));
+    animateSheet(sheet, from, OFF_SCREEN, () => finishClosing(sheet, focusTrigger));
   }
 
-  function finish(sheet: SelectSheetEntry, focusTrigger: boolean): void {
+  function finishClosing(sheet: SelectSheetEntry, focusTrigger: boolean): void {
     const { dialog, trigger } = sheet;
     cancelSheetMotion(sheet);
     delete dialog.dataset['appDropdownState'];
     if (dialog.open) dialog.close();
-    if (focusTrigger && !open && isUsable(sheet)) trigger.focus({ preventScroll: true });
+    if (focusTrigger && !openedSheet && isUsable(sheet)) trigger.focus({ preventScroll: true });
   }
 
-  /** The open sheet, and one that is still on its way out. */
-  function closeAtOnce(): void {
-    closeSheet({ focusTrigger: false, atOnce: true });
-    for (const sheet of sheets.values()) if (sheet.dialog.open) finish(sheet, false);
+  /** Closes the open sheet, and any whose closing animation still runs, without an animation. */
+  function closeImmediately(): void {
+    closeSheet({ focusTrigger: false, immediately: true });
+    for (const sheet of sheets.values()) if (sheet.dialog.open) finishClosing(sheet, false);
   }
 
-  function restore(sheet: SelectSheetEntry): void {
-    const { select, wrapper, dialog, undo, optionUndo } = sheet;
-    if (open === sheet) closeSheet({ focusTrigger: false, atOnce: true });
-    else finish(sheet, false);
+  function restoreSelect(sheet: SelectSheetEntry): void {
+    const { select, wrapper, dialog, restoreSteps, optionWatchers } = sheet;
+    if (openedSheet === sheet) closeSheet({ focusTrigger: false, immediately: true });
+    else finishClosing(sheet, false);
     dialog.remove();
-    for (const step of [...undo, ...optionUndo.values()]) step();
+    for (const step of [...restoreSteps, ...optionWatchers.values()]) step();
     select.classList.remove('app-select-native');
     if (select.parentElement !== wrapper) wrapper.remove();
     else if (wrapper.parentNode) wrapper.replaceWith(select);
@@ -318,40 +323,40 @@ export function bindSelectSheets({
   function onMutations(records: MutationRecord[]): void {
     if (records.some(({ removedNodes }) => removedNodes.length > 0)) {
       for (const sheet of [...sheets.values()]) {
-        if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restore(sheet);
+        if (!sheet.select.isConnected || sheet.select.parentElement !== sheet.wrapper) restoreSelect(sheet);
       }
     }
     const changed = new Set<HTMLSelectElement>();
     for (const { target, addedNodes, attributeName } of records) {
-      for (const node of addedNodes) for (const select of selectsIn(node)) enhance(select);
+      for (const node of addedNodes) for (const select of selectsIn(node)) enhanceSelect(select);
       const element = target instanceof Element ? target : target.parentElement;
-      const around = element?.closest('select');
-      if (around) changed.add(around);
+      const closestSelect = element?.closest('select');
+      if (closestSelect) changed.add(closestSelect);
       else if (element && attributeName && INHERITED_ATTRIBUTES.includes(attributeName)) {
         for (const select of element.getElementsByTagName('select')) changed.add(select);
       }
     }
     for (const select of changed) {
       const sheet = sheets.get(select.parentElement);
-      if (!sheet) enhance(select);
-      else if (!isSingleChoice(select)) restore(sheet);
+      if (!sheet) enhanceSelect(select);
+      else if (!isSingleChoice(select)) restoreSelect(sheet);
       else {
-        watchOptions(sheet);
-        refresh(sheet);
+        watchOptionSelection(sheet);
+        refreshSheet(sheet);
       }
     }
   }
 
-  function refit(): void {
-    if (!open) return;
-    if (isUsable(open)) fitSheetToViewport(open);
+  function refitSheet(): void {
+    if (!openedSheet) return;
+    if (isUsable(openedSheet)) fitSheetToViewport(openedSheet);
     else closeSheet({ focusTrigger: false });
   }
 
   const observer = new MutationObserver(onMutations);
   const listeners = new AbortController();
   const { signal } = listeners;
-  for (const select of selectsIn(page.body)) enhance(select);
+  for (const select of selectsIn(page.body)) enhanceSelect(select);
   observer.observe(page.body, {
     subtree: true,
     childList: true,
@@ -359,22 +364,22 @@ export function bindSelectSheets({
     attributeFilter: WATCHED_ATTRIBUTES,
   });
   page.addEventListener(
-    'reset', // the form gets its values back after this event
-    () => requestAnimationFrame(() => sheets.forEach(refresh)),
+    'reset', // fires before the form resets its values
+    () => requestAnimationFrame(() => sheets.forEach(refreshSheet)),
     { signal, capture: true },
   );
-  page.addEventListener('airport-home-page-change', closeAtOnce, { signal });
-  onSight((seen) => seen || closeAtOnce(), signal, page);
-  window.addEventListener('resize', refit, { signal });
-  window.visualViewport?.addEventListener('resize', refit, { signal });
-  window.visualViewport?.addEventListener('scroll', refit, { signal });
+  page.addEventListener('airport-home-page-change', closeImmediately, { signal });
+  onSight((seen) => seen || closeImmediately(), signal, page);
+  window.addEventListener('resize', refitSheet, { signal });
+  window.visualViewport?.addEventListener('resize', refitSheet, { signal });
+  window.visualViewport?.addEventListener('scroll', refitSheet, { signal });
 
   return {
     dispose() {
-      closeAtOnce();
+      closeImmediately();
       observer.disconnect();
       listeners.abort();
-      for (const sheet of [...sheets.values()]) restore(sheet);
+      for (const sheet of [...sheets.values()]) restoreSelect(sheet);
     },
   };
 }
@@ -387,7 +392,7 @@ const isUsable = ({ select, wrapper }: SelectSheetEntry): boolean =>
   !select.closest('[hidden], [inert]') &&
   wrapper.getClientRects().length > 0;
 
-/** A copy: a select moves into its wrapper while the list is worked through. */
+/** Returns a copy, because getElementsByTagName() is live and callers move the selects. */
 function selectsIn(node: Node): HTMLSelectElement[] {
   if (node instanceof HTMLSelectElement) return [node];
   return node instanceof Element ? [...node.getElementsByTagName('select')] : [];

@@ -4,11 +4,11 @@ import type { ShareRequest } from '../native/native-bridge';
 import { installShareButton } from './share-dialog';
 
 const PICTURE = 'file:///cache/scene.png';
-const part = <Kind extends HTMLElement = HTMLButtonElement>(selector: string) =>
+const query = <Kind extends HTMLElement = HTMLButtonElement>(selector: string) =>
   document.querySelector<Kind>(selector)!;
-const preview = () => [part('.app-share-preview').dataset['state'], part('figcaption').textContent];
+const preview = () => [query('.app-share-preview').dataset['state'], query('figcaption').textContent];
 const wait = (ms = 50) => vi.advanceTimersByTimeAsync(ms);
-const image = () => part<HTMLImageElement>('.app-share-preview img');
+const image = () => query<HTMLImageElement>('.app-share-preview img');
 
 function install() {
   const native = {
@@ -30,7 +30,7 @@ function install() {
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.stubGlobal('matchMedia', () => ({ matches: true })); // no motion
+  vi.stubGlobal('matchMedia', () => ({ matches: true })); // reduced motion, so the dialog closes immediately
   document.body.innerHTML = '<header class="topbar"></header>';
   document.documentElement.dataset['sceneReady'] = 'true';
 });
@@ -40,23 +40,23 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a picture of the scene alone is shown, then shared with its words', async () => {
+test('previews a screenshot without the interface, then shares it with the caption', async () => {
   const native = install();
   native.captureScene.mockImplementation(async () => {
     expect(document.body.classList.contains('app-capturing-scene')).toBe(true);
     return { uri: PICTURE };
   });
-  part('#app-share').click();
-  expect([preview(), part('[data-share-submit]').disabled]).toEqual([['loading', '正在準備截圖'], true]);
+  query('#app-share').click();
+  expect([preview(), query('[data-share-submit]').disabled]).toEqual([['loading', '正在準備截圖'], true]);
   await wait();
   expect([image().src, document.body.className]).toEqual(['https://app.local/cache/scene.png', '']);
   image().dispatchEvent(new Event('load'));
   await wait();
   expect(preview()).toEqual(['ready', '']);
-  part<HTMLTextAreaElement>('#app-share-caption').value = ' 看飛機 ';
-  part('[data-share-submit]').click();
+  query<HTMLTextAreaElement>('#app-share-caption').value = ' 看飛機 ';
+  query('[data-share-submit]').click();
   await wait();
-  expect(part<HTMLDialogElement>('dialog').open).toBe(false);
+  expect(query<HTMLDialogElement>('dialog').open).toBe(false);
   expect(native.share).toHaveBeenCalledWith({
     title: '桃園機場 · Quillbay',
     dialogTitle: '分享機場截圖',
@@ -67,12 +67,12 @@ test('a picture of the scene alone is shown, then shared with its words', async 
 });
 
 test.each([
-  ['a scene that still loads', '機場畫面尚未就緒，請稍後重新截圖。', { ready: 'false' }],
-  ['an address of the web', '無法讀取截圖，請重新截圖。', { uri: 'https://example.tw/scene.png' }],
-  ['a failure without a word', '無法準備截圖，請重新截圖。', { error: new Error('') }],
-  ['a picture that never loads', '截圖預覽未能載入，請重新截圖。', {}],
+  ['the scene is still loading', '機場畫面尚未就緒，請稍後重新截圖。', { ready: 'false' }],
+  ['the screenshot is not a local file', '無法讀取截圖，請重新截圖。', { uri: 'https://example.tw/scene.png' }],
+  ['the capture fails without a message', '無法準備截圖，請重新截圖。', { error: new Error('') }],
+  ['the preview never loads', '截圖預覽未能載入，請重新截圖。', {}],
 ])(
-  '%s: %s',
+  'shows an error if %s: %s',
   async (_name, text, { ready = 'true', uri = PICTURE, error }: { ready?: string; uri?: string; error?: Error }) => {
     const native = install();
     document.documentElement.dataset['sceneReady'] = ready;
@@ -80,25 +80,25 @@ test.each([
       if (error) throw error;
       return { uri };
     });
-    part('#app-share').click();
+    query('#app-share').click();
     await wait(15_050);
-    expect([preview(), part('[data-share-submit]').disabled]).toEqual([['error', text], true]);
-    part('[data-share-tab="link"]').click();
-    expect(part('[data-share-submit]').disabled).toBe(false);
+    expect([preview(), query('[data-share-submit]').disabled]).toEqual([['error', text], true]);
+    query('[data-share-tab="link"]').click();
+    expect(query('[data-share-submit]').disabled).toBe(false);
   },
 );
 
-test('what arrives after the dialog was closed changes nothing', async () => {
+test('ignores a screenshot that arrives after the dialog has closed', async () => {
   const native = install();
-  let answer = (_file: { uri: string }) => {};
-  native.captureScene.mockImplementationOnce(() => new Promise((done) => (answer = done)));
-  part('#app-share').click();
+  let resolveCapture = (_file: { uri: string }) => {};
+  native.captureScene.mockImplementationOnce(() => new Promise((done) => (resolveCapture = done)));
+  query('#app-share').click();
   await wait();
-  part('[data-share-close]').click();
-  answer({ uri: 'file:///old.png' });
+  query('[data-share-close]').click();
+  resolveCapture({ uri: 'file:///old.png' });
   await wait();
   expect(image().hasAttribute('src')).toBe(false);
-  part('#app-share').click();
+  query('#app-share').click();
   await wait();
   expect([preview()[0], image().src]).toEqual(['loading', 'https://app.local/cache/scene.png']);
 });
@@ -107,33 +107,33 @@ test.each([
   ['Share CANCELLED', true],
   ['user dismissed it', true],
   ['no such app', false],
-])('the share sheet fails with "%s"', async (message, isSilent) => {
+])('shows a notice if sharing fails, but not if the user cancels: "%s"', async (message, isSilent) => {
   install().share.mockRejectedValue(new Error(message));
-  part('#app-share').click();
-  part('[data-share-tab="link"]').click();
-  part('[data-share-submit]').click();
+  query('#app-share').click();
+  query('[data-share-tab="link"]').click();
+  query('[data-share-submit]').click();
   await wait();
-  const notice = part('.app-share-notice');
+  const notice = query('.app-share-notice');
   expect(notice.hidden).toBe(isSilent);
   await wait(4000);
   expect(notice.hidden).toBe(true);
 });
 
-test('the link is copied, or its text can be', async () => {
+test('copies the link, or explains how to copy it by hand', async () => {
   const native = install();
-  part('#app-share').click();
-  part('[data-share-tab="link"]').click();
-  const copy = part('[data-share-copy]');
+  query('#app-share').click();
+  query('[data-share-tab="link"]').click();
+  const copy = query('[data-share-copy]');
   const press = async (ms: number) => {
     copy.click();
     await wait(ms);
   };
   await press(1000);
-  await press(2100); // later than the first would have ended
-  expect([copy.textContent, part('.app-share-feedback').textContent]).toEqual(['已複製', '已複製機場連結。']);
+  await press(2100); // the first press alone would have reset the label by now
+  expect([copy.textContent, query('.app-share-feedback').textContent]).toEqual(['已複製', '已複製機場連結。']);
   await wait(200);
   expect(copy.textContent).toBe('複製');
   native.copyAirportLink.mockRejectedValue(new Error('denied'));
   await press(0);
-  expect(part('.app-share-feedback').textContent).toBe('無法複製，您可長按連結手動複製。');
+  expect(query('.app-share-feedback').textContent).toBe('無法複製，您可長按連結手動複製。');
 });

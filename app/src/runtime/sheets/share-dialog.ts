@@ -6,7 +6,7 @@ import { bindTabList } from '../page/tab-list';
 import {
   COPIED_LABEL,
   COPY_LABEL,
-  LONGEST_CAPTION,
+  MAX_CAPTION_LENGTH,
   type ShareTab,
   SUBMIT_LABELS,
   shareDialogMarkup,
@@ -19,18 +19,18 @@ export type ShareButtonOptions = {
   config: Pick<AppConfig, 'airports' | 'apiBaseUrl'>;
   maps: Pick<MapPackagesPlugin, 'captureScene' | 'copyAirportLink'>;
   share?: (request: ShareRequest) => Promise<unknown>;
-  /** Turns a native address into one that the page can show. */
+  /** Converts a native file URI into a URL that the page can load. */
   toPageUrl?: (uri: string) => string;
 };
 
-const CAPTURING = 'app-capturing-scene';
-const SCREENSHOT = /^(file|content):\/\//;
-const BACKED_OUT = /cancel|dismiss/i;
-const PREVIEW_MS = 15_000;
+const CAPTURING_CLASS = 'app-capturing-scene';
+const SCREENSHOT_URI = /^(file|content):\/\//;
+const CANCELLED_BY_USER = /cancel|dismiss/i;
+const PREVIEW_TIMEOUT_MS = 15_000;
 const NOTICE_MS = 4000;
 const COPIED_MS = 2200;
 
-/** Puts a button into the top bar that shares what the scene shows, or a link to the airport. */
+/** Adds a button to the top bar that shares a screenshot of the scene or a link to the airport. */
 export function installShareButton({
   airport,
   config,
@@ -54,57 +54,57 @@ export function installShareButton({
   body.append(dialog, notice);
   document.querySelector('.topbar')?.append(trigger);
 
-  const part = <Part extends HTMLElement = HTMLButtonElement>(selector: string) =>
+  const query = <Part extends HTMLElement = HTMLButtonElement>(selector: string) =>
     dialog.querySelector<Part>(selector)!;
-  const preview = part('.app-share-preview');
-  const picture = part<HTMLImageElement>('.app-share-preview > img');
-  const previewNote = part('figcaption');
-  const caption = part<HTMLTextAreaElement>('#app-share-caption');
-  const captionCount = part('[data-share-caption-count]');
-  const feedback = part('.app-share-feedback');
-  const submit = part('[data-share-submit]');
-  const recapture = part('[data-share-recapture]');
-  const copy = part('[data-share-copy]');
-  const sheet = createSheetDialog(dialog, part('.app-dropdown-panel'));
+  const preview = query('.app-share-preview');
+  const previewImage = query<HTMLImageElement>('.app-share-preview > img');
+  const previewNote = query('figcaption');
+  const caption = query<HTMLTextAreaElement>('#app-share-caption');
+  const captionCount = query('[data-share-caption-count]');
+  const feedback = query('.app-share-feedback');
+  const submitButton = query('[data-share-submit]');
+  const recaptureButton = query('[data-share-recapture]');
+  const copyButton = query('[data-share-copy]');
+  const sheet = createSheetDialog(dialog, query('.app-dropdown-panel'));
 
   let tab: ShareTab = 'image';
   let screenshot: string | undefined;
-  let capturing = false;
-  let sharing = false;
-  let copying = false;
-  let disposed = false;
-  /** Rises with each opening and closing: what began under another number changes nothing. */
-  let epoch = 0;
-  let endPreview = () => {};
+  let isCapturing = false;
+  let isSharing = false;
+  let isCopying = false;
+  let isDisposed = false;
+  /** Increases when the dialog opens or closes, so that results of an earlier opening are ignored. */
+  let openingId = 0;
+  let cancelPreview = () => {};
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
   let copyTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const isStill = (opening: number) =>
-    !disposed && epoch === opening && dialog.open && dialog.dataset['appDropdownState'] !== 'closing';
+  const isStillOpen = (opening: number) =>
+    !isDisposed && openingId === opening && dialog.open && dialog.dataset['appDropdownState'] !== 'closing';
 
   function updateButtons(): void {
-    if (disposed) return;
-    trigger.disabled = capturing || sharing;
-    submit.disabled = sharing || (tab === 'image' && !screenshot);
-    recapture.disabled = capturing || sharing;
-    copy.disabled = copying || sharing;
-    // A closed dialog gives the focus back, but not to a button that had to rest at that moment.
+    if (isDisposed) return;
+    trigger.disabled = isCapturing || isSharing;
+    submitButton.disabled = isSharing || (tab === 'image' && !screenshot);
+    recaptureButton.disabled = isCapturing || isSharing;
+    copyButton.disabled = isCopying || isSharing;
+    // A closing dialog cannot return the focus to the trigger while this is disabled, so focus it here.
     if (!dialog.open && !trigger.disabled && document.activeElement === body) trigger.focus({ preventScroll: true });
   }
 
   function showPreview(state: 'loading' | 'ready' | 'error', note = ''): void {
     preview.dataset['state'] = state;
     preview.setAttribute('aria-busy', String(state === 'loading'));
-    picture.hidden = state !== 'ready';
+    previewImage.hidden = state !== 'ready';
     previewNote.hidden = state === 'ready';
     previewNote.textContent = note;
   }
 
-  function forgetScreenshot(): void {
+  function clearScreenshot(): void {
     screenshot = undefined;
-    picture.onload = null;
-    picture.onerror = null;
-    picture.removeAttribute('src');
+    previewImage.onload = null;
+    previewImage.onerror = null;
+    previewImage.removeAttribute('src');
   }
 
   function showFeedback(text = ''): void {
@@ -112,8 +112,8 @@ export function installShareButton({
     feedback.hidden = text === '';
   }
 
-  function countCaption(): void {
-    captionCount.textContent = `${caption.value.length} / ${LONGEST_CAPTION}`;
+  function updateCaptionCount(): void {
+    captionCount.textContent = `${caption.value.length} / ${MAX_CAPTION_LENGTH}`;
   }
 
   function hideNotice(): void {
@@ -121,9 +121,9 @@ export function installShareButton({
     notice.hidden = true;
   }
 
-  function resetCopy(): void {
+  function resetCopyButton(): void {
     clearTimeout(copyTimer);
-    copy.innerHTML = COPY_LABEL;
+    copyButton.innerHTML = COPY_LABEL;
   }
 
   const tabs = [...dialog.querySelectorAll<HTMLElement>('[data-share-tab]')];
@@ -131,80 +131,80 @@ export function installShareButton({
   function selectTab(chosen: HTMLElement): void {
     tab = chosen.dataset['shareTab'] as ShareTab;
     showFeedback();
-    part('.app-share-body').scrollTop = 0;
+    query('.app-share-body').scrollTop = 0;
     showTab(chosen);
-    submit.innerHTML = SUBMIT_LABELS[tab];
+    submitButton.innerHTML = SUBMIT_LABELS[tab];
     updateButtons();
   }
 
   function open(): void {
-    if (capturing || sharing || disposed) return;
-    epoch++;
+    if (isCapturing || isSharing || isDisposed) return;
+    openingId++;
     hideNotice();
     caption.value = '';
-    countCaption();
-    forgetScreenshot();
+    updateCaptionCount();
+    clearScreenshot();
     selectTab(tabs[0]);
     dialog.showModal();
-    void capture();
+    void captureScreenshot();
   }
 
-  async function capture(): Promise<void> {
-    if (disposed || capturing || sharing || !dialog.open) return;
-    const opening = epoch;
-    capturing = true;
-    forgetScreenshot();
+  async function captureScreenshot(): Promise<void> {
+    if (isDisposed || isCapturing || isSharing || !dialog.open) return;
+    const opening = openingId;
+    isCapturing = true;
+    clearScreenshot();
     showPreview('loading', '正在準備截圖');
     updateButtons();
     try {
       if (document.documentElement.dataset['sceneReady'] !== 'true')
         throw new Error('機場畫面尚未就緒，請稍後重新截圖。');
-      const uri = await captureSceneAlone();
-      if (!isStill(opening)) return;
-      if (!SCREENSHOT.test(uri)) throw new Error('無法讀取截圖，請重新截圖。');
+      const uri = await captureWithoutInterface();
+      if (!isStillOpen(opening)) return;
+      if (!SCREENSHOT_URI.test(uri)) throw new Error('無法讀取截圖，請重新截圖。');
       const isShown = await loadPreview(toPageUrl(uri));
-      if (!isStill(opening)) return;
+      if (!isStillOpen(opening)) return;
       if (!isShown) throw new Error('截圖預覽未能載入，請重新截圖。');
       screenshot = uri;
       showPreview('ready');
     } catch (cause) {
-      console.warn('There is no picture of the scene', cause);
-      if (isStill(opening)) showPreview('error', (cause as Error).message || '無法準備截圖，請重新截圖。');
+      console.warn('Cannot capture the scene', cause);
+      if (isStillOpen(opening)) showPreview('error', (cause as Error).message || '無法準備截圖，請重新截圖。');
     } finally {
-      capturing = false;
+      isCapturing = false;
       updateButtons();
     }
   }
 
-  async function captureSceneAlone(): Promise<string> {
-    body.classList.add(CAPTURING);
+  async function captureWithoutInterface(): Promise<string> {
+    body.classList.add(CAPTURING_CLASS);
     try {
-      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // the style is on the screen then
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // until the class is painted
       const { uri } = await maps.captureScene({ airport });
       return uri ?? '';
     } finally {
-      body.classList.remove(CAPTURING);
+      body.classList.remove(CAPTURING_CLASS);
     }
   }
 
-  /** Whether the picture can be seen. The end of the dialog ends the wait, too. */
+  /** Resolves with whether the preview has loaded, and with false when the dialog closes. */
   function loadPreview(source: string): Promise<boolean> {
     return new Promise((settle) => {
-      const end = (isShown: boolean) => {
+      const finish = (isShown: boolean) => {
         clearTimeout(timer);
-        picture.onload = null;
-        picture.onerror = null;
+        previewImage.onload = null;
+        previewImage.onerror = null;
         settle(isShown);
       };
-      const timer = setTimeout(end, PREVIEW_MS, false);
-      endPreview = () => end(false);
-      picture.onload = () => end(true);
-      picture.onerror = () => end(false);
-      picture.src = source;
+      const timer = setTimeout(finish, PREVIEW_TIMEOUT_MS, false);
+      cancelPreview = () => finish(false);
+      previewImage.onload = () => finish(true);
+      previewImage.onerror = () => finish(false);
+      previewImage.src = source;
     });
   }
 
-  function shareRequest(): ShareRequest {
+  function createShareRequest(): ShareRequest {
     const title = `${shortName} · Quillbay`;
     const request = { title, url: link.href };
     if (tab === 'link') return { ...request, dialogTitle: '分享機場連結' };
@@ -212,81 +212,81 @@ export function installShareButton({
     return { ...request, dialogTitle: '分享機場截圖', files: [screenshot!], text };
   }
 
-  async function shareNow(): Promise<void> {
-    if (sharing || submit.disabled) return;
-    const request = shareRequest();
-    sharing = true;
+  async function shareSelection(): Promise<void> {
+    if (isSharing || submitButton.disabled) return;
+    const request = createShareRequest();
+    isSharing = true;
     updateButtons();
     try {
       const closed = new Promise((done) => dialog.addEventListener('close', done, { once: true }));
       dialog.close();
-      await closed; // the system's sheet comes up when ours is gone
-      if (!disposed) await share(request);
+      await closed; // open the system's share sheet after the closing animation
+      if (!isDisposed) await share(request);
     } catch (cause) {
-      if (disposed || BACKED_OUT.test((cause as Error).message)) return;
-      console.warn('Nothing was shared', cause);
+      if (isDisposed || CANCELLED_BY_USER.test((cause as Error).message)) return;
+      console.warn('Cannot share', cause);
       hideNotice();
       notice.textContent = '分享失敗，請稍後再試。';
       notice.hidden = false;
       noticeTimer = setTimeout(hideNotice, NOTICE_MS);
     } finally {
-      sharing = false;
+      isSharing = false;
       updateButtons();
     }
   }
 
   async function copyLink(): Promise<void> {
-    if (copying || sharing) return;
-    const opening = epoch;
-    copying = true;
+    if (isCopying || isSharing) return;
+    const opening = openingId;
+    isCopying = true;
     showFeedback();
     updateButtons();
     try {
       await maps.copyAirportLink({ airport });
-      if (!isStill(opening)) return;
-      resetCopy();
-      copy.innerHTML = COPIED_LABEL;
-      copyTimer = setTimeout(resetCopy, COPIED_MS);
+      if (!isStillOpen(opening)) return;
+      resetCopyButton();
+      copyButton.innerHTML = COPIED_LABEL;
+      copyTimer = setTimeout(resetCopyButton, COPIED_MS);
       showFeedback('已複製機場連結。');
     } catch (cause) {
-      console.warn('The link was not copied', cause);
-      if (isStill(opening)) showFeedback('無法複製，您可長按連結手動複製。');
+      console.warn('Cannot copy the link', cause);
+      if (isStillOpen(opening)) showFeedback('無法複製，您可長按連結手動複製。');
     } finally {
-      copying = false;
+      isCopying = false;
       updateButtons();
     }
   }
 
   trigger.addEventListener('click', open);
-  caption.addEventListener('input', countCaption);
-  part<HTMLTextAreaElement>('#app-share-url').addEventListener('click', ({ currentTarget }) =>
+  caption.addEventListener('input', updateCaptionCount);
+  query<HTMLTextAreaElement>('#app-share-url').addEventListener('click', ({ currentTarget }) =>
     (currentTarget as HTMLTextAreaElement).select(),
   );
-  part('[data-share-close]').addEventListener('click', () => dialog.close());
-  recapture.addEventListener('click', () => void capture());
-  submit.addEventListener('click', () => void shareNow());
-  copy.addEventListener('click', () => void copyLink());
+  query('[data-share-close]').addEventListener('click', () => dialog.close());
+  recaptureButton.addEventListener('click', () => void captureScreenshot());
+  submitButton.addEventListener('click', () => void shareSelection());
+  copyButton.addEventListener('click', () => void copyLink());
   dialog.addEventListener('close', () => {
-    epoch++;
-    endPreview();
-    forgetScreenshot();
-    resetCopy();
+    openingId++;
+    cancelPreview();
+    clearScreenshot();
+    resetCopyButton();
     showFeedback();
-    if (!disposed) trigger.focus({ preventScroll: true });
+    if (!isDisposed) trigger.focus({ preventScroll: true });
   });
   window.addEventListener(
     'pagehide',
     () => {
-      disposed = true;
-      epoch++;
+      isDisposed = true;
+      openingId++;
       hideNotice();
-      resetCopy();
-      endPreview();
-      forgetScreenshot();
+      resetCopyButton();
+      cancelPreview();
+      clearScreenshot();
       sheet.dispose();
       dialog.remove();
       notice.remove();
-      body.classList.remove(CAPTURING);
+      body.classList.remove(CAPTURING_CLASS);
     },
     { once: true },
   );

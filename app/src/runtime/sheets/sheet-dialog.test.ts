@@ -22,7 +22,7 @@ beforeEach(() => {
 });
 const state = () => dialog.dataset['appDropdownState'];
 
-test('a sheet slides in and out, and one that is opened again on its way out turns round where it is', () => {
+test('slides in and out, and returns from its current position if it opens again while closing', () => {
   createSheetDialog(dialog, panel);
   dialog.showModal();
   expect([dialog.open, state()]).toEqual([true, 'open']);
@@ -34,7 +34,7 @@ test('a sheet slides in and out, and one that is opened again on its way out tur
   panel.style.transform = 'matrix(1, 0, 0, 1, 0, 120)';
   dialog.showModal();
   expect(motions[2]?.keyframes).toEqual({ transform: ['matrix(1, 0, 0, 1, 0, 120)', 'translateY(0)'] });
-  motions[1]?.onfinish?.(); // too late
+  motions[1]?.onfinish?.(); // has no effect, because the sheet has opened again
   expect([dialog.open, state()]).toEqual([true, 'open']);
 
   dialog.close('c');
@@ -42,7 +42,7 @@ test('a sheet slides in and out, and one that is opened again on its way out tur
   expect([dialog.open, state(), dialog.returnValue]).toEqual([false, undefined, 'c']);
 });
 
-test('Escape and the backdrop close with a motion; a hidden page, reduced motion and the end of the sheet without', () => {
+test('closes with an animation, except on a hidden page, with reduced motion and when disposed', () => {
   const sheet = createSheetDialog(dialog, panel, { placement: 'center' });
   dialog.showModal();
   const cancel = new Event('cancel', { cancelable: true });

@@ -1,14 +1,14 @@
 import { isSeen, onSight } from '../page/sight';
 import { cancelSheetMotion, fitSheetToViewport, type SheetMotionState } from './viewport';
 
-const MOTION = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
-const SHADOW_PX = 2; // so that no edge of the panel stays in sight
+const ANIMATION_OPTIONS = { duration: 240, easing: 'cubic-bezier(.2,0,0,1)', fill: 'both' } as const;
+const EXTRA_DISTANCE_PX = 2; // so that no edge of the panel stays visible
 
-/** Where a panel moves from or to; any other transform is where it stands at this moment. */
+/** Transforms at the ends of the animation. A reversed animation starts from the panel's current transform. */
 export const OFF_SCREEN = 'translateY(100%)';
 export const IN_PLACE = 'translateY(0)';
 
-/** The one motion of all sheets. `done` runs when it ends, at once without motion, and never after a cancelled one. */
+/** Animates a panel. Calls `done` at the end, immediately with reduced motion, and never if it is cancelled. */
 export function animateSheet(sheet: SheetMotionState, from: string, to: string, done: () => void): void {
   cancelSheetMotion(sheet);
   const { panel, placement } = sheet;
@@ -17,12 +17,12 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     return;
   }
   const version = sheet.motionVersion;
-  const below = `translateY(${Math.ceil(panel.getBoundingClientRect().height) + SHADOW_PX}px)`;
+  const offScreenTransform = `translateY(${Math.ceil(panel.getBoundingClientRect().height) + EXTRA_DISTANCE_PX}px)`;
   const keyframes =
     placement === 'center'
       ? { opacity: to === IN_PLACE ? [0, 1] : [1, 0] }
-      : { transform: [from, to].map((place) => (place === OFF_SCREEN ? below : place)) };
-  const motion = panel.animate(keyframes, MOTION);
+      : { transform: [from, to].map((transform) => (transform === OFF_SCREEN ? offScreenTransform : transform)) };
+  const motion = panel.animate(keyframes, ANIMATION_OPTIONS);
   sheet.motion = motion;
   motion.onfinish = () => {
     if (sheet.motionVersion !== version) return;
@@ -30,20 +30,20 @@ export function animateSheet(sheet: SheetMotionState, from: string, to: string, 
     try {
       done();
     } finally {
-      motion.cancel(); // until here it holds the panel at its end
+      motion.cancel(); // its fill mode keeps the final transform until here
     }
   };
 }
 
-/** The panel's transform at this moment, also in the middle of a motion. */
-export function currentPlace(panel: HTMLElement): string {
+/** Returns the panel's current transform, also during an animation. */
+export function currentTransform(panel: HTMLElement): string {
   const { transform } = getComputedStyle(panel);
   return transform && transform !== 'none' ? transform : IN_PLACE;
 }
 
 /**
- * Makes a dialog slide up from the bottom edge, or fade in the centre. Its own `showModal` and `close` are the animated
- * ones from now on.
+ * Makes a dialog slide up from the bottom edge, or fade in at the centre. Replaces the dialog's `showModal` and `close`
+ * methods by animated ones.
  */
 export function createSheetDialog(
   dialog: HTMLDialogElement,
@@ -54,14 +54,14 @@ export function createSheetDialog(
   const sheet: SheetMotionState = { dialog, panel, placement, motion: null, motionVersion: 0 };
   const openNatively = dialog.showModal;
   const closeNatively = dialog.close;
-  let closing = false;
-  let disposed = false;
-  let answer: string | undefined;
+  let isClosing = false;
+  let isDisposed = false;
+  let pendingReturnValue: string | undefined;
 
   function open(): void {
-    if (disposed || (dialog.open && !closing)) return;
-    const from = dialog.open ? currentPlace(panel) : OFF_SCREEN;
-    closing = false;
+    if (isDisposed || (dialog.open && !isClosing)) return;
+    const from = dialog.open ? currentTransform(panel) : OFF_SCREEN;
+    isClosing = false;
     fitSheetToViewport(sheet);
     if (!dialog.open) openNatively.call(dialog);
     dialog.dataset['appDropdownState'] = 'open';
@@ -69,27 +69,27 @@ export function createSheetDialog(
   }
 
   function close(returnValue?: string): void {
-    if (!dialog.open || closing) return;
-    answer = returnValue;
-    if (!isSeen(page) || disposed) {
-      finish();
+    if (!dialog.open || isClosing) return;
+    pendingReturnValue = returnValue;
+    if (!isSeen(page) || isDisposed) {
+      finishClosing();
       return;
     }
-    const from = currentPlace(panel);
-    closing = true;
+    const from = currentTransform(panel);
+    isClosing = true;
     dialog.dataset['appDropdownState'] = 'closing';
-    animateSheet(sheet, from, OFF_SCREEN, finish);
+    animateSheet(sheet, from, OFF_SCREEN, finishClosing);
   }
 
-  function finish(): void {
+  function finishClosing(): void {
     cancelSheetMotion(sheet);
-    closing = false;
+    isClosing = false;
     delete dialog.dataset['appDropdownState'];
-    if (dialog.open) closeNatively.call(dialog, ...(answer === undefined ? [] : [answer]));
-    answer = undefined;
+    if (dialog.open) closeNatively.call(dialog, ...(pendingReturnValue === undefined ? [] : [pendingReturnValue]));
+    pendingReturnValue = undefined;
   }
 
-  const refit = () => {
+  const refitSheet = () => {
     if (dialog.open) fitSheetToViewport(sheet);
   };
   const listeners = new AbortController();
@@ -97,26 +97,26 @@ export function createSheetDialog(
   dialog.addEventListener(
     'cancel',
     (event) => {
-      if (event.target !== dialog) return; // a file field inside sends one, too
+      if (event.target !== dialog) return; // `cancel` also bubbles from file inputs
       event.preventDefault();
       close();
     },
     { signal },
   );
   dialog.addEventListener('click', (event) => event.target === dialog && close(), { signal });
-  // The browser may close a dialog without asking, after a back gesture that was refused before.
-  dialog.addEventListener('close', () => !dialog.open && finish(), { signal });
-  onSight((seen) => !seen && dialog.open && finish(), signal, page);
-  window.addEventListener('resize', refit, { signal });
-  window.visualViewport?.addEventListener('resize', refit, { signal });
-  window.visualViewport?.addEventListener('scroll', refit, { signal });
+  // After a prevented `cancel`, browsers close the dialog on the next back gesture without another event to prevent.
+  dialog.addEventListener('close', () => !dialog.open && finishClosing(), { signal });
+  onSight((seen) => !seen && dialog.open && finishClosing(), signal, page);
+  window.addEventListener('resize', refitSheet, { signal });
+  window.visualViewport?.addEventListener('resize', refitSheet, { signal });
+  window.visualViewport?.addEventListener('scroll', refitSheet, { signal });
   dialog.showModal = open;
   dialog.close = close;
 
   return {
     dispose() {
-      disposed = true;
-      finish();
+      isDisposed = true;
+      finishClosing();
       listeners.abort();
     },
   };

@@ -1,14 +1,14 @@
-/** What the motion of one sheet needs to know; the sheet dialogs extend it. */
+/** State of a sheet's animation. */
 export type SheetMotionState = {
   dialog: HTMLDialogElement;
   panel: HTMLElement;
   placement?: 'bottom' | 'center';
   motion?: Animation | null;
-  /** An animation that finishes acts only while this is what it was at its start. */
+  /** Increases with each new or cancelled animation, so that the end of an older one is ignored. */
   motionVersion: number;
 };
 
-/** Lays the dialog over exactly what can be seen, so that no keyboard covers it. */
+/** Fits the dialog to the visual viewport, so that the on-screen keyboard does not cover it. */
 export function fitSheetToViewport({ dialog }: Pick<SheetMotionState, 'dialog'>): void {
   const view = window.visualViewport;
   const top = view?.offsetTop ?? 0;

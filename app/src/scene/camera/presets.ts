@@ -6,10 +6,10 @@ import {
   type CameraPreset,
   cameraPresetsKey,
   createCameraPresetStore,
-  LONGEST_PRESET_NAME,
   MAX_CAMERA_PRESETS,
+  MAX_PRESET_NAME_LENGTH,
   type PresetView,
-  UNREADABLE_PRESETS,
+  UNREADABLE_PRESETS_MESSAGE,
 } from '../../runtime/settings/camera-preset-store';
 import type { CameraView } from './motion';
 import './presets.css';
@@ -51,7 +51,7 @@ export function bindCameraPresets({
 
   function showStorageFailure(cause: unknown): void {
     console.warn('Saved views cannot be read or kept', cause);
-    const text = (cause as Error).message === UNREADABLE_PRESETS ? UNREADABLE_PRESETS : STORAGE_REFUSED;
+    const text = (cause as Error).message === UNREADABLE_PRESETS_MESSAGE ? UNREADABLE_PRESETS_MESSAGE : STORAGE_REFUSED;
     setText(status, text);
     toast(text);
   }
@@ -105,7 +105,7 @@ export function bindCameraPresets({
 
   function startRename(row: HTMLElement, { id, name }: CameraPreset): void {
     const field = document.createElement('input');
-    Object.assign(field, { type: 'text', value: name, maxLength: LONGEST_PRESET_NAME, enterKeyHint: 'done' });
+    Object.assign(field, { type: 'text', value: name, maxLength: MAX_PRESET_NAME_LENGTH, enterKeyHint: 'done' });
     field.setAttribute('aria-label', '視角名稱');
     row.querySelector('.camera-load')!.replaceWith(field);
     const button = row.querySelector<HTMLButtonElement>('.camera-rename')!;

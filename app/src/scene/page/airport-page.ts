@@ -67,7 +67,7 @@ export function renderAirportPage(code: string): string {
     ${renderBoardingAnnouncement(airport)}
     ${renderOperationsBar(airport)}
 
-    ${renderSettingsDialog({ announces: SCENE_CAPABILITIES[icao].ready.includes('announcements') })}
+    ${renderSettingsDialog({ hasAnnouncements: SCENE_CAPABILITIES[icao].ready.includes('announcements') })}
     ${renderSearchDialog(airport)}
     ${renderSourcesDialog(airport)}
     <div id="toast" class="toast" role="status"></div>
