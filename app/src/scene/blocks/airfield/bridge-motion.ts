@@ -16,13 +16,13 @@ export type BridgeTipMotion = {
 };
 
 const DURATION_S = 3.5;
-const SAME = { distance: 0.01, turn: 0.001 };
+const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
 /** From one direction to another the short way round. */
-export const shortestTurn = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
+export const shortestAngle = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
 
 /** Writes the pose that lies a share of the way between two. */
-export function mixPoses(
+export function interpolatePose(
   into: BridgePose,
   from: Readonly<BridgePose>,
   to: Readonly<BridgePose>,
@@ -31,7 +31,7 @@ export function mixPoses(
   into.x = from.x + (to.x - from.x) * share;
   into.y = from.y + (to.y - from.y) * share;
   into.z = from.z + (to.z - from.z) * share;
-  into.yaw = from.yaw + shortestTurn(from.yaw, to.yaw) * share;
+  into.yaw = from.yaw + shortestAngle(from.yaw, to.yaw) * share;
   return into;
 }
 
@@ -46,8 +46,8 @@ export function createBridgeTipMotion(
   let state: BridgeTipMotion['state'] = 'idle';
 
   function set(next: Readonly<BridgePose>, dock: boolean): void {
-    const docks = state === 'docking' || state === 'docked';
-    if (docks === dock && isSamePose(next, target)) return;
+    const isDocking = state === 'docking' || state === 'docked';
+    if (isDocking === dock && isSamePose(next, target)) return;
     Object.assign(start, pose);
     Object.assign(target, next);
     elapsed = 0;
@@ -58,7 +58,7 @@ export function createBridgeTipMotion(
     if (state === 'idle' || state === 'docked') return false;
     elapsed = Math.min(duration, elapsed + clampStep(dt));
     const share = elapsed / duration;
-    mixPoses(pose, start, target, share * share * (3 - 2 * share));
+    interpolatePose(pose, start, target, share * share * (3 - 2 * share));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';
     return true;
   }
@@ -78,4 +78,5 @@ export function createBridgeTipMotion(
 }
 
 const isSamePose = (a: Readonly<BridgePose>, b: Readonly<BridgePose>): boolean =>
-  Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z) < SAME.distance && Math.abs(shortestTurn(a.yaw, b.yaw)) < SAME.turn;
+  Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z) < POSE_TOLERANCE.distance &&
+  Math.abs(shortestAngle(a.yaw, b.yaw)) < POSE_TOLERANCE.turn;

@@ -23,13 +23,13 @@ const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness
 
 export type CabinShape = 'round' | 'rectangular';
 type Size = readonly [width: number, height: number, depth: number];
-type Place = readonly [x: number, y: number, z: number];
+type Position = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
-  const round = shape === 'round';
+  const isRound = shape === 'round';
   return mergeAndRelease([
-    ...(round ? roundRoom() : rectangularRoom()),
-    ...floorAndCanopy(round ? CANOPY.behindRound : 0),
+    ...(isRound ? createRoundCabin() : createRectangularCabin()),
+    ...createFloorAndCanopy(isRound ? CANOPY.behindRound : 0),
   ]);
 }
 
@@ -57,13 +57,13 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
   const wheels = [-1.82, 1.82].flatMap((x) =>
     [-0.38, 0.38].map((z) => {
       const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
-      return painted(wheel, BRIDGE_COLORS.tyre);
+      return setVertexColor(wheel, BRIDGE_COLORS.tyre);
     }),
   );
   return mergeAndRelease([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
-function rectangularRoom(): BufferGeometry[] {
+function createRectangularCabin(): BufferGeometry[] {
   const { width, depth, plate, floorY, roofY } = CABIN;
   return [
     paintedBox([width, plate, depth], [0, floorY, 0], BRIDGE_COLORS.floor),
@@ -73,23 +73,23 @@ function rectangularRoom(): BufferGeometry[] {
   ];
 }
 
-function roundRoom(): BufferGeometry[] {
+function createRoundCabin(): BufferGeometry[] {
   const { radius, z } = ROUND_CABIN;
   const { panels, opening, overlap, height, thickness } = ROUND_WALL;
-  const step = (2 * (Math.PI - opening)) / panels;
+  const panelAngle = (2 * (Math.PI - opening)) / panels;
   const walls = Array.from({ length: panels }, (_, k) => {
-    const angle = opening - Math.PI + (k + 0.5) * step;
-    const panel = new BoxGeometry(step * radius + overlap, height, thickness)
+    const angle = opening - Math.PI + (k + 0.5) * panelAngle;
+    const panel = new BoxGeometry(panelAngle * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
-    return painted(panel, BRIDGE_COLORS.wall);
+    return setVertexColor(panel, BRIDGE_COLORS.wall);
   });
   const disc = (y: number, color: number) =>
-    painted(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
+    setVertexColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
   return [...walls, disc(CABIN.floorY, BRIDGE_COLORS.floor), disc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
-function floorAndCanopy(framesBehind: number): BufferGeometry[] {
+function createFloorAndCanopy(framesBehind: number): BufferGeometry[] {
   const { frames, firstZ, pitch, thickness } = CANOPY;
   const folds = Array.from({ length: framesBehind + frames }, (_, k) => {
     const z = firstZ - pitch * (k - framesBehind);
@@ -103,10 +103,10 @@ function floorAndCanopy(framesBehind: number): BufferGeometry[] {
   return [paintedBox([3.2, 0.08, 2.8], [0, 0.27, 0], BRIDGE_COLORS.mat), ...folds.flat()];
 }
 
-export const paintedBox = (size: Size, place: Place, color: number): BufferGeometry =>
-  painted(new BoxGeometry(...size).translate(...place), color);
+export const paintedBox = (size: Size, position: Position, color: number): BufferGeometry =>
+  setVertexColor(new BoxGeometry(...size).translate(...position), color);
 
-export function painted(geometry: BufferGeometry, color: number): BufferGeometry {
+export function setVertexColor(geometry: BufferGeometry, color: number): BufferGeometry {
   const rgb = new Color(color).toArray();
   const count = geometry.getAttribute('position').count;
   const colors = new Float32Array(count * 3);

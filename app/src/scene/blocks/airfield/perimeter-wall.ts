@@ -23,8 +23,8 @@ export type PerimeterPlan = {
 export type PerimeterWall = { root: Mesh; plan: PerimeterPlan; dispose(): void };
 
 /** From farther away it is much narrower than a pixel. */
-const SEEN_M = 9000;
-const SEGMENT_M = { shortest: 0.01, longest: 10_000, piece: 8 };
+const DRAW_DISTANCE_M = 9000;
+const SEGMENT_M = { min: 0.01, max: 10_000, piece: 8 };
 
 /** Adds the wall to the model's buildings; throws, and adds nothing, when the plan or the ground makes no sense. */
 export function buildPerimeterWall(
@@ -45,7 +45,7 @@ export function buildPerimeterWall(
   root.name = 'Airport perimeter wall · visual proposal';
   root.receiveShadow = true;
   Object.assign(root.userData, { positionKind: 'model_estimated', perimeterPlan: plan.airport, surveyed: false });
-  model.groups.buildings.add(drawWithin(SEEN_M, root));
+  model.groups.buildings.add(drawWithin(DRAW_DISTANCE_M, root));
 
   let disposed = false;
   function dispose(): void {
@@ -60,12 +60,12 @@ export function buildPerimeterWall(
 
 function checkPlan(given: unknown): PerimeterPlan {
   const plan = (given ?? {}) as Partial<PerimeterPlan>;
-  const fits =
+  const isValid =
     plan.status === 'proposed-visual-wall' &&
     plan.surveyed === false &&
     plan.height_m === 2.4 &&
     Array.isArray(plan.lines);
-  if (!fits) throw new Error('圍牆規劃格式不符');
+  if (!isValid) throw new Error('圍牆規劃格式不符');
   return plan as PerimeterPlan;
 }
 
@@ -79,7 +79,7 @@ function addSegment(
 ): void {
   const [dx, dz] = [to[0] - from[0], to[1] - from[1]];
   const length = Math.hypot(dx, dz);
-  if (!(length >= SEGMENT_M.shortest && length <= SEGMENT_M.longest)) throw new Error('圍牆線段無效');
+  if (!(length >= SEGMENT_M.min && length <= SEGMENT_M.max)) throw new Error('圍牆線段無效');
   const [sideX, sideZ] = [(-dz / length) * (width / 2), (dx / length) * (width / 2)];
   const ground = ([x, z]: PlanPoint) => {
     const y = heightAt(x, z);
@@ -89,19 +89,25 @@ function addSegment(
   const corner = (x: number, y: number, z: number, side: number): Corner => [x + side * sideX, y, z + side * sideZ];
 
   const pieces = Math.ceil(length / SEGMENT_M.piece);
-  let p: PlanPoint = from;
-  let pY = ground(p);
+  let start: PlanPoint = from;
+  let startY = ground(start);
   for (let i = 1; i <= pieces; i++) {
-    const q: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
-    const qY = ground(q);
-    const [left, nextLeft] = [corner(p[0], pY, p[1], 1), corner(q[0], qY, q[1], 1)];
-    const [right, nextRight] = [corner(p[0], pY, p[1], -1), corner(q[0], qY, q[1], -1)];
-    const [topLeft, nextTopLeft] = [corner(p[0], pY + height, p[1], 1), corner(q[0], qY + height, q[1], 1)];
-    const [topRight, nextTopRight] = [corner(p[0], pY + height, p[1], -1), corner(q[0], qY + height, q[1], -1)];
+    const end: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
+    const endY = ground(end);
+    const [left, nextLeft] = [corner(start[0], startY, start[1], 1), corner(end[0], endY, end[1], 1)];
+    const [right, nextRight] = [corner(start[0], startY, start[1], -1), corner(end[0], endY, end[1], -1)];
+    const [topLeft, nextTopLeft] = [
+      corner(start[0], startY + height, start[1], 1),
+      corner(end[0], endY + height, end[1], 1),
+    ];
+    const [topRight, nextTopRight] = [
+      corner(start[0], startY + height, start[1], -1),
+      corner(end[0], endY + height, end[1], -1),
+    ];
     addQuad(positions, left, nextLeft, nextTopLeft, topLeft);
     addQuad(positions, nextRight, right, topRight, nextTopRight);
     addQuad(positions, topLeft, nextTopLeft, nextTopRight, topRight);
-    [p, pY] = [q, qY];
+    [start, startY] = [end, endY];
   }
 }
 

@@ -6,8 +6,8 @@ import {
   chooseWindowStyle,
   classifyBuilding,
   classifyWindowFacade,
+  deriveRandom,
   facadeSeed,
-  fractionOf,
   hashUnit,
   resolveRoofMaterial,
   roofMaterials,
@@ -74,7 +74,12 @@ test('script and shader choose the same colours', () => {
   for (let id = 0; id < 400; id += 1) {
     const building = house({ id, building: types[id % types.length]! });
     const seed = facadeSeed(building);
-    const [x, y, z, w] = [17, 31, 47, 73].map((factor) => fractionOf(seed, factor)) as [number, number, number, number];
+    const [x, y, z, w] = [17, 31, 47, 73].map((factor) => deriveRandom(seed, factor)) as [
+      number,
+      number,
+      number,
+      number,
+    ];
     const material = roofMaterials.indexOf(resolveRoofMaterial(building));
     const { wall, roof } = shader(classifyBuilding(building).kind, material, { x, y, z, w });
     const tint = [0.012, 0.008, -0.008];
@@ -90,7 +95,7 @@ test('script and shader choose the same colours', () => {
     );
     expectColour(
       palette.roof,
-      roof.map((part: number) => part * (0.88 + 0.2 * fractionOf(seed, 109))),
+      roof.map((part: number) => part * (0.88 + 0.2 * deriveRandom(seed, 109))),
     );
   }
 });

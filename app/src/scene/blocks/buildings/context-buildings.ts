@@ -22,8 +22,8 @@ import {
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce, type BuildSteps, finishSteps } from '../geometry/build-steps';
-import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
-import { fadeIntoHaze } from '../geometry/vertex-haze';
+import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
+import { addVertexHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
   applySteadyFacadeWindows,
@@ -31,12 +31,12 @@ import {
   type FacadeHandle,
   type WindowLightingOptions,
 } from '../lights/window-lighting';
-import { buildingHeight, type ContextBuilding } from './classes';
+import { type ContextBuilding, getBuildingHeight } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
-import { offerFacadeSamples } from './facade-samples';
+import { defineFacadeSamples } from './facade-samples';
 import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
-import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
+import { type BlockBuilder, countBlockVertices, createBlockBuilder, type FootprintRing } from './footprints';
 import { type PackedBuildings, packBuildings, unpackSteps } from './packed-buildings';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
@@ -56,7 +56,7 @@ export type ContextBuildingOptions = {
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
   /** Whether the tile at this place gets its shapes from a level-of-detail manager, when the view first needs them. */
-  isShapedLater?(center: PlanPoint): boolean;
+  isBuiltOnDemand?(center: PlanPoint): boolean;
   /** Where buildings have whole facades. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
@@ -80,10 +80,10 @@ const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const TILE_M = { soft: 1000, plain: 800 };
 const NEVER_LIT = 4;
-const LEVEL_M = 0.5;
-const ON_SLOPE_EVERY_M = 10;
+const MAX_LEVEL_GROUND_M = 0.5;
+const SLOPE_SAMPLE_M = 10;
 const CITY_MIDDLE: PlanPoint = [0, 260];
-const HAZE = { fromM: 2200, toM: 6500, least: 0.12 };
+const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
@@ -91,12 +91,12 @@ const TILES_PER_STEP = 8;
 type Tile = {
   key: string;
   selectionId: string | null;
-  corners: number;
-  isShapedLater: boolean;
-  blocks?: Blocks;
+  vertexCount: number;
+  isBuiltOnDemand: boolean;
+  blocks?: BlockBuilder;
   entries: FarBuilding[];
 };
-type TileMesh = { mesh: Mesh; packed: PackedBuildings; wearDetail(material: Material): void };
+type TileMesh = { mesh: Mesh; packed: PackedBuildings; setDetailMaterial(material: Material): void };
 
 /** Builds the mapped city in steps; the group joins its parent with the last one. */
 export function* buildContextBuildingSteps(
@@ -105,7 +105,7 @@ export function* buildContextBuildingSteps(
   options: ContextBuildingOptions = {},
 ): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
   const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
-  const { isShapedLater = () => false } = options;
+  const { isBuiltOnDemand = () => false } = options;
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
@@ -114,25 +114,25 @@ export function* buildContextBuildingSteps(
 
   const tiles = new Map<string, Tile>();
   const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
-  function tileFor(building: ContextBuilding): Tile {
+  function getTile(building: ContextBuilding): Tile {
     const [x, z] = building.center;
     const id = selectionId(building);
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
     const known = tiles.get(key);
     if (known) return known;
-    const tile = { key, selectionId: id, corners: 0, isShapedLater: !id && isShapedLater([x, z]), entries: [] };
+    const tile = { key, selectionId: id, vertexCount: 0, isBuiltOnDemand: !id && isBuiltOnDemand([x, z]), entries: [] };
     tiles.set(key, tile);
     return tile;
   }
 
-  const kept: { building: ContextBuilding; tile: Tile }[] = [];
-  const isExcluded = createExclusion(options.exclude ?? []);
+  const included: { building: ContextBuilding; tile: Tile }[] = [];
+  const isExcluded = createExclusionTest(options.exclude ?? []);
   const records = review ? reviewedBuildings(buildings) : buildings;
   for (const [index, building] of records.entries()) {
     if (!isExcluded(building)) {
-      const tile = tileFor(building);
-      tile.corners += countBlockCorners(building.points);
-      kept.push({ building, tile });
+      const tile = getTile(building);
+      tile.vertexCount += countBlockVertices(building.points);
+      included.push({ building, tile });
     }
     if ((index + 1) % BUILDINGS_PER_STEP === 0) {
       yield { kind: 'filter-buildings', done: index + 1, total: records.length };
@@ -142,40 +142,41 @@ export function* buildContextBuildingSteps(
   const darkAreas = unlitAreas.filter((area) => area.length >= 3);
   const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
     landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
-  function addBlock({ geometry, add }: Blocks, { building, base, top, opacity, windowUse }: FarBuilding): void {
+  function addBlock({ geometry, add }: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
     const { first, end } = add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
-    if (isLit) bytesOf(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
+    if (isLit) getByteAttribute(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
     if (!softEdges) return;
-    const colours = bytesOf(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
+    const colours = getByteAttribute(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
     for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
   }
 
-  for (const [index, { building, tile }] of kept.entries()) {
+  for (const [index, { building, tile }] of included.entries()) {
     const ground = building.points.map(([x, z]) => terrainHeight(x, z));
     const highest = Math.max(...ground);
     const lowest = Math.min(...ground);
-    const base = highest - lowest < LEVEL_M ? lowest : Math.min(lowest, lowestUnderWalls(building, terrainHeight));
+    const base =
+      highest - lowest < MAX_LEVEL_GROUND_M ? lowest : Math.min(lowest, findLowestGround(building, terrainHeight));
     const entry: FarBuilding = {
       building,
       base,
-      top: buildingHeight(building) + highest,
+      top: getBuildingHeight(building) + highest,
       opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
-      place: index,
+      index,
     };
     tile.entries.push(entry);
-    if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
-    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
+    if (!tile.isBuiltOnDemand) addBlock((tile.blocks ??= createBlockBuilder(tile.vertexCount)), entry);
+    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: included.length };
   }
 
-  const { plain, far, faced, facade, lighting } = createLook(options, isLit, facadeArea);
+  const { plain, far, facadeMaterial, facade, lighting } = createLook(options, isLit, facadeArea);
   const group: ContextBuildingGroup = Object.assign(new Group(), {
     selectionGroups: new Map<string, Object3D>(),
     lighting,
   });
   group.name = 'Mapped surrounding white buildings';
-  group.userData['buildingCount'] = kept.length;
+  group.userData['buildingCount'] = included.length;
 
   const meshes: TileMesh[] = [];
   const tileCount = tiles.size;
@@ -186,7 +187,7 @@ export function* buildContextBuildingSteps(
       paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
-    parentFor(tile, group).add(tileMesh.mesh);
+    getTileParent(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
     tiles.delete(tile.key); // or the group would keep every building, as what it offers refers to this function
     if (meshes.length % TILES_PER_STEP === 0) {
@@ -194,9 +195,9 @@ export function* buildContextBuildingSteps(
     }
   }
 
-  if (kept.length > 0) {
+  if (included.length > 0) {
     // While all stand far away nobody wears what they show from near: its program is made ahead for this one.
-    const near = new Mesh(shapeOf(kept[0].tile.entries.slice(0, 1), addBlock), faced ?? plain);
+    const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plain);
     near.visible = false;
     group.add(near);
   }
@@ -204,8 +205,8 @@ export function* buildContextBuildingSteps(
   if (facade) {
     const setEnabled = (on: boolean) => {
       facade.setEnabled(on);
-      for (const { mesh, wearDetail } of meshes) {
-        if (mesh.userData['contextFacadeSelected']) wearDetail(on ? faced! : plain);
+      for (const { mesh, setDetailMaterial } of meshes) {
+        if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plain);
       }
     };
     group.facadePilot = {
@@ -216,12 +217,12 @@ export function* buildContextBuildingSteps(
       lighting: facade.lighting,
     };
     setEnabled(facade.enabled);
-    const faces = () =>
+    const getFacadeBuildings = () =>
       meshes
         .flatMap(({ packed }) => finishSteps(unpackSteps(packed)))
         .filter(({ building }) => facadeSelected(building))
-        .sort((a, b) => a.place! - b.place!);
-    offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
+        .sort((a, b) => a.index! - b.index!);
+    defineFacadeSamples(group.userData, getFacadeBuildings, facadeArea!.bounds);
   }
   parent.add(group);
   return group;
@@ -234,7 +235,7 @@ function createLook(
   facadeArea: ContextBuildingOptions['facadePilot'],
 ) {
   const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
-  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
+  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
   const far = createFarBuildingMaterial(WALLS.color);
   const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
   if (isLit) {
@@ -243,21 +244,21 @@ function createLook(
     const switchSteadyWindows = applySteadyFacadeWindows(plain);
     lights.push(({ night }) => {
       switchSteadyWindows(night);
-      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
+      if (facadeMaterial) facadeMaterial.emissiveIntensity = plain.emissiveIntensity;
     });
   }
-  const faced = facadeArea && copyPatched(plain);
-  const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
+  const facadeMaterial = facadeArea && cloneWithShaderPatch(plain);
+  const facade = facadeMaterial && applyContextFacadeShader(facadeMaterial, { enabled: facadeArea.enabled ?? true });
   if (facade) lights.push(facade.lighting);
   const lighting = (state: SceneLight) => {
     for (const light of lights) light(state);
   };
-  return { plain, far: far.material, faced, facade, lighting };
+  return { plain, far: far.material, facadeMaterial, facade, lighting };
 }
 
 /** A hillside may lie lower between two corners than at both. */
-const lowestUnderWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
-  resample([...points, points[0]], ON_SLOPE_EVERY_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
+const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
+  resample([...points, points[0]], SLOPE_SAMPLE_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
 
 export const buildContextBuildings = atOnce(buildContextBuildingSteps);
 
@@ -271,7 +272,7 @@ export async function buildContextBuildingsAsync(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
   options: ContextBuildingOptions = {},
-  { yieldControl = nextTurn, onProgress = () => {} }: ContextBuildingRun = {},
+  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingRun = {},
 ): Promise<ContextBuildingGroup> {
   const steps = buildContextBuildingSteps(parent, buildings, options);
   for (;;) {
@@ -282,10 +283,10 @@ export async function buildContextBuildingsAsync(
   }
 }
 
-const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
 /** Tells buildings that touch one of the outlines: a corner of one lies in the other. */
-function createExclusion(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
+function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
     const own = boundsOf(points);
@@ -299,11 +300,11 @@ function createExclusion(outlines: readonly FootprintRing[]): (building: Context
 function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
   const away = distance(center, CITY_MIDDLE);
-  return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
+  return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
 /** The attribute's bytes, which are zero at first. */
-function bytesOf(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
+function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Uint8Array;
   const bytes = new Uint8Array(geometry.getAttribute('position').count * itemSize);
@@ -311,7 +312,7 @@ function bytesOf(geometry: BufferGeometry, name: string, itemSize: number, norma
   return bytes;
 }
 
-function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
+function getTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
   if (!selectionId) return group;
   let selectable = group.selectionGroups.get(selectionId);
   if (!selectable) {
@@ -324,7 +325,7 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
 }
 
 type TileLook = {
-  addBlock(blocks: Blocks, entry: FarBuilding): void;
+  addBlock(blocks: BlockBuilder, entry: FarBuilding): void;
   facadeSelected(building: ContextBuilding): boolean;
   paletteOf: Parameters<typeof farBuildingSteps>[1];
   enabled(): boolean;
@@ -334,17 +335,19 @@ function* shapeSteps(
   entries: readonly FarBuilding[],
   addBlock: TileLook['addBlock'],
 ): Generator<undefined, BufferGeometry, void> {
-  const blocks = createBlocks(entries.reduce((sum, { building }) => sum + countBlockCorners(building.points), 0));
+  const blocks = createBlockBuilder(
+    entries.reduce((sum, { building }) => sum + countBlockVertices(building.points), 0),
+  );
   for (const [index, entry] of entries.entries()) {
     addBlock(blocks, entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield;
   }
   return blocks.finish();
 }
-const shapeOf = atOnce(shapeSteps);
+const buildShapes = atOnce(shapeSteps);
 
 /** The same as that of the whole shape, without it. */
-const sphereAround = (entries: readonly FarBuilding[]): Sphere =>
+const createBoundingSphere = (entries: readonly FarBuilding[]): Sphere =>
   new Sphere().setFromPoints(
     entries.flatMap(({ building, base, top }) =>
       building.points.flatMap(([x, z]) => [new Vector3(x, base, z), new Vector3(x, top, z)]),
@@ -362,15 +365,16 @@ function buildTileMesh(
 ): TileMesh {
   const { key, selectionId, entries, blocks } = tile;
   const landmarkEntries = entries.filter(isLandmark);
-  const hasPlainOnes = landmarkEntries.length < entries.length;
-  const bounds = sphereAround(entries);
+  const hasOrdinaryBuildings = landmarkEntries.length < entries.length;
+  const bounds = createBoundingSphere(entries);
   const packed = packBuildings(entries);
-  const isBare = !blocks && hasPlainOnes;
-  let detail = blocks?.finish() ?? (isBare ? new BufferGeometry() : shapeOf(entries, addBlock));
+  const startsEmpty = !blocks && hasOrdinaryBuildings;
+  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBlock));
   detail.boundingSphere = bounds;
-  const landmarkShape = hasPlainOnes && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
+  const landmarkGeometry =
+    hasOrdinaryBuildings && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBlock) : null;
   const mesh = new Mesh(detail, plain);
-  if (isBare) mesh.layers.disableAll();
+  if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
   mesh.userData['buildingCount'] = entries.length;
@@ -382,7 +386,7 @@ function buildTileMesh(
   let isFar = false;
   let landmarks: Mesh | undefined;
 
-  function wearDetail(material: Material): void {
+  function setDetailMaterial(material: Material): void {
     detailMaterial = material;
     if (!isFar) mesh.material = material;
     if (landmarks) landmarks.material = material;
@@ -411,23 +415,23 @@ function buildTileMesh(
     );
   }
 
-  if (hasPlainOnes) {
+  if (hasOrdinaryBuildings) {
     const farSteps = farShapeSteps();
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishSteps(farSteps),
-      ...(isBare && { later: { far: farSteps, detail: detailSteps() } }),
+      ...(startsEmpty && { onDemand: { far: farSteps, detail: detailSteps() } }),
       enabled,
       show(geometry) {
-        if (isBare) mesh.layers.set(0);
+        if (startsEmpty) mesh.layers.set(0);
         isFar = geometry !== null;
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
         mesh.receiveShadow = !isFar;
-        if (landmarkShape) showLandmarks(landmarkShape);
+        if (landmarkGeometry) showLandmarks(landmarkGeometry);
       },
-      ...(selectionId || landmarkShape ? {} : { batchMaterial: farMaterial }),
+      ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });
   }
-  return { mesh, packed, wearDetail };
+  return { mesh, packed, setDetailMaterial };
 }

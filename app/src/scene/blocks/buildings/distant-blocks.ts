@@ -27,7 +27,7 @@ export type DistantBlockDefinition = {
   /** False keeps the object detailed. */
   enabled?(): boolean;
   /** For an object that begins without a shape: makes either, in steps that are short enough for a frame. */
-  later?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
+  onDemand?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
   /** Lets far shapes of one region be drawn together. Such an object must lie unmoved in its parent. */
   batchMaterial?: Material;
 };
@@ -75,17 +75,17 @@ type Region = {
   isActive: boolean;
 };
 
-const INTERVAL_MS = 110;
+const UPDATE_INTERVAL_MS = 110;
 const BUILDS_PER_UPDATE = 2;
 const MERGES_PER_UPDATE = 1;
 const REGION_M = 3000;
 /** Limits for going far and for coming back lie apart, so that no block flickers between two shapes. */
-const FAR_BEYOND_M = { go: 1200, back: 900 };
-const FAR_BEYOND_LOW_M = { go: 950, back: 680 };
-const LOW_FLIGHT_M = 400;
+const FAR_DISTANCE_M = { enter: 1200, leave: 900 };
+const LOW_FLIGHT_FAR_DISTANCE_M = { enter: 950, leave: 680 };
+const MAX_LOW_FLIGHT_M = 400;
 /** Following an aircraft high up, detail stays as long as something of this size can be seen. */
 const DETAIL_M = 3;
-const UNSEEN_PX = { go: 1.8, back: 2.3 };
+const MAX_UNSEEN_PX = { enter: 1.8, leave: 2.3 };
 
 /** Draws registered objects as plain shapes while they are far away. */
 export function createDistantBlockLod({
@@ -109,7 +109,7 @@ export function createDistantBlockLod({
   let wasOn = false;
   let wasFollowing = false;
   /** The one block whose detail is being made, by a step in each frame. */
-  let unfinished: Block | undefined;
+  let unfinishedBlock: Block | undefined;
 
   /** Takes in what was added since. */
   function refresh(): void {
@@ -126,17 +126,17 @@ export function createDistantBlockLod({
         far: null,
         isFar: false,
         showsFar: false,
-        isDetailed: !definition.later,
+        isDetailed: !definition.onDemand,
         savedLayers: 0,
       };
       blocks.push(block);
-      if (definition.batchMaterial && target.parent) joinRegion(block, target.parent, definition.batchMaterial);
+      if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
     });
     stats.registered = blocks.length;
     lastUpdate = -Infinity;
   }
 
-  function joinRegion(block: Block, parent: Object3D, material: Material): void {
+  function addToRegion(block: Block, parent: Object3D, material: Material): void {
     const { x, z } = block.sphere.center;
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
     let region = regions.find((other) => other.parent === parent && other.square === square);
@@ -154,10 +154,10 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
-    addDetail();
+    continueDetail();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowing = isOn && followingAircraft();
-    if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < INTERVAL_MS) return;
+    if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < UPDATE_INTERVAL_MS) return;
     lastUpdate = now;
     wasOn = isOn;
     wasFollowing = isFollowing;
@@ -166,32 +166,32 @@ export function createDistantBlockLod({
     frustum.setFromProjectionMatrix(projection, camera.coordinateSystem, camera.reversedDepth);
     if (isFollowing) camera.getWorldDirection(viewDirection);
     const { x, y, z } = camera.position;
-    const isLow = isFollowing && y - terrainHeight(x, z) < LOW_FLIGHT_M;
-    const limits = isLow ? FAR_BEYOND_LOW_M : FAR_BEYOND_M;
+    const isLow = isFollowing && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
+    const limits = isLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
-    let outOfView: Block | undefined;
+    let outOfViewBlock: Block | undefined;
     stats.active = 0;
     for (const block of blocks) {
       const { target, definition, sphere } = block;
-      const wantsFar =
+      const shouldBeFar =
         isOn &&
         definition.enabled?.() !== false &&
-        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.back : limits.go) &&
-        (!isFollowing || isLow || isUnseen(block, pixelsAtOneMetre)) &&
+        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.leave : limits.enter) &&
+        (!isFollowing || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      const needsFar = wantsFar || !block.isDetailed;
+      const needsFar = shouldBeFar || !block.isDetailed;
       if (needsFar && !block.far) {
-        if (!isInView(block)) outOfView ??= definition.later && block;
+        if (!isInView(block)) outOfViewBlock ??= definition.onDemand && block;
         else if (builds < BUILDS_PER_UPDATE) {
           block.far = definition.build();
           builds += 1;
           stats.built += 1;
         }
       }
-      if (!wantsFar && !block.isDetailed && block.far) unfinished ??= block;
-      block.isFar = wantsFar && block.far !== null;
+      if (!shouldBeFar && !block.isDetailed && block.far) unfinishedBlock ??= block;
+      block.isFar = shouldBeFar && block.far !== null;
       const showsFar = needsFar && block.far !== null;
       if (showsFar !== block.showsFar) {
         block.showsFar = showsFar;
@@ -199,24 +199,24 @@ export function createDistantBlockLod({
       }
       if (block.isFar) stats.active += 1;
     }
-    if (builds === 0 && outOfView) void shapeAhead(outOfView);
+    if (builds === 0 && outOfViewBlock) void buildAhead(outOfViewBlock);
     mergeRegions(isFollowing);
   }
 
   /** Between two frames, for who may turn the view there later. */
-  async function shapeAhead(block: Block): Promise<void> {
+  async function buildAhead(block: Block): Promise<void> {
     await yieldToMain();
     if (block.far) return; // the view has needed it meanwhile
-    const step = block.definition.later!.far.next();
+    const step = block.definition.onDemand!.far.next();
     if (step.done) block.far = step.value;
   }
 
   /** Takes one step; false when there is none to take. */
-  function addDetail(): boolean {
-    if (!unfinished) return false;
-    if (unfinished.definition.later!.detail.next().done) {
-      unfinished.isDetailed = true;
-      unfinished = undefined;
+  function continueDetail(): boolean {
+    if (!unfinishedBlock) return false;
+    if (unfinishedBlock.definition.onDemand!.detail.next().done) {
+      unfinishedBlock.isDetailed = true;
+      unfinishedBlock = undefined;
     }
     return true;
   }
@@ -228,16 +228,16 @@ export function createDistantBlockLod({
     update(0);
     lastUpdate = -Infinity;
     let isDetailed = true;
-    while (addDetail()) isDetailed = false;
+    while (continueDetail()) isDetailed = false;
     return isDetailed && stats.built === before;
   }
 
-  function isUnseen({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
+  function isDetailTooSmall({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
     const depth =
       (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z - radius;
-    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFar ? UNSEEN_PX.back : UNSEEN_PX.go);
+    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFar ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
   const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);

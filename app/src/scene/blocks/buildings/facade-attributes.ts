@@ -1,14 +1,14 @@
 import { BufferAttribute, type BufferGeometry } from 'three';
 import type { PlanBounds } from '../../../core/plan';
 import {
-  buildingHeight,
   type ContextBuilding,
   classifyBuilding,
   type FacadeKind,
   facadeSeedCode,
+  getBuildingHeight,
   resolveRoofMaterial,
 } from './classes';
-import { findBuildingFrontEdge, SHORTEST_WALL_M } from './footprints';
+import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
 /** The seed holds the roof's material, too; only selected buildings show their facade. */
@@ -17,7 +17,7 @@ export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, select
 export function computeFacadeMeta(building: ContextBuilding, selected = true): FacadeMeta {
   const facade = classifyBuilding(building);
   const seed = facadeSeedCode(building, resolveRoofMaterial(building, facade));
-  return [buildingHeight(building), seed, facade.kind, selected ? 1 : 0];
+  return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
 }
 
 /** Counts the lower limits in and the upper ones out, so that neighbouring areas share no building. */
@@ -38,16 +38,16 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const review = numbersOf(geometry, 'contextRoofReview', 3);
+  const review = getFloatAttribute(geometry, 'contextRoofReview', 3);
   const profile = roofReviewProfiles[building.id];
-  const measure = profile && frontFrame(building);
-  if (!measure) return geometry;
+  const toFrontFrame = profile && createFrontFrame(building);
+  if (!toFrontFrame) return geometry;
   const position = geometry.getAttribute('position');
-  const corners = building.points.map(([x, z]) => measure(x, z));
-  const [along, across] = [0, 1].map((axis) => rangeOf(corners.map((corner) => corner[axis]!))) as [Range, Range];
+  const corners = building.points.map(([x, z]) => toFrontFrame(x, z));
+  const [along, across] = [0, 1].map((axis) => getRange(corners.map((corner) => corner[axis]!))) as [Range, Range];
   for (let vertex = first; vertex < end; vertex += 1) {
-    const [u, v] = measure(position.getX(vertex), position.getZ(vertex));
-    review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
+    const [u, v] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
+    review.set([(u - along.min) / along.extent, (v - across.min) / across.extent, profile], vertex * 3);
   }
   return geometry;
 }
@@ -61,20 +61,20 @@ export function applyFacadeAttributes(
 ): BufferGeometry {
   const { points } = building;
   const position = geometry.getAttribute('position');
-  const meta = numbersOf(geometry, 'contextFacadeMeta', 4);
-  const local = numbersOf(geometry, 'contextFacadeLocal', 3);
+  const meta = getFloatAttribute(geometry, 'contextFacadeMeta', 4);
+  const local = getFloatAttribute(geometry, 'contextFacadeLocal', 3);
 
-  const measure = frontFrame(building);
+  const toFrontFrame = createFrontFrame(building);
   let end = first;
   for (const [x, z] of points) {
-    if (measure) local.set(measure(x, z), end * 3);
+    if (toFrontFrame) local.set(toFrontFrame(x, z), end * 3);
     end += 1;
   }
   for (let corner = 0; corner < points.length; corner += 1) {
     const [x, z] = points[corner]!;
     const [endX, endZ] = points[(corner + 1) % points.length]!;
     const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_WALL_M) continue;
+    if (length < MIN_WALL_M) continue;
     const span = position.getY(end + 2) - position.getY(end);
     local.set([0, 0, 1, length, 0, 1, 0, span, 1, length, span, 1], end * 3);
     end += 4;
@@ -91,7 +91,7 @@ export function applyFacadeAttributes(
 }
 
 /** The attribute's numbers, which are zero at first. */
-function numbersOf(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
+function getFloatAttribute(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Float32Array;
   const numbers = new Float32Array(geometry.getAttribute('position').count * itemSize);
@@ -100,16 +100,16 @@ function numbersOf(geometry: BufferGeometry, name: string, itemSize: number): Fl
 }
 
 /** Measures places in metres along the building's front and out of it, from the front's middle. */
-function frontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
+function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];
   return (x, z) => [(z - middleZ) * outX - (x - middleX) * outZ, (x - middleX) * outX + (z - middleZ) * outZ];
 }
 
-type Range = { least: number; extent: number };
+type Range = { min: number; extent: number };
 
-function rangeOf(values: readonly number[]): Range {
-  const least = Math.min(...values);
-  return { least, extent: Math.max(...values) - least || 1 };
+function getRange(values: readonly number[]): Range {
+  const min = Math.min(...values);
+  return { min, extent: Math.max(...values) - min || 1 };
 }

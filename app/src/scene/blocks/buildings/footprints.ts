@@ -15,7 +15,7 @@ export type FrontEdge<Id = string | number> = {
 };
 
 /** Shorter edges of a footprint get no wall. */
-export const SHORTEST_WALL_M = 0.001;
+export const MIN_WALL_M = 0.001;
 
 export const footprintArea = (ring: FootprintRing): number => Math.abs(signedArea(ring));
 
@@ -48,7 +48,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   const open = openRing(ring);
   const area = signedArea(open);
   const tolerance = Math.min(2, Math.max(0.45, 0.035 * Math.sqrt(Math.abs(area))));
-  const turn = Math.sign(area) || 1;
+  const winding = Math.sign(area) || 1;
 
   const simple = open.filter(([x, z], index) => {
     const [beforeX, beforeZ] = open.at(index - 1)!;
@@ -58,7 +58,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
     const bend = inX * outZ - inZ * outX;
     return (
       chord === 0 ||
-      bend * turn < 0 || // a notch
+      bend * winding < 0 || // a notch
       inX * outX + inZ * outZ <= 0 ||
       Math.abs(bend) > tolerance * chord ||
       Math.abs(bend) > 0.3 * Math.hypot(inX, inZ) * Math.hypot(outX, outZ)
@@ -73,13 +73,13 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
 }
 
 /** How many corners the block of a ring has. */
-export function countBlockCorners(ring: FootprintRing): number {
-  let corners = ring.length;
-  for (let corner = 0; corner < ring.length; corner++) if (wallLength(ring, corner) >= SHORTEST_WALL_M) corners += 4;
-  return corners;
+export function countBlockVertices(ring: FootprintRing): number {
+  let vertexCount = ring.length;
+  for (let corner = 0; corner < ring.length; corner++) if (getWallLength(ring, corner) >= MIN_WALL_M) vertexCount += 4;
+  return vertexCount;
 }
 
-function wallLength(ring: FootprintRing, corner: number): number {
+function getWallLength(ring: FootprintRing, corner: number): number {
   const [x, z] = ring[corner]!;
   const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
   return Math.hypot(endX - x, endZ - z);
@@ -89,16 +89,16 @@ function wallLength(ring: FootprintRing, corner: number): number {
  * The blocks of buildings in one shape, with room for so many corners. A city has tens of thousands: a geometry for each
  * would take five times as long.
  */
-export function createBlocks(corners: number) {
-  const positions = new Float32Array(corners * 3);
-  const normals = new Float32Array(corners * 3);
+export function createBlockBuilder(vertexCount: number) {
+  const positions = new Float32Array(vertexCount * 3);
+  const normals = new Float32Array(vertexCount * 3);
   const index: number[] = [];
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setAttribute('normal', new BufferAttribute(normals, 3));
   let end = 0;
 
-  function addCorner(x: number, y: number, z: number, normalX: number, normalY: number, normalZ: number): void {
+  function addVertex(x: number, y: number, z: number, normalX: number, normalY: number, normalZ: number): void {
     const at = end++ * 3;
     positions[at] = x;
     positions[at + 1] = y;
@@ -115,7 +115,7 @@ export function createBlocks(corners: number) {
    */
   function add(ring: FootprintRing, base: number, top: number): { first: number; end: number } {
     const first = end;
-    for (const [x, z] of ring) addCorner(x, top, z, 0, 1, 0);
+    for (const [x, z] of ring) addVertex(x, top, z, 0, 1, 0);
     const outline = ring.map(([x, z]) => new Vector2(x, z));
     for (const [a, b, c] of ShapeUtils.triangulateShape(outline, []) as [number, number, number][]) {
       const [[ax, az], [bx, bz], [cx, cz]] = [ring[a]!, ring[b]!, ring[c]!];
@@ -125,17 +125,17 @@ export function createBlocks(corners: number) {
 
     const outward = Math.sign(signedArea(ring)) || 1;
     for (let corner = 0; corner < ring.length; corner++) {
-      const length = wallLength(ring, corner);
-      if (length < SHORTEST_WALL_M) continue;
+      const length = getWallLength(ring, corner);
+      if (length < MIN_WALL_M) continue;
       const [x, z] = ring[corner]!;
       const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
       const normalX = (outward * (endZ - z)) / length;
       const normalZ = (-outward * (endX - x)) / length;
       const [startBase, endBase, startTop, endTop] = [end, end + 1, end + 2, end + 3];
-      addCorner(x, base, z, normalX, 0, normalZ);
-      addCorner(endX, base, endZ, normalX, 0, normalZ);
-      addCorner(x, top, z, normalX, 0, normalZ);
-      addCorner(endX, top, endZ, normalX, 0, normalZ);
+      addVertex(x, base, z, normalX, 0, normalZ);
+      addVertex(endX, base, endZ, normalX, 0, normalZ);
+      addVertex(x, top, z, normalX, 0, normalZ);
+      addVertex(endX, top, endZ, normalX, 0, normalZ);
       if (outward > 0) index.push(startBase, startTop, endBase, startTop, endTop, endBase);
       else index.push(startBase, endBase, startTop, startTop, endBase, endTop);
     }
@@ -143,7 +143,7 @@ export function createBlocks(corners: number) {
   }
 
   function finish(): BufferGeometry {
-    geometry.setIndex(compactIndex(index, corners));
+    geometry.setIndex(compactIndex(index, vertexCount));
     index.length = 0; // copied; whoever built the shape may keep this for as long as the scene
     return geometry;
   }
@@ -151,11 +151,11 @@ export function createBlocks(corners: number) {
   return { geometry, add, finish };
 }
 
-export type Blocks = ReturnType<typeof createBlocks>;
+export type BlockBuilder = ReturnType<typeof createBlockBuilder>;
 
 /** The block of a single building. */
 export function buildPrismGeometry(ring: FootprintRing, base: number, top: number): BufferGeometry {
-  const blocks = createBlocks(countBlockCorners(ring));
+  const blocks = createBlockBuilder(countBlockVertices(ring));
   blocks.add(ring, base, top);
   return blocks.finish();
 }

@@ -115,7 +115,7 @@ export function buildStationHall(
       .map(([, start, end]) => ({ start, end }))
       .sort((a, b) => a.start - b.start);
     const turn = Math.atan2(from[1] - to[1], to[0] - from[0]);
-    for (const { start, end } of gapsBetween(openings)) {
+    for (const { start, end } of findWallSections(openings)) {
       const width = (end - start) * length;
       if (width < 0.05) continue;
       const foot = footAt(between(from, to, start), between(from, to, end));
@@ -140,27 +140,27 @@ export function buildStationHall(
   }
 
   strips.forEach((strip, index) => {
-    shapes.add(sheetOver(strip, roofAt), materials.silver);
+    shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
     const waves: GroundHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((shareAcross(x, z) - 0.5) * 6 * Math.PI);
-    shapes.add(sheetOver(strip, waves), materials.glass);
+    shapes.add(createRoofSheet(strip, waves), materials.glass);
   });
 }
 
 type Stretch = { start: number; end: number };
 
 /** What the openings leave of a wall, as shares of its length. */
-function gapsBetween(openings: readonly Stretch[]): Stretch[] {
+function findWallSections(openings: readonly Stretch[]): Stretch[] {
   const gaps: Stretch[] = [];
-  let reached = 0;
+  let coveredEnd = 0;
   for (const { start, end } of openings) {
-    gaps.push({ start: reached, end: start });
-    reached = Math.max(reached, end);
+    gaps.push({ start: coveredEnd, end: start });
+    coveredEnd = Math.max(coveredEnd, end);
   }
-  return [...gaps, { start: reached, end: 1 }];
+  return [...gaps, { start: coveredEnd, end: 1 }];
 }
 
-function sheetOver(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
+function createRoofSheet(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
   const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[ring]], 0));
   const position = sheet.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {

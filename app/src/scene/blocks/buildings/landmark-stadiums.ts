@@ -40,25 +40,25 @@ export function buildAthleticsStadium(
     shapes.add(buildRibbonGeometry([...line, line[0]!], 0.11, level + 0.04), materials.silver);
   }
 
-  const swell = (x: number, z: number) =>
+  const getRoofRise = (x: number, z: number) =>
     8 * Math.exp(-((((x - middleX) * cos + (z - middleZ) * sin + 30) / 118) ** 2));
   shapes.slab(points, ground, ground + 10, materials.stone);
   const roof = extrudeOutline(points, 1.65, ground + 23);
   const position = roof.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {
-    position.setY(vertex, position.getY(vertex) + swell(position.getX(vertex), position.getZ(vertex)));
+    position.setY(vertex, position.getY(vertex) + getRoofRise(position.getX(vertex), position.getZ(vertex)));
   }
   roof.computeVertexNormals();
   shapes.add(roof, materials.solar);
   for (let i = 0; i < points.length; i += 3) {
     const [x, z] = points[i]!;
-    const height = 13 + swell(x, z);
+    const height = 13 + getRoofRise(x, z);
     shapes.box(1.2, height, 1.2, x, ground + 10 + height / 2, z, materials.silver);
   }
 }
 
 /** Home plate of Taoyuan's ball park, and the way to centre field. */
-const HOME: PlanPoint = [-7635, 4909];
+const HOME_PLATE: PlanPoint = [-7635, 4909];
 const TO_CENTRE: PlanPoint = [7 / Math.hypot(7, 127), -127 / Math.hypot(7, 127)];
 const BASE_M = 27.43 / Math.SQRT2; // from home to first base, along each axis of the diamond
 const SECTORS = 72;
@@ -76,14 +76,14 @@ export function buildBallPark(
   const level = Math.max(ground, ...pitch.map(([x, z]) => heightAt(x, z))) + 0.32;
   buildDiamond(shapes, materials, pitch, level);
   buildStands(shapes, materials, pitch, points, level);
-  const [x, z] = onField(0, 134);
+  const [x, z] = pointOnField(0, 134);
   shapes.box(24, 8, 1.3, x, level + 12, z, materials.scoreboard, Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]));
 }
 
 /** Metres across the field and towards centre field, from home plate. */
-const onField = (across: number, out: number): PlanPoint => [
-  HOME[0] + out * TO_CENTRE[0] - across * TO_CENTRE[1],
-  HOME[1] + out * TO_CENTRE[1] + across * TO_CENTRE[0],
+const pointOnField = (across: number, out: number): PlanPoint => [
+  HOME_PLATE[0] + out * TO_CENTRE[0] - across * TO_CENTRE[1],
+  HOME_PLATE[1] + out * TO_CENTRE[1] + across * TO_CENTRE[0],
 ];
 
 function buildDiamond(
@@ -95,9 +95,9 @@ function buildDiamond(
   shapes.surface(pitch, level, green);
   const infield = Array.from({ length: 31 }, (_, k): PlanPoint => {
     const angle = ((k / 30 - 0.5) * Math.PI) / 2;
-    return onField(49.6 * Math.sin(angle), 16 + 32 * Math.cos(angle));
+    return pointOnField(49.6 * Math.sin(angle), 16 + 32 * Math.cos(angle));
   });
-  shapes.surface([HOME, ...infield], level + 0.05, clay);
+  shapes.surface([HOME_PLATE, ...infield], level + 0.05, clay);
 
   const bases = [
     [0, 0],
@@ -106,11 +106,11 @@ function buildDiamond(
     [-BASE_M, BASE_M],
   ] as const;
   // 9 % of the way to second base and 9 % of that to home: the grass keeps clear of the paths between the bases
-  const grass = bases.map(([across, out]) => onField(across * 0.82, out * 0.82 + 2 * BASE_M * 0.09));
+  const grass = bases.map(([across, out]) => pointOnField(across * 0.82, out * 0.82 + 2 * BASE_M * 0.09));
   shapes.surface(grass, level + 0.09, green);
   const mound = Array.from({ length: 32 }, (_, i) => {
     const angle = (i * Math.PI) / 16;
-    return onField(2.75 * Math.cos(angle), 18.44 + 2.75 * Math.sin(angle));
+    return pointOnField(2.75 * Math.cos(angle), 18.44 + 2.75 * Math.sin(angle));
   });
   shapes.surface(mound, level + 0.13, clay);
   for (const [across, out] of bases) {
@@ -120,11 +120,11 @@ function buildDiamond(
       [-0.35, 0],
       [0, -0.35],
     ] as const;
-    const base = corners.map(([right, on]) => onField(across + right, out + on));
+    const base = corners.map(([right, on]) => pointOnField(across + right, out + on));
     shapes.surface(base, level + 0.18, silver);
   }
   for (const side of [-69, 69]) {
-    shapes.add(buildRibbonGeometry([HOME, onField(side, 69)], 0.22, level + 0.16), silver);
+    shapes.add(buildRibbonGeometry([HOME_PLATE, pointOnField(side, 69)], 0.22, level + 0.16), silver);
   }
 }
 
@@ -138,7 +138,7 @@ function buildStands(
   const middle = boxCentre(pitch);
   const edges = Array.from({ length: SECTORS + 1 }, (_, k) => {
     const angle = (2 * Math.PI * k) / SECTORS;
-    return { inner: crossingFrom(middle, angle, pitch), outer: crossingFrom(middle, angle, outline) };
+    return { inner: findRayHit(middle, angle, pitch), outer: findRayHit(middle, angle, outline) };
   });
 
   for (let k = 0; k < SECTORS; k += 1) {
@@ -149,10 +149,10 @@ function buildStands(
     /** A sheet across the sector, from one share of the way out and height to another. */
     const sheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
       shapes.quad(
-        at(startAt(from), fromY),
-        at(endAt(from), fromY),
-        at(endAt(to), toY),
-        at(startAt(to), toY),
+        toPoint(startAt(from), fromY),
+        toPoint(endAt(from), fromY),
+        toPoint(endAt(to), toY),
+        toPoint(startAt(to), toY),
         materials[material],
       );
 
@@ -177,10 +177,10 @@ function buildStands(
   }
 }
 
-const at = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
+const toPoint = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 
 /** Where a ray in the plan first meets the ring. */
-function crossingFrom([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
+function findRayHit([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
   const [dirX, dirZ] = [Math.cos(angle), Math.sin(angle)];
   let nearest = Infinity;
   for (const [from, to] of edgesOf(ring)) {

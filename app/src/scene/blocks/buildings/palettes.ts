@@ -4,8 +4,8 @@ import {
   type ContextBuilding,
   chooseWindowStyle,
   classifyBuilding,
+  deriveRandom,
   facadeSeed,
-  fractionOf,
   type RoofMaterial,
   resolveRoofMaterial,
   type WindowStyle,
@@ -65,7 +65,7 @@ const REVIEWED_ROOF = {
   3: 0x4b514a,
   4: 0x888b82,
 } satisfies Record<RoofReviewProfile, number>;
-const LANDMARK = 0xdce0df;
+const LANDMARK_COLOUR = 0xdce0df;
 
 export type FacadePalette = BuildingClass & {
   window: WindowStyle;
@@ -83,28 +83,28 @@ export function computeFacadePalette(subject: ContextBuilding | string | number)
     typeof subject === 'object' ? subject : { id: subject, points: [], center: [0, 0] as [number, number] };
   const facade = classifyBuilding(building);
   if (facade.kind === 4) {
-    const colours = { wall: LANDMARK, roof: LANDMARK, trim: LANDMARK, glass: LANDMARK };
+    const colours = { wall: LANDMARK_COLOUR, roof: LANDMARK_COLOUR, trim: LANDMARK_COLOUR, glass: LANDMARK_COLOUR };
     return { ...facade, window: 'none', roof_material: 'reserved', ...colours };
   }
   const roofMaterial = resolveRoofMaterial(building, facade);
   const seed = facadeSeed(building, roofMaterial);
-  const [forWall, forRoof, forTrim, forGlass] = [17, 31, 47, 73].map((factor) => fractionOf(seed, factor)) as Seeds;
+  const [forWall, forRoof, forTrim, forGlass] = [17, 31, 47, 73].map((factor) => deriveRandom(seed, factor)) as Seeds;
   const { walls, trim, glass } = facadePalettes[facade.kind]!;
 
-  const wall = pick(walls, forWall).multiplyScalar(0.9 + 0.18 * forTrim);
+  const wall = pickColour(walls, forWall).multiplyScalar(0.9 + 0.18 * forTrim);
   wall.r += (forGlass - 0.5) * 0.012;
   wall.g += (forGlass - 0.5) * 0.008;
   wall.b -= (forGlass - 0.5) * 0.008;
   const shaded = (colour: Color, from: number, range: number, factor: number) =>
-    colour.multiplyScalar(from + range * fractionOf(seed, factor)).getHex();
+    colour.multiplyScalar(from + range * deriveRandom(seed, factor)).getHex();
   return {
     ...facade,
     window: chooseWindowStyle(building, facade, seed),
     roof_material: roofMaterial,
     wall: wall.getHex(),
-    roof: shaded(pick(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
-    trim: shaded(pick(trim, forTrim), 0.93, 0.14, 151),
-    glass: shaded(pick(glass, forGlass), 0.94, 0.12, 193),
+    roof: shaded(pickColour(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
+    trim: shaded(pickColour(trim, forTrim), 0.93, 0.14, 151),
+    glass: shaded(pickColour(glass, forGlass), 0.94, 0.12, 193),
   };
 }
 
@@ -117,5 +117,5 @@ export function pickFacadePalette(subject: ContextBuilding | string | number): F
 
 type Seeds = [wall: number, roof: number, trim: number, glass: number];
 
-const pick = (colours: readonly number[], seed: number): Color =>
+const pickColour = (colours: readonly number[], seed: number): Color =>
   new Color(colours[Math.min(colours.length - 1, Math.floor(seed * colours.length))]);

@@ -19,14 +19,14 @@ type Reviewable = {
   landmarkReview?: Record<string, unknown>;
 };
 
-let current: BuildingReview | null = null;
+let currentReview: BuildingReview | null = null;
 
 /** The start-up sets the airport's review before any builder runs. */
 export function setBuildingReview(review?: BuildingReview | null): void {
-  current = review ?? null;
+  currentReview = review ?? null;
 }
 
-export const getBuildingReview = (): BuildingReview | null => current;
+export const getBuildingReview = (): BuildingReview | null => currentReview;
 
 /** Adds what the review knows to the records themselves; what a record says already holds. */
 export function applyBuildingReview<Building extends Reviewable>(
@@ -35,9 +35,9 @@ export function applyBuildingReview<Building extends Reviewable>(
 ): Building[] {
   if (!review) return buildings;
   for (const building of buildings) {
-    const key = reviewKey(building);
-    const tags = ownEntry(review.tags, key);
-    const landmark = ownEntry(review.landmarks, key);
+    const key = getReviewKey(building);
+    const tags = getOwnEntry(review.tags, key);
+    const landmark = getOwnEntry(review.landmarks, key);
     if (tags) building.tags = { ...tags, ...building.tags };
     if (landmark) building.landmarkReview = landmark;
   }
@@ -48,13 +48,13 @@ export function applyBuildingReview<Building extends Reviewable>(
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),
-    current,
+    currentReview,
   );
 
-function reviewKey({ osm_id, source_way, source, id }: Reviewable): string {
+function getReviewKey({ osm_id, source_way, source, id }: Reviewable): string {
   const name = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
   return /^[wr]\d+$/.test(name) ? name : `w${name}`;
 }
 
-const ownEntry = (entries: Record<string, object> = {}, key: string) =>
+const getOwnEntry = (entries: Record<string, object> = {}, key: string) =>
   Object.hasOwn(entries, key) ? (entries[key] as Record<string, unknown>) : undefined;

@@ -54,12 +54,12 @@ export async function finishInSlices<Result>(
 
 /** A build that is wanted again and again, one at a time: whoever asks during one gets the next when it is done. */
 export function oneAtATime(build: () => BuildSteps<void>, options?: SliceOptions): () => Promise<void> {
-  let last = Promise.resolve();
-  let next: Promise<void> | null = null;
-  const begin = () => {
-    next = null;
-    last = finishInSlices(build(), options);
-    return last;
+  let currentBuild = Promise.resolve();
+  let queuedBuild: Promise<void> | null = null;
+  const startBuild = () => {
+    queuedBuild = null;
+    currentBuild = finishInSlices(build(), options);
+    return currentBuild;
   };
-  return () => (next ??= last.then(begin, begin));
+  return () => (queuedBuild ??= currentBuild.then(startBuild, startBuild));
 }

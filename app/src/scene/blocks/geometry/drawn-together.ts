@@ -8,12 +8,12 @@ export const TAP_LAYER = 1;
  * Draws many still meshes of one material at once, while each remains an object of its own that can be tapped, tinted
  * and hidden. Whoever adds or hides one calls `refresh`. What not all have of a geometry's attributes is left out.
  */
-export function createDrawnTogether(parent: Object3D, name: string) {
+export function createSelectableBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
-  /** Where each member's corners end in `order`. */
-  const ends: number[] = [];
-  let order: TypedArray = new Uint32Array(0);
-  let drawn: Mesh | undefined;
+  /** Where each member's corners end in `fullIndex`. */
+  const indexEnds: number[] = [];
+  let fullIndex: TypedArray = new Uint32Array(0);
+  let mergedMesh: Mesh | undefined;
 
   function add(mesh: Mesh): void {
     mesh.layers.set(TAP_LAYER);
@@ -23,63 +23,67 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   function merge(): void {
     parent.updateWorldMatrix(true, false);
     const toParent = parent.matrixWorld.clone().invert();
-    const names = Object.keys(members[0]!.geometry.attributes).filter((name) =>
+    const attributeNames = Object.keys(members[0]!.geometry.attributes).filter((name) =>
       members.every(({ geometry }) => geometry.hasAttribute(name)),
     );
-    ends.length = 0;
+    indexEnds.length = 0;
     const shapes = members.map(({ geometry }) => {
-      const shape = new BufferGeometry().setIndex(geometry.index ?? cornersInTurn(geometry));
-      for (const name of names) shape.setAttribute(name, geometry.getAttribute(name));
-      ends.push((ends.at(-1) ?? 0) + shape.index!.count);
+      const shape = new BufferGeometry().setIndex(geometry.index ?? createSequentialIndex(geometry));
+      for (const name of attributeNames) shape.setAttribute(name, geometry.getAttribute(name));
+      indexEnds.push((indexEnds.at(-1) ?? 0) + shape.index!.count);
       return shape;
     });
     const geometry = mergeAndRelease(shapes);
-    let at = 0;
+    let start = 0;
     for (const mesh of members) {
       mesh.updateWorldMatrix(true, false);
-      const end = at + mesh.geometry.getAttribute('position').count * 3;
-      const part = new BufferGeometry();
+      const end = start + mesh.geometry.getAttribute('position').count * 3;
+      const memberGeometry = new BufferGeometry();
       for (const name of ['position', 'normal']) {
-        const whole = geometry.getAttribute(name);
-        if (whole) part.setAttribute(name, new BufferAttribute(whole.array.subarray(at, end), 3, whole.normalized));
+        const mergedAttribute = geometry.getAttribute(name);
+        if (mergedAttribute)
+          memberGeometry.setAttribute(
+            name,
+            new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
+          );
       }
-      part.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld)); // where it stands in the whole
-      at = end;
+      memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld)); // where it stands in the whole
+      start = end;
     }
-    order = geometry.index!.array.slice();
-    if (drawn) {
-      drawn.geometry.dispose();
-      drawn.geometry = geometry;
+    fullIndex = geometry.index!.array.slice();
+    if (mergedMesh) {
+      mergedMesh.geometry.dispose();
+      mergedMesh.geometry = geometry;
       return;
     }
     const [first] = members;
-    drawn = new Mesh(geometry, first!.material);
-    drawn.name = name;
-    drawn.userData.drawnTogether = true; // whoever measures the scene reads the members, and not this copy
-    drawn.castShadow = first!.castShadow;
-    drawn.receiveShadow = first!.receiveShadow;
-    parent.add(drawn);
+    mergedMesh = new Mesh(geometry, first!.material);
+    mergedMesh.name = name;
+    mergedMesh.userData.drawnTogether = true; // whoever measures the scene reads the members, and not this copy
+    mergedMesh.castShadow = first!.castShadow;
+    mergedMesh.receiveShadow = first!.receiveShadow;
+    parent.add(mergedMesh);
   }
 
   function refresh(): void {
     if (members.length === 0) return;
-    if (ends.length < members.length) merge();
-    const index = drawn!.geometry.index!;
-    let used = 0;
+    if (indexEnds.length < members.length) merge();
+    const index = mergedMesh!.geometry.index!;
+    let indexCount = 0;
     members.forEach((mesh, i) => {
       if (!mesh.visible) return;
-      const shown = order.subarray(ends[i - 1] ?? 0, ends[i]);
-      index.array.set(shown, used);
-      used += shown.length;
+      const memberIndex = fullIndex.subarray(indexEnds[i - 1] ?? 0, indexEnds[i]);
+      index.array.set(memberIndex, indexCount);
+      indexCount += memberIndex.length;
     });
     index.needsUpdate = true;
-    drawn!.geometry.setDrawRange(0, used);
-    drawn!.visible = used > 0;
+    mergedMesh!.geometry.setDrawRange(0, indexCount);
+    mergedMesh!.visible = indexCount > 0;
   }
 
   let isQueued = false;
   /** Once for all that changes in this frame: zooming out turns a hundred houses at a time. */
-  function refreshSoon(): void {
+  function scheduleRefresh(): void {
     if (isQueued) return;
     isQueued = true;
     queueMicrotask(() => {
@@ -88,14 +92,14 @@ export function createDrawnTogether(parent: Object3D, name: string) {
     });
   }
 
-  return { add, refresh, refreshSoon };
+  return { add, refresh, scheduleRefresh };
 }
 
 /** Builders make shapes with and without an index, and only shapes of one kind can be merged. */
-const cornersInTurn = ({ attributes }: BufferGeometry): BufferAttribute =>
+const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
-    Uint32Array.from({ length: attributes['position']!.count }, (_, corner) => corner),
+    Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),
     1,
   );
 
-export type DrawnTogether = ReturnType<typeof createDrawnTogether>;
+export type SelectableBatch = ReturnType<typeof createSelectableBatch>;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { finishSteps } from './build-steps';
-import type { GroundPicture } from './ground-look';
+import type { GroundTexture } from './ground-look';
 import { pictureAroundSteps, pictureWearSteps } from './ground-pictures';
 
 const square = (x: number, z: number, half: number): PlanPoint[] => [
@@ -13,7 +13,7 @@ const square = (x: number, z: number, half: number): PlanPoint[] => [
 ];
 
 /** What the picture holds nearest to a place, from 0 to 255 in each channel. */
-function at({ texture, grid: { left, top, step, columns } }: GroundPicture, x: number, z: number): number[] {
+function at({ texture, grid: { left, top, step, columns } }: GroundTexture, x: number, z: number): number[] {
   const { data: pixels, width, height } = texture.image as { data: Uint8Array; width: number; height: number };
   const channels = pixels.length / (width * height);
   const texel = Math.round((z - top) / step) * columns + Math.round((x - left) / step);
@@ -56,7 +56,11 @@ test('the ground knows lit streets, floodlit aprons, the mown airfield and open 
   } as unknown as AirportSceneData;
   const lamps = Array.from({ length: 30 }, (_, i) => [1000, 8, -500 + 34 * i] as const);
   const picture = finishSteps(
-    pictureAroundSteps(data, { bounds: [-2500, 2500, -2500, 2500], water: [[[square(-1700, -1700, 700)]]], lamps }),
+    pictureAroundSteps(data, {
+      bounds: [-2500, 2500, -2500, 2500],
+      water: [[[square(-1700, -1700, 700)]]],
+      lamps,
+    }),
   );
   const [streets, aprons, airfield, water] = [0, 1, 2, 3];
   expect(at(picture, 1000, 0)[streets]).toBeGreaterThan(80);

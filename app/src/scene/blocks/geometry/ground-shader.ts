@@ -45,9 +45,9 @@ vec3 groundCountryside(vec2 plan, float height, float pixel, vec3 broad, vec3 fi
   float wooded = smoothstep(45.0, 130.0, height + 60.0 * (broad.b - 0.5));
   return mix(tone, vec3(0.62, 0.72, 0.60) + 0.62 * fine.r * broad.g, wooded);
 }`;
-const WILD = 'groundCountryside(groundPlan, vScenePlace.y, groundPixel, groundBroad, groundFine)';
+const COUNTRYSIDE_TONE = 'groundCountryside(groundPlan, vScenePlace.y, groundPixel, groundBroad, groundFine)';
 
-const PLACE = /* glsl */ `
+const VARIABLES = /* glsl */ `
 vec2 groundPlan = vScenePlace.xz;
 float groundPixel = max(length(dFdx(groundPlan)), length(dFdy(groundPlan))); // metres
 vec4 groundHere = texture2D(groundMap, (groundPlan - groundFrame.xy) * groundFrame.zw);
@@ -61,7 +61,7 @@ vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5
 totalEmissiveRadiance += groundPale * groundNight
   * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.48);`;
 
-export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, place: PLACE, night: NIGHT };
+export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, variables: VARIABLES, night: NIGHT };
 
 const PAVEMENT = /* glsl */ `
 float groundWet = 1.0 - smoothstep(0.4, 0.6, roughness); // the weather makes wet pavement smoother
@@ -114,7 +114,7 @@ const SLABS = {
 };
 
 /** Changes `groundColour` where it belongs to the airfield. */
-const MOWN = /* glsl */ `
+const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
         float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
         groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
@@ -122,7 +122,7 @@ const MOWN = /* glsl */ `
         groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
       }`;
 
-export type GroundCode = {
+export type GroundShaderCode = {
   /** Changes `diffuseColor`. */
   surface: string;
   /** Flat layers lie centimetres apart: the lower ones step back, or they would break through from afar. */
@@ -139,8 +139,8 @@ export const GROUND_KINDS = {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
-      ${MOWN}
-      if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${WILD}, groundColour, groundHere.b);
+      ${MOWN_AIRFIELD}
+      if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${COUNTRYSIDE_TONE}, groundColour, groundHere.b);
       diffuseColor.rgb = groundColour;`,
   },
   /** A plain with a city on it: mown on the airfield, paved where it is lit and along the water, fields and woods beyond. */
@@ -150,8 +150,8 @@ export const GROUND_KINDS = {
       vec3 groundColour = diffuseColor.rgb;
       float groundQuay = smoothstep(0.01, 0.10, groundHere.a) * (1.0 - smoothstep(1.0, 12.0, vScenePlace.y));
       float groundBuilt = max(smoothstep(0.03, 0.30, groundHere.r), groundQuay);
-      vec3 groundLand = groundColour * mix(${WILD}, vec3(1.04, 0.88, 1.60) * (0.72 + 0.36 * groundFine.b), groundBuilt);
-      ${MOWN}
+      vec3 groundLand = groundColour * mix(${COUNTRYSIDE_TONE}, vec3(1.04, 0.88, 1.60) * (0.72 + 0.36 * groundFine.b), groundBuilt);
+      ${MOWN_AIRFIELD}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   /** One surface for airfield, fields, woods and towns: dark land is wooded, grey land is built on. */
@@ -161,9 +161,9 @@ export const GROUND_KINDS = {
       vec3 groundColour = diffuseColor.rgb;
       float groundWooded = 1.0 - smoothstep(0.09, 0.125, groundColour.r);
       float groundBuilt = smoothstep(0.56, 0.74, groundColour.b / groundColour.g);
-      vec3 groundTone = mix(${WILD}, vec3(0.42 + 0.60 * groundFine.r + 0.5 * groundBroad.g * groundFine.g), groundWooded);
+      vec3 groundTone = mix(${COUNTRYSIDE_TONE}, vec3(0.42 + 0.60 * groundFine.r + 0.5 * groundBroad.g * groundFine.g), groundWooded);
       vec3 groundLand = groundColour * mix(groundTone, vec3(0.56 + 0.44 * groundFine.b), groundBuilt);
-      ${MOWN}
+      ${MOWN_AIRFIELD}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
@@ -179,8 +179,8 @@ export const GROUND_KINDS = {
       diffuseColor.rgb *= mix(vec3(1.0), vec3(0.42, 0.56, 0.42) + 0.55 * groundFine.g * groundBroad.g, groundWooded);`,
   },
   /** Hills and farmland, which have colours of their own. */
-  hills: { depth: 12, surface: `diffuseColor.rgb *= ${WILD};` },
-  fields: { depth: 7, surface: `diffuseColor.rgb *= ${WILD};` },
+  hills: { depth: 12, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
+  fields: { depth: 7, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
   woods: {
     depth: 7,
     surface: 'diffuseColor.rgb *= 0.52 + 0.60 * groundFine.r + 0.36 * groundBroad.g * groundFine.g * 2.0;',
@@ -199,6 +199,6 @@ export const GROUND_KINDS = {
   /** Earth under the grass, seen where the ground is cut open. */
   earth: { depth: 20, surface: '' },
   paving: { depth: 1, surface: PAVEMENT, light: WET_SHINE, street: 4 },
-} satisfies Record<string, GroundCode>;
+} satisfies Record<string, GroundShaderCode>;
 
 export type GroundKind = keyof typeof GROUND_KINDS;

@@ -7,17 +7,17 @@ import { CanvasTexture, SRGBColorSpace } from 'three';
 export function paintTexture(
   widthPx: number,
   heightPx: number,
-  paint: (pen: CanvasRenderingContext2D, width: number, height: number) => void,
+  paint: (context: CanvasRenderingContext2D, width: number, height: number) => void,
 ): CanvasTexture | null {
   if (typeof document === 'undefined') return null;
   const canvas = document.createElement('canvas');
   canvas.width = Math.ceil(widthPx);
   canvas.height = Math.ceil(heightPx);
-  const pen = canvas.getContext('2d');
-  if (!pen) return null;
-  pen.textAlign = 'center';
-  pen.textBaseline = 'middle';
-  paint(pen, canvas.width, canvas.height);
+  const context = canvas.getContext('2d');
+  if (!context) return null;
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  paint(context, canvas.width, canvas.height);
   const texture = new CanvasTexture(canvas);
   texture.colorSpace = SRGBColorSpace;
   texture.anisotropy = 8;

@@ -1,39 +1,39 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 
-const PROBES = [0.25, 0.5, 0.75];
-const SHORTEST_M = 2;
+const PROBE_FRACTIONS = [0.25, 0.5, 0.75];
+const MIN_SECTION_M = 2;
 
 /**
  * Adds the places between two points at which the ground rises more than `riseM` above the straight way from one to the
  * other, as shares of it. What lies on the ground needs a point at each.
  */
-export function addRidges(
-  shares: number[],
+export function addRidgeFractions(
+  fractions: number[],
   a: PlanPoint,
   b: PlanPoint,
   riseM: number,
   heightAt: GroundHeight,
   from = 0,
-  low = heightAt(a[0], a[1]),
+  fromHeight = heightAt(a[0], a[1]),
   to = 1,
-  high = heightAt(b[0], b[1]),
+  toHeight = heightAt(b[0], b[1]),
 ): void {
-  if (distance(a, b) * (to - from) < SHORTEST_M) return;
-  let most = riseM;
-  let ridge = -1;
-  let top = 0;
-  for (const probe of PROBES) {
-    const share = from + (to - from) * probe;
-    const ground = heightAt(a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share);
-    const rise = ground - low - (high - low) * probe;
-    if (rise <= most) continue;
-    most = rise;
-    ridge = share;
-    top = ground;
+  if (distance(a, b) * (to - from) < MIN_SECTION_M) return;
+  let maxRise = riseM;
+  let ridgeFraction = -1;
+  let ridgeHeight = 0;
+  for (const probe of PROBE_FRACTIONS) {
+    const fraction = from + (to - from) * probe;
+    const ground = heightAt(a[0] + (b[0] - a[0]) * fraction, a[1] + (b[1] - a[1]) * fraction);
+    const rise = ground - fromHeight - (toHeight - fromHeight) * probe;
+    if (rise <= maxRise) continue;
+    maxRise = rise;
+    ridgeFraction = fraction;
+    ridgeHeight = ground;
   }
-  if (ridge < 0) return;
-  addRidges(shares, a, b, riseM, heightAt, from, low, ridge, top);
-  shares.push(ridge);
-  addRidges(shares, a, b, riseM, heightAt, ridge, top, to, high);
+  if (ridgeFraction < 0) return;
+  addRidgeFractions(fractions, a, b, riseM, heightAt, from, fromHeight, ridgeFraction, ridgeHeight);
+  fractions.push(ridgeFraction);
+  addRidgeFractions(fractions, a, b, riseM, heightAt, ridgeFraction, ridgeHeight, to, toHeight);
 }

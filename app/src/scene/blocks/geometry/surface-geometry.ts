@@ -23,7 +23,7 @@ export const surfaceLayerHeights = {
   runwayPaint: 0.28,
 } as const;
 
-const SLIVER_M2 = 1e-8;
+const MIN_TRIANGLE_M2 = 1e-8;
 
 /**
  * A flat strip along a line, facing up. `width` is the full width; width and height are one number for the whole
@@ -34,8 +34,8 @@ export function buildRibbonGeometry(
   width: number | readonly number[],
   height: number | readonly number[],
 ): BufferGeometry {
-  const corners = ribbonCorners(points, width, height);
-  return smoothSurface(corners, ribbonIndex(corners.length / 6));
+  const positions = ribbonCorners(points, width, height);
+  return createSmoothGeometry(positions, createRibbonIndex(positions.length / 6));
 }
 
 /** Flat strips along many lines as one geometry. */
@@ -46,15 +46,15 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   let first = 0;
   for (const strip of strips) {
     positions.set(strip, first * 3);
-    const corners = ribbonIndex(strip.length / 6);
-    for (let i = 0; i < corners.length; i++) index.push(first + corners[i]);
+    const stripIndex = createRibbonIndex(strip.length / 6);
+    for (let i = 0; i < stripIndex.length; i++) index.push(first + stripIndex[i]);
     first += strip.length / 3;
   }
-  return smoothSurface(positions, index);
+  return createSmoothGeometry(positions, index);
 }
 
 /** The triangles between `pairs` pairs of corners. */
-export function ribbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
+export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   const index = new Uint32Array(Math.max(0, pairs - 1) * 6);
   for (let at = 0, k = 0; at < index.length; at += 6, k += 2) {
     index[at] = k;
@@ -67,46 +67,46 @@ export function ribbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
 
 /** Flat polygons with their holes open, facing up whichever way the rings wind; texture coordinates are (x, −z). */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
-  let most = 0;
-  for (const rings of polygons) for (const ring of rings) most += ring.length + 2; // a hole adds two triangles
-  const positions = new Float32Array(most * 3);
-  const uvs = new Float32Array(most * 2);
-  const index = new Uint32Array(most * 3);
-  let corners = 0;
-  let used = 0;
+  let maxVertexCount = 0;
+  for (const rings of polygons) for (const ring of rings) maxVertexCount += ring.length + 2; // a hole adds two triangles
+  const positions = new Float32Array(maxVertexCount * 3);
+  const uvs = new Float32Array(maxVertexCount * 2);
+  const index = new Uint32Array(maxVertexCount * 3);
+  let vertexCount = 0;
+  let indexCount = 0;
   for (const rings of polygons) {
-    const first = corners;
+    const first = vertexCount;
     const outline = rings.length > 0 ? ringCorners(rings[0]) : [];
     const holes = rings.slice(1).map(ringCorners);
     const triangles = ShapeUtils.triangulateShape(outline, holes);
     const plan = holes.length > 0 ? outline.concat(...holes) : outline;
     for (const { x, y } of plan) {
-      positions[corners * 3] = x;
-      positions[corners * 3 + 1] = height;
-      positions[corners * 3 + 2] = -y;
-      uvs[corners * 2] = x;
-      uvs[corners * 2 + 1] = y;
-      corners++;
+      positions[vertexCount * 3] = x;
+      positions[vertexCount * 3 + 1] = height;
+      positions[vertexCount * 3 + 2] = -y;
+      uvs[vertexCount * 2] = x;
+      uvs[vertexCount * 2 + 1] = y;
+      vertexCount++;
     }
     for (const triangle of triangles) {
       const a = triangle[0];
       const b = triangle[1];
       const c = triangle[2];
-      const up = upwardArea(plan[a], plan[b], plan[c]);
-      if (Math.abs(up) < SLIVER_M2) continue;
-      index[used] = first + a;
-      index[used + 1] = first + (up > 0 ? b : c);
-      index[used + 2] = first + (up > 0 ? c : b);
-      used += 3;
+      const area = computeUpwardArea(plan[a], plan[b], plan[c]);
+      if (Math.abs(area) < MIN_TRIANGLE_M2) continue;
+      index[indexCount] = first + a;
+      index[indexCount + 1] = first + (area > 0 ? b : c);
+      index[indexCount + 2] = first + (area > 0 ? c : b);
+      indexCount += 3;
     }
   }
-  const normals = new Float32Array(corners * 3);
+  const normals = new Float32Array(vertexCount * 3);
   for (let i = 1; i < normals.length; i += 3) normals[i] = 1;
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new BufferAttribute(positions.slice(0, corners * 3), 3));
-  geometry.setIndex(compactIndex(index.subarray(0, used), corners));
+  geometry.setAttribute('position', new BufferAttribute(positions.slice(0, vertexCount * 3), 3));
+  geometry.setIndex(compactIndex(index.subarray(0, indexCount), vertexCount));
   geometry.setAttribute('normal', new BufferAttribute(normals, 3));
-  geometry.setAttribute('uv', new BufferAttribute(uvs.slice(0, corners * 2), 2));
+  geometry.setAttribute('uv', new BufferAttribute(uvs.slice(0, vertexCount * 2), 2));
   return geometry;
 }
 
@@ -117,7 +117,7 @@ const RING_FRACTIONS = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.
 
 /** The ground from the edge of the mapped model to the horizon. The scene origin must lie inside `bounds`. */
 export function addOuterGround(group: Object3D, material: Material, bounds: PlanBounds, height: number): Mesh {
-  const edge = boundsEdge(bounds);
+  const edge = subdivideBounds(bounds);
   const count = edge.length;
   const positions: number[] = [];
   const index: number[] = [];
@@ -132,7 +132,7 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
       index.push(inner + j, inner + next, outer + j, inner + next, outer + next, outer + j);
     });
   });
-  const mesh = new Mesh(smoothSurface(new Float32Array(positions), index), material);
+  const mesh = new Mesh(createSmoothGeometry(new Float32Array(positions), index), material);
   mesh.name = 'Continuous neutral ground beyond mapped model';
   mesh.receiveShadow = true;
   mesh.userData.contextOnly = true;
@@ -140,7 +140,7 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
   return mesh;
 }
 
-function boundsEdge(bounds: PlanBounds): PlanPoint[] {
+function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   return edgesOf(boundsRing(bounds)).flatMap(([[x, z], [endX, endZ]]) => {
     const steps = Math.max(1, Math.ceil(Math.hypot(endX - x, endZ - z) / EDGE_STEP_M));
     return Array.from({ length: steps }, (_, step): PlanPoint => {
@@ -159,7 +159,7 @@ export function ringCorners(ring: Polyline): Vector2[] {
   return corners;
 }
 
-function upwardArea(a: Vector2, b: Vector2, c: Vector2): number {
+function computeUpwardArea(a: Vector2, b: Vector2, c: Vector2): number {
   return (a.y - b.y) * (c.x - a.x) - (b.x - a.x) * (a.y - c.y);
 }
 
@@ -167,21 +167,24 @@ function upwardArea(a: Vector2, b: Vector2, c: Vector2): number {
 export const copyGeometry = (geometry: BufferGeometry): BufferGeometry => new BufferGeometry().copy(geometry);
 
 /** A copy in the smallest type that can name all corners. */
-export function compactIndex(index: ArrayLike<number>, corners: number): BufferAttribute {
-  return new BufferAttribute(corners > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
+export function compactIndex(index: ArrayLike<number>, vertexCount: number): BufferAttribute {
+  return new BufferAttribute(vertexCount > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
 }
 
 /** Lit as one smooth surface. */
-export function smoothSurface(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
+export function createSmoothGeometry(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(compactIndex(index, positions.length / 3));
-  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
   return geometry;
 }
 
 /** What a geometry's own `computeVertexNormals` gives, in a third of the time. */
-export function smoothNormals(positions: ArrayLike<number>, index: ArrayLike<number>): Float32Array<ArrayBuffer> {
+export function computeSmoothNormals(
+  positions: ArrayLike<number>,
+  index: ArrayLike<number>,
+): Float32Array<ArrayBuffer> {
   const normals = new Float32Array(positions.length);
   for (let i = 0; i < index.length; i += 3) {
     const a = index[i] * 3;

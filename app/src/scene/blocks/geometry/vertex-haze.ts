@@ -1,7 +1,7 @@
 import type { WebGLProgramParametersWithUniforms } from 'three';
 
 /** Vertex alpha tells how much of the colour survives the haze. It never means transparency. */
-export function fadeIntoHaze(shader: WebGLProgramParametersWithUniforms): void {
+export function addVertexHaze(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <fog_fragment>',
     /* glsl */ `#include <fog_fragment>

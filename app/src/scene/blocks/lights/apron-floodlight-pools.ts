@@ -21,7 +21,7 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { addPlacePatch } from '../geometry/shader-patch';
+import { addScenePositionPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
 /** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
@@ -56,21 +56,21 @@ export function applyApronIllumination(
   { length = 58, width = 32, tint = [1, 0.86, 0.65] }: IlluminationOptions = {},
 ): (on: boolean) => void {
   const night = { value: 0 };
-  const places = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
-  if (pools.length === 0) places.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
+  const poolVectors = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
+  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
   material.userData.apronLightPools = pools;
 
   // Meshes whose materials have the same key may be drawn together: it also tells one list of pools from another.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
-  addPlacePatch(material, key, (shader) => {
+  addScenePositionPatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
-    shader.uniforms.apronPools = places;
+    shader.uniforms.apronPools = poolVectors;
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
         uniform float apronNight;
-        uniform vec4 apronPools[${places.value.length}];`,
+        uniform vec4 apronPools[${poolVectors.value.length}];`,
       )
       .replace(
         '#include <emissivemap_fragment>',
@@ -95,7 +95,7 @@ export function applyApronIllumination(
 }
 
 const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'observation']);
-const MAST_STEPS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
+const MAST_OFFSETS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
 const BRIDGE_CLEARANCE_M = 3.4;
 
 /**
@@ -116,8 +116,8 @@ export function findApronMastSpot(
     !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z)) &&
     !annexes.some((outline) => pointInPolygon(outline, x, z));
 
-  for (const outward of MAST_STEPS_M.outward) {
-    for (const sideways of MAST_STEPS_M.sideways) {
+  for (const outward of MAST_OFFSETS_M.outward) {
+    for (const sideways of MAST_OFFSETS_M.sideways) {
       const spot: PlanPoint = [
         edgePoint[0] + outward * dx - sideways * dz,
         edgePoint[1] + outward * dz + sideways * dx,
@@ -157,8 +157,8 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
   const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
   if (!concourse?.points?.length || distance < 1) return;
   const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
-  const wall = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
-  const mast = findApronMastSpot(data, wall, dx, dz);
+  const wallPoint = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
+  const mast = findApronMastSpot(data, wallPoint, dx, dz);
   return {
     gate: gate.id,
     concourse: concourseId,
@@ -171,7 +171,7 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
   };
 }
 
-const SHARED_MAST_M = 12;
+const MIN_MAST_SPACING_M = 12;
 
 /** The masts that feed the pools, as a group that keeps the pools for the real floodlights. Dark at first. */
 export function buildApronMasts(
@@ -190,7 +190,7 @@ export function buildApronMasts(
   const masts: ApronMast[] = [];
   for (const pool of pools) {
     const [x, height, z] = pool.source;
-    if (masts.some((mast) => Math.hypot(mast.x - x, mast.z - z) < SHARED_MAST_M)) continue;
+    if (masts.some((mast) => Math.hypot(mast.x - x, mast.z - z) < MIN_MAST_SPACING_M)) continue;
     masts.push({ x, z, height, gate: pool.gate });
     addMast(pool, parts, sources);
   }
@@ -225,16 +225,16 @@ function addMast(
   const forward = new Vector3(dx, 0, dz);
   const foot = new Vector3(x, 0, z);
   const upright = new Matrix4().makeBasis(across, new Vector3(0, 1, 0), new Vector3().crossVectors(across, UP));
-  const place = (geometry: BufferGeometry, y: number, sideways = 0) =>
+  const placePart = (geometry: BufferGeometry, y: number, sideways = 0) =>
     geometry.applyMatrix4(upright).translate(foot.x + across.x * sideways, y, foot.z + across.z * sideways);
 
   parts.structure.push(
-    place(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
-    place(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
-    place(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
-    place(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
-    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
-    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
+    placePart(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
+    placePart(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
+    placePart(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
+    placePart(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
+    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
+    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
   );
 
   const aim = new Vector3(0.85 * dx, -0.53, 0.85 * dz).normalize();

@@ -19,16 +19,16 @@ export type ApronFloodlights = {
   dispose(): void;
 };
 
-const MOST_SPOTS = 6;
-const SPOT = { color: 0xffedcf, intensity: 6000, distance: 240, angle: 1.03, penumbra: 0.85, decay: 2 };
-const LOOK_AGAIN_S = 0.2;
-const LONGEST_STEP_S = 0.1;
-const FADES_PER_S = 7;
-const FARTHEST_M = { fromFocus: 850, fromCamera: 2400 };
+const MAX_LIGHTS = 6;
+const SPOT_LIGHT = { color: 0xffedcf, intensity: 6000, distance: 240, angle: 1.03, penumbra: 0.85, decay: 2 };
+const REASSIGN_INTERVAL_S = 0.2;
+const MAX_STEP_S = 0.1;
+const FADE_RATE = 7;
+const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
 /** The pool of a farther mast is as bright, but the aircraft in it would stay black: its light shines from this near. */
-const FARTHEST_LAMP_M = 60;
+const MAX_LAMP_DISTANCE_M = 60;
 /** On the squared distance of a pool that is lit already: no light flickers between two gates. */
-const SERVED_ADVANTAGE = 0.8;
+const LIT_POOL_FACTOR = 0.8;
 
 /** One pool with its places in the scene, filled anew each time. */
 type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
@@ -42,7 +42,7 @@ export function createApronFloodlights({
   nightLights = airport.root,
   camera,
   focus,
-  budget = MOST_SPOTS,
+  budget = MAX_LIGHTS,
 }: {
   airport: Pick<SceneModel, 'root'>;
   /** Takes the lights. */
@@ -57,41 +57,42 @@ export function createApronFloodlights({
   const root = new Group();
   root.name = 'Bounded apron floodlights';
   nightLights.add(root);
-  const slots = Array.from({ length: Math.max(0, Math.min(MOST_SPOTS, budget, candidates.length)) }, () => {
-    const { color, distance, angle, penumbra, decay } = SPOT;
+  const slots = Array.from({ length: Math.max(0, Math.min(MAX_LIGHTS, budget, candidates.length)) }, () => {
+    const { color, distance, angle, penumbra, decay } = SPOT_LIGHT;
     const light = new SpotLight(color, 0, distance, angle, penumbra, decay);
     root.add(light, light.target);
     return { light, source: null } as FloodlightSlot;
   });
   const chosen: Candidate[] = [];
-  let sinceLook = LOOK_AGAIN_S;
+  let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  function rankCandidate(candidate: Candidate): boolean {
+  function updateRank(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
     if (!isShown(source.node)) return false;
-    locate(candidate);
+    updatePositions(candidate);
     const distance = aim.distanceTo(focus);
-    if (distance > FARTHEST_M.fromFocus || lamp.distanceTo(camera.position) > FARTHEST_M.fromCamera) return false;
-    candidate.rank = distance * distance * (slotOf(source) ? SERVED_ADVANTAGE : 1);
+    if (distance > MAX_DISTANCE_M.fromFocus || lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera)
+      return false;
+    candidate.rank = distance * distance * (findSlot(source) ? LIT_POOL_FACTOR : 1);
     return true;
   }
 
-  function slotOf(source: FloodlightSource | null): FloodlightSlot | undefined {
+  function findSlot(source: FloodlightSource | null): FloodlightSlot | undefined {
     for (const slot of slots) if (slot.source === source) return slot;
     return undefined;
   }
 
   function reassign(): void {
     chosen.length = 0;
-    for (const candidate of candidates) if (rankCandidate(candidate)) chosen.push(candidate);
-    chosen.sort(byRank);
+    for (const candidate of candidates) if (updateRank(candidate)) chosen.push(candidate);
+    chosen.sort(compareRanks);
     chosen.length = Math.min(chosen.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
     for (const { source, lamp, aim } of chosen) {
-      let slot = slotOf(source);
+      let slot = findSlot(source);
       if (!slot) {
-        slot = slotOf(null)!;
+        slot = findSlot(null)!;
         slot.source = source;
         slot.light.intensity = 0;
       }
@@ -109,22 +110,22 @@ export function createApronFloodlights({
     if (disposed) return;
     if (!night || !enabled) {
       for (const { light } of slots) light.intensity = 0;
-      sinceLook = LOOK_AGAIN_S;
+      sinceReassignS = REASSIGN_INTERVAL_S;
       return;
     }
-    const step = Math.min(LONGEST_STEP_S, Math.max(0, dt || 0));
-    sinceLook += step;
-    if (sinceLook >= LOOK_AGAIN_S) {
-      sinceLook = 0;
+    const step = Math.min(MAX_STEP_S, Math.max(0, dt || 0));
+    sinceReassignS += step;
+    if (sinceReassignS >= REASSIGN_INTERVAL_S) {
+      sinceReassignS = 0;
       reassign();
     }
-    const fade = 1 - Math.exp(-FADES_PER_S * step);
+    const fade = 1 - Math.exp(-FADE_RATE * step);
     for (const slot of slots) {
       if (slot.source && !isShown(slot.source.node)) {
         slot.source = null;
         slot.light.intensity = 0;
       }
-      slot.light.intensity += ((slot.source ? SPOT.intensity : 0) - slot.light.intensity) * fade;
+      slot.light.intensity += ((slot.source ? SPOT_LIGHT.intensity : 0) - slot.light.intensity) * fade;
     }
   }
 
@@ -137,16 +138,16 @@ export function createApronFloodlights({
   return { root, slots, sources: candidates.map(({ source }) => source), update, dispose };
 }
 
-function locate({ source: { node, pool }, lamp, aim }: Candidate): void {
+function updatePositions({ source: { node, pool }, lamp, aim }: Candidate): void {
   node.updateWorldMatrix(true, false);
   node.localToWorld(lamp.set(...pool.source));
   node.localToWorld(aim.set(pool.x, 0, pool.z));
-  const nearer = Math.min(1, FARTHEST_LAMP_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
-  lamp.x = MathUtils.lerp(aim.x, lamp.x, nearer);
-  lamp.z = MathUtils.lerp(aim.z, lamp.z, nearer);
+  const lampFraction = Math.min(1, MAX_LAMP_DISTANCE_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
+  lamp.x = MathUtils.lerp(aim.x, lamp.x, lampFraction);
+  lamp.z = MathUtils.lerp(aim.z, lamp.z, lampFraction);
 }
 
-const byRank = (a: Candidate, b: Candidate): number => a.rank - b.rank;
+const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;
 
 function findSources(root: Object3D): FloodlightSource[] {
   const sources: FloodlightSource[] = [];

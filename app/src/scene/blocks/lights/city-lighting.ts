@@ -62,14 +62,14 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const weekday = (taipei.getUTCDay() + 6) % 7;
   const on = enabled ? 1 : 0;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const lit = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * on;
+  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * on;
   return {
     hour,
     weekday,
     towerColor: weekdayTowerColours[weekday]!,
     daylight: 1 - darkness,
     darkness,
-    windows: [lit(0), lit(1), lit(2), lit(3)],
+    windows: [litWindows(0), litWindows(1), litWindows(2), litWindows(3)],
     street: on * (1 - smoothstep(-3, 7 + overcast, altitude)) * (1 - 0.18 * lateNight),
     decorative: hour >= 16 && hour < 23 ? on * (1 - smoothstep(-2, 1, altitude)) : 0,
     obstruction: on * (1 - smoothstep(-2, 6, altitude)),

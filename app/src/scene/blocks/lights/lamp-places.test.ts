@@ -4,7 +4,7 @@ import type { PlanPoint } from '../../../core/plan';
 import { finishSteps } from '../geometry/build-steps';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { registerDrivingSurface } from '../roads/surfaces';
-import { bothKerbs, type LampPlace, type LampSurroundings, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampSurroundings, type LampToPlace, standLampsSteps } from './lamp-places';
 
 /** Roads along +x, 8 m wide, that climb from `from` to `to` in 100 m. */
 function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boolean }[]): Group {
@@ -16,7 +16,13 @@ function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boo
   return group;
 }
 const middle: PlanPoint = [50, 0];
-const beside: LampPlace = { feet: bothKerbs([50, 4.7], middle), middle, road: 'z0', y: 0, height: 9 };
+const beside: LampToPlace = {
+  candidates: bothKerbs([50, 4.7], middle),
+  roadCenter: middle,
+  roadId: 'z0',
+  y: 0,
+  height: 9,
+};
 const stand = (roads: Group, place = beside, more: Partial<LampSurroundings> = {}) =>
   finishSteps(standLampsSteps([place], { roads, ...more }))[0];
 
@@ -39,12 +45,13 @@ test.each([
 
 test('a lamp stands on level ground or fixed to its road, and neither in the air nor in a slope beyond', () => {
   const feet: PlanPoint[] = [[50, 30], [50, 4.7]]; // biome-ignore format: short
-  const standAt = (from: number) => stand(roadsAt({ z: 0, from }), { ...beside, feet }, { groundAt: () => 0 })?.foot;
+  const standAt = (from: number) =>
+    stand(roadsAt({ z: 0, from }), { ...beside, candidates: feet }, { groundAt: () => 0 })?.foot;
   expect([0, 8, -8].map(standAt)).toEqual([feet[0], feet[1], feet[1]]);
 });
 
 test('a median is free where carriageways overlap on it, but not under a deck that the arms would touch', () => {
-  const median: LampPlace = { feet: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
+  const median: LampToPlace = { candidates: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
   expect(stand(roadsAt({ z: 3 }, { z: -3 }), median)).toMatchObject({ foot: [50, 0] });
   expect(stand(roadsAt({ z: 0, oneway: false }), median)).toMatchObject({ foot: [50, 0] });
   expect(stand(roadsAt({ z: 2 }), median)).toMatchObject({ foot: [50, 30] });

@@ -5,7 +5,7 @@ import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
 import {
   buildRoadLampSteps,
-  lampCell,
+  lampCellKey,
   lampHeight,
   placeRoadLamps,
   type RoadLampNetwork,
@@ -89,7 +89,7 @@ function* placeAlongRoads(
   exclude: readonly Polyline[],
   earlier: readonly Pick<RoadLampNetwork, 'lamps'>[],
 ): BuildSteps<RoadLampSite[]> {
-  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCell(center[0], center[2]))));
+  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCellKey(center[0], center[2]))));
   const lamps: RoadLampSite[] = [];
   for (const [i, road] of roads.entries()) {
     if (road.tunnel || Number(road.layer) < 0) continue;

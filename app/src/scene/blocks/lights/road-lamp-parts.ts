@@ -13,14 +13,14 @@ import {
   Vector3,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { bare } from '../geometry/join-geometries';
+import { keepPositionAndNormal } from '../geometry/join-geometries';
 
 /** The shapes of one lamp in metres, its foot at the origin and its arm along +x; heads lie at the arm's end. */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 
 /** The lamp that the shapes are drawn for; others are scaled from it. */
 export const LAMP_HEIGHT_M = 9;
-export const ARM_REACH_M = 2.6;
+export const ARM_LENGTH_M = 2.6;
 
 const WHITE = new Color(0xffffff);
 const HATCH = new Color(0x59636a);
@@ -31,10 +31,10 @@ const CURVE_SEGMENTS = 5;
 export function createLampParts(doubleArm: boolean): LampParts {
   const arms = [armTube(), ...(doubleArm ? [armTube().rotateY(Math.PI)] : [])];
   const stem = mergeGeometries([
-    tinted(new CylinderGeometry(0.065, 0.12, 8.25, 8).translate(0, 8.25 / 2, 0)),
-    tinted(new CylinderGeometry(0.15, 0.17, 0.18, 8).translate(0, 0.18 / 2, 0)),
-    ...arms.map((arm) => tinted(arm)),
-    tinted(new PlaneGeometry(0.1, 0.32).translate(0, 0.92, 0.118), HATCH),
+    withColor(new CylinderGeometry(0.065, 0.12, 8.25, 8).translate(0, 8.25 / 2, 0)),
+    withColor(new CylinderGeometry(0.15, 0.17, 0.18, 8).translate(0, 0.18 / 2, 0)),
+    ...arms.map((arm) => withColor(arm)),
+    withColor(new PlaneGeometry(0.1, 0.32).translate(0, 0.92, 0.118), HATCH),
   ]);
 
   const outline = headOutline();
@@ -46,12 +46,12 @@ export function createLampParts(doubleArm: boolean): LampParts {
     curveSegments: CURVE_SEGMENTS,
   }).rotateX(Math.PI / 2); // the outline comes to lie on the ground plan, extruded downward
   const fins = Array.from({ length: FINS.count }, (_, i) =>
-    tinted(new BoxGeometry(0.025, 0.035, 0.24).translate(FINS.firstX + FINS.pitch * i, 0.031, 0), FIN),
+    withColor(new BoxGeometry(0.025, 0.035, 0.24).translate(FINS.firstX + FINS.pitch * i, 0.031, 0), FIN),
   );
-  const clamp = new CylinderGeometry(0.049, 0.049, 0.26, 6).rotateZ(Math.PI / 2).translate(-0.3, -0.035, 0);
-  const housing = mergeGeometries([tinted(body), ...fins, tinted(clamp)]);
+  const mountingClamp = new CylinderGeometry(0.049, 0.049, 0.26, 6).rotateZ(Math.PI / 2).translate(-0.3, -0.035, 0);
+  const housing = mergeGeometries([withColor(body), ...fins, withColor(mountingClamp)]);
 
-  const pane = bare(new ShapeGeometry(outline, CURVE_SEGMENTS).rotateX(Math.PI / 2))
+  const pane = keepPositionAndNormal(new ShapeGeometry(outline, CURVE_SEGMENTS).rotateX(Math.PI / 2))
     .scale(0.72, 1, 0.7)
     .translate(0.07, -0.142, 0);
   return { stem, housing, pane };
@@ -62,7 +62,7 @@ function armTube(): BufferGeometry {
     new Vector3(0, 8.25, 0),
     new Vector3(0.08, 8.92, 0),
     new Vector3(1.25, 8.85, 0),
-    new Vector3(ARM_REACH_M, 8.85, 0),
+    new Vector3(ARM_LENGTH_M, 8.85, 0),
   );
   return new TubeGeometry(curve, 14, 0.045, 6, false);
 }
@@ -79,8 +79,8 @@ function headOutline(): Shape {
   return outline;
 }
 
-function tinted(geometry: BufferGeometry, { r, g, b }: Color = WHITE): BufferGeometry {
-  const part = bare(geometry);
+function withColor(geometry: BufferGeometry, { r, g, b }: Color = WHITE): BufferGeometry {
+  const part = keepPositionAndNormal(geometry);
   const { count } = part.getAttribute('position');
   const colors = new Float32Array(3 * count);
   for (let at = 0; at < colors.length; at += 3) colors.set([r, g, b], at);

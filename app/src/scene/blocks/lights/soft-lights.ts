@@ -115,16 +115,16 @@ export function createSoftLights(
 ): SoftLights {
   const color = new Color();
   const geometry = new BufferGeometry();
-  const attribute = (name: string, write: (source: SoftLightSource, values: Float32Array, at: number) => void) => {
+  const addAttribute = (name: string, write: (source: SoftLightSource, values: Float32Array, at: number) => void) => {
     const values = new Float32Array(sources.length * 3);
     sources.forEach((source, i) => {
       write(source, values, i * 3);
     });
     geometry.setAttribute(name, new BufferAttribute(values, 3));
   };
-  attribute('position', ({ position }, values, at) => values.set(position, at));
-  attribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
-  attribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
+  addAttribute('position', ({ position }, values, at) => values.set(position, at));
+  addAttribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
+  addAttribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
 
   const material = new ShaderMaterial({
     vertexShader: VERTEX_SHADER,
@@ -148,7 +148,7 @@ export function createSoftLights(
 
   const lights: SoftLights = new Points(geometry, material);
   lights.name = 'Soft light sources';
-  lights.onBeforeRender = fitToView;
+  lights.onBeforeRender = updateViewUniforms;
   return lights;
 }
 
@@ -156,14 +156,14 @@ export function createSoftLights(
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
-    onBeforeRender === fitToView && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
+    onBeforeRender === updateViewUniforms && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
   return isUnpatched && !material.fog && material.visible && material.depthTest && renderOrder === 0;
 }
 
 const viewport = new Vector4();
 
 /** Asks the lights for their material: a copy of them, or a fade, has another one than they were built with. */
-function fitToView(this: SoftLights, renderer: WebGLRenderer): void {
+function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;
   viewportHeight.value = renderer.getCurrentViewport(viewport).w;
   pixelRatio.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();

@@ -11,7 +11,7 @@ import {
 import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../contracts/drawing';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { smoothNormals } from '../geometry/surface-geometry';
+import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { USUAL_ROAD_WIDTH_M } from './surfaces';
 
@@ -32,7 +32,7 @@ export type LaneTest = (x: number, z: number, y: number) => boolean;
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
   (x, z, y) =>
-    index.isOnOther(undefined, x, z, y, -BESIDE_LANES_M, TOUCHES_M);
+    index.touchesOtherRoad(undefined, x, z, y, -LANE_INSET_M, MAX_LEVEL_GAP_M);
 
 /** Metres: `out` from the edge of the road (inward below zero), `up` from its surface. */
 type SectionPoint = readonly [out: number, up: number];
@@ -57,12 +57,12 @@ const RAILINGS = {
 const FAST_ROAD = /^(motorway|trunk)/;
 const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
 const RAIL_INSIDE_M = 0.11;
-const RAIL_HALF_M = 0.026;
-const POST_M = 0.065;
-const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
-const TOUCHES_M = 1.3; // above or below: as high as a barrier with the deck's side
-const PIECE_M = 3; // of an edge, for each of which a barrier stands or not
-const SEEN_M = { barriers: 3000, rails: 1200, posts: 250 };
+const RAIL_HALF_WIDTH_M = 0.026;
+const POST_WIDTH_M = 0.065;
+const LANE_INSET_M = 0.5; // from a road's edge to where its lanes begin
+const MAX_LEVEL_GAP_M = 1.3; // above or below: as high as a barrier with the deck's side
+const CHECK_STEP_M = 3; // of an edge, for each of which a barrier stands or not
+const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };
 
 const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
 const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
@@ -91,21 +91,21 @@ export function addBridgeRailings(
       : RAILINGS.other;
   const ribbons = new Map<number, Float32Array>();
   /** The line `out` metres beside the edge, on one side of the road. */
-  const lineAt = (side: Side, out: number): Line => {
-    const wide = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
-    const ribbon = ribbons.get(out) ?? ribbonCorners(points, wide, heights);
+  const getEdgeLine = (side: Side, out: number): Line => {
+    const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+    const ribbon = ribbons.get(out) ?? ribbonCorners(points, offsetWidth, heights);
     ribbons.set(out, ribbon);
     return { ribbon, first: side === 1 ? 0 : 3 };
   };
 
   for (const side of [-1, 1] as const) {
-    for (const stretch of closedStretches(lineAt(side, 0), isLane)) {
+    for (const stretch of findBarrierStretches(getEdgeLine(side, 0), isLane)) {
       const sweep = (section: readonly SectionPoint[]) =>
-        sweepSection(section, side, (out) => cutLine(lineAt(side, out), stretch));
+        sweepSection(section, side, (out) => extractStretch(getEdgeLine(side, out), stretch));
       if (deckEdge) parapets.push(sweep(DECK_EDGE));
       parapets.push(sweep(railing.barrier));
       for (const height of railing.rails) rails.push(sweep(squareTube(height)));
-      if (railing.postEvery > 0) addPosts(posts, cutLine(lineAt(side, -RAIL_INSIDE_M), stretch), railing);
+      if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
 }
@@ -116,7 +116,7 @@ type Line = { ribbon: Float32Array; first: 0 | 3 };
 /** From one corner of a line to another; places between corners are fractions. */
 type Stretch = readonly [from: number, to: number];
 
-function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
+function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
   const last = ribbon.length / 6 - 1;
   if (!isLane) return [[0, last]];
   const stretches: Stretch[] = [];
@@ -125,14 +125,14 @@ function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined):
     const at = first + 6 * corner;
     const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
     const [dx, dy, dz] = [ribbon[at + 6] - x, ribbon[at + 7] - y, ribbon[at + 8] - z];
-    const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / PIECE_M));
+    const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / CHECK_STEP_M));
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
       const isOpen = isLane(x + dx * t, z + dz * t, y + dy * t);
       if (isOpen === from < 0) continue;
-      const place = corner + piece / pieces;
-      if (isOpen) stretches.push([from, place]);
-      from = isOpen ? -1 : place;
+      const position = corner + piece / pieces;
+      if (isOpen) stretches.push([from, position]);
+      from = isOpen ? -1 : position;
     }
   }
   if (from >= 0) stretches.push([from, last]);
@@ -140,7 +140,7 @@ function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined):
 }
 
 /** The places of a stretch, x, y, z. */
-function cutLine({ ribbon, first }: Line, [from, to]: Stretch): number[] {
+function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
   const positions: number[] = [];
   const add = (corner: number) => {
     const at = first + 6 * Math.floor(corner);
@@ -166,26 +166,26 @@ function sweepSection(
   const faces = section.length - 1;
   const positions = new Float32Array(2 * faces * length);
   const index = new Uint32Array(6 * faces * (count - 1));
-  let written = 0;
-  let named = 0;
+  let positionCount = 0;
+  let indexCount = 0;
   for (let face = 0; face < faces; face++) {
     for (let edge = face; edge <= face + 1; edge++) {
       const line = lines[edge];
       const up = section[edge][1];
-      for (let at = 0; at < length; at++) positions[written++] = at % 3 === 1 ? line[at] + up : line[at];
+      for (let at = 0; at < length; at++) positions[positionCount++] = at % 3 === 1 ? line[at] + up : line[at];
     }
     const start = 2 * face * count;
     for (let a = start; a + 1 < start + count; a++) {
       const b = a + count;
       const [second, third] = side === 1 ? [b, a + 1] : [a + 1, b];
-      index.set([a, second, third, b + 1, third, second], named);
-      named += 6;
+      index.set([a, second, third, b + 1, third, second], indexCount);
+      indexCount += 6;
     }
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(new BufferAttribute(index, 1));
-  return geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  return geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
 }
 
 function addPosts(
@@ -221,15 +221,15 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
     mesh.receiveShadow = true;
     add(mesh, name, seenWithin);
   };
-  addMerged(parapets, concrete, 'Bridge deck concrete barriers', SEEN_M.barriers);
-  addMerged(rails, steel, 'Bridge steel handrails', SEEN_M.rails);
+  addMerged(parapets, concrete, 'Bridge deck concrete barriers', DRAW_DISTANCE_M.barriers);
+  addMerged(rails, steel, 'Bridge steel handrails', DRAW_DISTANCE_M.rails);
   if (posts.length > 0) {
-    const mesh = new InstancedMesh(new BoxGeometry(POST_M, 1, POST_M), steel, posts.length);
+    const mesh = new InstancedMesh(new BoxGeometry(POST_WIDTH_M, 1, POST_WIDTH_M), steel, posts.length);
     const matrix = new Matrix4();
     posts.forEach(([x, y, z, height], at) => {
       mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
     });
-    add(mesh, 'Bridge railing posts', SEEN_M.posts);
+    add(mesh, 'Bridge railing posts', DRAW_DISTANCE_M.posts);
   }
   parapets.length = rails.length = posts.length = 0;
 }
@@ -244,8 +244,8 @@ function lowWall(top: number): SectionPoint[] {
 }
 
 function squareTube(height: number): SectionPoint[] {
-  const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_M, -RAIL_INSIDE_M + RAIL_HALF_M];
-  const [low, high] = [height - RAIL_HALF_M, height + RAIL_HALF_M];
+  const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_WIDTH_M, -RAIL_INSIDE_M + RAIL_HALF_WIDTH_M];
+  const [low, high] = [height - RAIL_HALF_WIDTH_M, height + RAIL_HALF_WIDTH_M];
   return [
     [inner, low],
     [inner, high],

@@ -48,19 +48,19 @@ const CAR_SIZES = {
 };
 const GROUND_Y = 0.18; // the lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
-const GLASS_ABOVE_SHEET_M = 0.025;
+const GLASS_OFFSET_M = 0.025;
 const SPOKES = 5;
 const SIDES = [-1, 1] as const;
 
 type Point = readonly [x: number, y: number, z: number];
 type Pieces = Record<CarPart, BufferGeometry[]>;
 
-const modelled = new Map<CarType, BufferGeometry[]>();
+const partsByType = new Map<CarType, BufferGeometry[]>();
 
 /** One geometry for each part, the same on every call; the caller owns them. */
 export function buildCarParts(type: CarType): BufferGeometry[] {
-  let parts = modelled.get(type);
-  if (!parts) modelled.set(type, (parts = modelCar(type))); // every car park asks
+  let parts = partsByType.get(type);
+  if (!parts) partsByType.set(type, (parts = modelCar(type))); // every car park asks
   return parts.map((part) => part.clone());
 }
 
@@ -75,7 +75,7 @@ function modelCar(type: CarType): BufferGeometry[] {
 }
 
 /** The belt line and the half-widths of the cabin there and at the roof. */
-function cabinOf(type: CarType) {
+function getCabinSize(type: CarType) {
   const size = CAR_SIZES[type];
   const beltHalf = size.width / 2 - 0.08;
   return { ...size, belt: size.underside + size.bodyHeight, beltHalf, roofHalf: beltHalf - 0.14 };
@@ -83,7 +83,7 @@ function cabinOf(type: CarType) {
 
 function addBody({ paint }: Pieces, type: CarType): void {
   const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
-    cabinOf(type);
+    getCabinSize(type);
   const body = new ExtrudeGeometry(roundedSection(width / 2, underside, belt, 0.12, 0.1), {
     depth: length - 0.24,
     bevelSegments: 2,
@@ -107,7 +107,7 @@ function addBody({ paint }: Pieces, type: CarType): void {
   ];
   for (let i = 1; i < rings.length; i++) {
     const [front, rear] = [rings[i - 1], rings[i]];
-    for (let k = 0; k < 4; k++) paint.push(quad(front[k], front[(k + 1) % 4], rear[(k + 1) % 4], rear[k]));
+    for (let k = 0; k < 4; k++) paint.push(createQuad(front[k], front[(k + 1) % 4], rear[(k + 1) % 4], rear[k]));
   }
 }
 
@@ -125,12 +125,12 @@ function roundedSection(half: number, bottom: number, top: number, lowerCorner: 
 }
 
 function addWindows({ glass }: Pieces, type: CarType): void {
-  const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = cabinOf(type);
+  const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = getCabinSize(type);
   const [low, high] = [beltHalf - 0.1, roofHalf - 0.07];
   /** Corners at a height on the slanted sheet between two edges, just above it. */
   const edge = (y: number, half: number, footZ: number, topZ: number): [left: Point, right: Point] => {
     const share = (y - belt - 0.02) / (roof - belt - 0.02);
-    const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_ABOVE_SHEET_M;
+    const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_OFFSET_M;
     return [
       [-half, y, z],
       [half, y, z],
@@ -141,14 +141,14 @@ function addWindows({ glass }: Pieces, type: CarType): void {
   const [rearLeft, rearRight] = edge(belt + 0.07, low, rearFoot, roofRear);
   const [rearTopLeft, rearTopRight] = edge(roof - 0.08, high, rearFoot, roofRear);
   glass.push(
-    quad(screenTopLeft, screenTopRight, screenRight, screenLeft),
-    quad(rearTopRight, rearTopLeft, rearLeft, rearRight),
+    createQuad(screenTopLeft, screenTopRight, screenRight, screenLeft),
+    createQuad(rearTopRight, rearTopLeft, rearLeft, rearRight),
   );
 }
 
 function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 | -1): void {
   const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
-    cabinOf(type);
+    getCabinSize(type);
   /** On the slanted side of the cabin. */
   const onSide = (y: number, z: number): Point => {
     const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
@@ -158,40 +158,40 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
     const [low, high] = [belt + 0.07, roof - 0.08];
     const corners = [onSide(low, lowFront), onSide(low, lowRear), onSide(high, highRear), onSide(high, highFront)];
     if (side > 0) corners.reverse();
-    return quad(corners[0], corners[1], corners[2], corners[3]);
+    return createQuad(corners[0], corners[1], corners[2], corners[3]);
   };
   glass.push(
     pane(screenFoot + 0.12, 0.1, roofFront + 0.08, 0.1),
     pane(0.22, rearFoot - 0.12, 0.22, roofRear - 0.08),
-    box([0.018, 0.07, 0.17], [side * (beltHalf + 0.23), belt + 0.1, screenFoot + 0.22]),
+    createBox([0.018, 0.07, 0.17], [side * (beltHalf + 0.23), belt + 0.1, screenFoot + 0.22]),
   );
   for (const z of [0.16, rearFoot - 0.04]) {
     const x = side * (beltHalf + 0.035);
-    trim.push(rod([x, underside + 0.08, z], [x, belt - 0.01, z], 0.009));
+    trim.push(createRod([x, underside + 0.08, z], [x, belt - 0.01, z], 0.009));
   }
   for (const z of [-0.12, rearFoot - 0.34]) {
-    metal.push(box([0.045, 0.035, 0.16], [side * (beltHalf + 0.06), belt - 0.1, z]));
+    metal.push(createBox([0.045, 0.035, 0.16], [side * (beltHalf + 0.06), belt - 0.1, z]));
   }
-  paint.push(box([0.16, 0.11, 0.25], [side * (beltHalf + 0.14), belt + 0.1, screenFoot + 0.2]));
-  trim.push(box([0.045, 0.065, length - 0.65], [side * (width / 2 + 0.02), underside + 0.1, 0]));
+  paint.push(createBox([0.16, 0.11, 0.25], [side * (beltHalf + 0.14), belt + 0.1, screenFoot + 0.2]));
+  trim.push(createBox([0.045, 0.065, length - 0.65], [side * (width / 2 + 0.02), underside + 0.1, 0]));
   if (CAR_SIZES[type].roofRails) {
-    metal.push(rod([side * 0.64, roof + 0.06, -0.45], [side * 0.64, roof + 0.06, 1.35], 0.035));
+    metal.push(createRod([side * 0.64, roof + 0.06, -0.45], [side * 0.64, roof + 0.06, 1.35], 0.035));
   }
 }
 
 function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): void {
-  const { width, length, underside, belt, tailLamp } = cabinOf(type);
+  const { width, length, underside, belt, tailLamp } = getCabinSize(type);
   const [front, rear] = [-length / 2, length / 2];
   trim.push(
-    box([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
-    box([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
+    createBox([width - 0.3, 0.2, 0.05], [0, underside + 0.24, front - 0.065]),
+    createBox([width - 0.15, 0.1, 0.06], [0, underside + 0.06, rear + 0.04]),
   );
   for (const side of SIDES) {
-    head.push(box([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), belt - 0.16, front - 0.07]));
-    tail.push(box([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), belt - 0.16, rear + 0.07]));
+    head.push(createBox([0.4, 0.12, 0.055], [side * (width / 2 - 0.29), belt - 0.16, front - 0.07]));
+    tail.push(createBox([0.33, tailLamp, 0.055], [side * (width / 2 - 0.24), belt - 0.16, rear + 0.07]));
   }
-  for (const z of [front - 0.1, rear + 0.1]) plate.push(box([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
-  for (const above of [0.2, 0.27]) metal.push(box([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));
+  for (const z of [front - 0.1, rear + 0.1]) plate.push(createBox([0.36, 0.1, 0.018], [0, underside + 0.19, z]));
+  for (const above of [0.2, 0.27]) metal.push(createBox([0.65, 0.018, 0.02], [0, underside + above, front - 0.1]));
 }
 
 function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, z: number): void {
@@ -211,13 +211,13 @@ function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, 
       y + radius * Math.cos(angle),
       z + radius * Math.sin(angle),
     ];
-    trim.push(rod(at(0.07), at(0.55 * tyre), 0.018));
+    trim.push(createRod(at(0.07), at(0.55 * tyre), 0.018));
   }
 }
 
-const box = (size: Point, at: Point): BufferGeometry => new BoxGeometry(...size).translate(...at);
+const createBox = (size: Point, at: Point): BufferGeometry => new BoxGeometry(...size).translate(...at);
 
-function rod(from: Point, to: Point, radius: number): BufferGeometry {
+function createRod(from: Point, to: Point, radius: number): BufferGeometry {
   const a = new Vector3(...from);
   const along = new Vector3(...to).sub(a);
   const length = along.length();
@@ -227,7 +227,7 @@ function rod(from: Point, to: Point, radius: number): BufferGeometry {
 }
 
 /** Seen from the side from which a, b, c, d turn counter-clockwise. */
-function quad(a: Point, b: Point, c: Point, d: Point): BufferGeometry {
+function createQuad(a: Point, b: Point, c: Point, d: Point): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute([a, b, c, a, c, d].flat(), 3));
   geometry.computeVertexNormals();

@@ -8,9 +8,9 @@ import { buildMappedRoadSteps, type MappedRoadLook } from './mapped-roads';
 
 const LOOK: MappedRoadLook = {
   tileM: 1000,
-  sampleM: 20,
+  maxSegmentM: 20,
   ramp: { bridge: 6, pavement: 0.1 },
-  dashes: { fromRoadWidthM: 10, fromPieceM: 6, startM: 0 },
+  dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
   isSolid: false,
   piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },
 };

@@ -5,20 +5,20 @@ import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { slabUnderRibbon } from '../geometry/slab';
-import { spreadInstances } from '../geometry/spread-instances';
+import { buildSlabUnderRibbon } from '../geometry/slab';
+import { addTiledInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import {
+  addCentreLineDashes,
+  buildJointDisc,
   cityRoadProfile,
   type DashStyle,
-  jointDisc,
-  keepWidest,
-  paintCentreLine,
+  keepWidestEnd,
   type RoadEnd,
-  thinCourse,
+  simplifyRoadPath,
 } from './courses';
-import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
+import { heightOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
 import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
 
@@ -27,7 +27,7 @@ export type MappedRoadLook = {
   /** The side of the squares that are drawn together. */
   tileM: number;
   /** The longest piece of road that runs straight over the terrain. */
-  sampleM: number;
+  maxSegmentM: number;
   ramp: RampRule;
   dashes: DashStyle;
   /** Whether a bridge is a closed slab, or only its pavement, with the deck's side below its railings. */
@@ -61,11 +61,11 @@ type Tile = BridgeRailingBatch & {
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
 const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
-const PIERS_SEEN_M = 2500;
+const PIER_DRAW_DISTANCE_M = 2500;
 /** From so far away a pixel is 3 m wide. Strips that miss some of the ground's bends lie higher by as much. */
-const FAR = { fromM: 6000, unseenM: { plan: 1, height: 0.3 } };
-const NEAR_M = 40; // farther than half of any road is wide, and than two of its points lie apart
-const CELL_ROW = 2 ** 16; // more cells than any map is wide
+const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
+const CELL_M = 40; // farther than half of any road is wide, and than two of its points lie apart
+const CELL_KEY_FACTOR = 2 ** 16; // more cells than any map is wide
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
@@ -75,78 +75,78 @@ export function* buildMappedRoadSteps(
   group: Object3D,
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
-  const begun = progress('建立周邊道路', 0, roads.length);
-  const fromBridge = yield* reportSteps(measureFromBridgesSteps(roads), begun);
-  const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), look.ramp);
+  const startProgress = createProgress('建立周邊道路', 0, roads.length);
+  const getBridgeDistance = yield* reportSteps(measureFromBridgesSteps(roads), startProgress);
+  const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), look.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
   const lines: RoadLine[] = [];
 
   for (const [i, road] of roads.entries()) {
-    if (i % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i, roads.length);
+    if (i % ROADS_PER_STEP === 0) yield createProgress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
     const { width = USUAL_ROAD_WIDTH_M } = road;
-    const course = cityRoadProfile(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
-    const { points, heights } = course;
+    const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
+    const { points, heights } = path;
     lines.push({ road, points, heights, width });
-    const tile = tileAt(tiles, points, look.tileM);
+    const tile = getTile(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
-    const drawn = thinCourse(course, width);
-    tile.pavement.push(buildRibbonGeometry(drawn.points, width, drawn.heights));
-    const far = thinCourse(drawn, width, FAR.unseenM);
-    const farHeights = far.heights.map((height) => height + FAR.unseenM.height);
+    const simplified = simplifyRoadPath(path, width);
+    tile.pavement.push(buildRibbonGeometry(simplified.points, width, simplified.heights));
+    const far = simplifyRoadPath(simplified, width, FAR.maxDeviationM);
+    const farHeights = far.heights.map((height) => height + FAR.maxDeviationM.height);
     tile.far.push(buildRibbonGeometry(far.points, width, farHeights));
-    if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
-    if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
+    if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, path, look.dashes);
+    if (road.bridge && look.isSolid) tile.pavement.push(buildSlabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
     for (const at of [0, points.length - 1]) {
-      keepWidest(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
+      keepWidestEnd(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
     }
   }
 
-  const below = roadsBelow.map((road): RoadLine => {
-    const points = resample(road.points, look.sampleM);
+  const linesBelow = roadsBelow.map((road): RoadLine => {
+    const points = resample(road.points, look.maxSegmentM);
     const heights = points.map((point) => heightAt(...point));
     return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
   });
-  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...below])), begun);
-  const railed = new Set<number | undefined>(railings);
+  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...linesBelow])), startProgress);
+  const railedWays = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
   for (const [i, line] of lines.entries()) {
     const { road, points, heights } = line;
-    if (i % ROADS_PER_STEP === 0) yield begun;
+    if (i % ROADS_PER_STEP === 0) yield startProgress;
     if (!road.bridge) continue;
     placePiers(piers, line, heightAt, index, look.piers);
-    if (!railed.has(road.source_way)) continue;
-    addBridgeRailings(tileAt(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+    if (!railedWays.has(road.source_way)) continue;
+    addBridgeRailings(getTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
   }
 
-  let joined = 0;
+  let jointCount = 0;
   for (const end of ends.values()) {
-    const disc = jointDisc(end);
+    const disc = buildJointDisc(end);
     registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
     end.tile.pavement.push(disc);
-    if (++joined % JOINTS_PER_STEP === 0) yield progress('整理道路接點', joined, ends.size);
+    if (++jointCount % JOINTS_PER_STEP === 0) yield createProgress('整理道路接點', jointCount, ends.size);
   }
-  let merged = 0;
+  let mergedTileCount = 0;
   for (const [key, tile] of tiles) {
     const pavement = pave(tile.pavement, tile.paint, key);
     if (pavement && tile.far.length > 0) addFarPavement(pavement, tile.far);
     flushBridgeRailings(group, tile, key);
-    if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
+    if (++mergedTileCount % TILES_PER_STEP === 0) yield createProgress('整理道路模型', mergedTileCount, tiles.size);
   }
   addPiers(group, piers, look.piers);
   return lines;
 }
 
-const progress = (what: string, done: number, total: number): SceneProgress => ({
+const createProgress = (what: string, done: number, total: number): SceneProgress => ({
   phase: 'roads',
   message: `${what} ${done}／${total}`,
 });
 
 /** The tile of the middle of a road. */
-function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
+function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
   const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
@@ -169,15 +169,15 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
 
 /** All that barriers and piers need to know of, and in a town a fraction of its streets. */
 function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
-  const cellOf = ([x, z]: PlanPoint, column = 0, row = 0) =>
-    (Math.floor(x / NEAR_M) + column) * CELL_ROW + Math.floor(z / NEAR_M) + row;
-  const near = new Set<number>();
+  const getCellKey = ([x, z]: PlanPoint, column = 0, row = 0) =>
+    (Math.floor(x / CELL_M) + column) * CELL_KEY_FACTOR + Math.floor(z / CELL_M) + row;
+  const nearbyCells = new Set<number>();
   for (const { road, points } of lines) {
     if (!road.bridge) continue;
     for (const point of points)
-      for (const column of [-1, 0, 1]) for (const row of [-1, 0, 1]) near.add(cellOf(point, column, row));
+      for (const column of [-1, 0, 1]) for (const row of [-1, 0, 1]) nearbyCells.add(getCellKey(point, column, row));
   }
-  return lines.filter(({ points }) => points.some((point) => near.has(cellOf(point))));
+  return lines.filter(({ points }) => points.some((point) => nearbyCells.has(getCellKey(point))));
 }
 
 /** None stands in the lanes of a road below. */
@@ -194,7 +194,7 @@ function placePiers(
     const [x, z] = point;
     const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
     const y = heights[segment] + (heights[segment + 1] - heights[segment]) * share;
-    if (index.isOverOther(road, x, z, y)) continue;
+    if (index.isAboveOtherRoad(road, x, z, y)) continue;
     const height = y - heightAt(x, z);
     piers.push(new Matrix4().makeScale(widthM, height, widthM).setPosition(x, y - height / 2 - PIER_BELOW_ROAD_M, z));
   }
@@ -203,5 +203,5 @@ function placePiers(
 function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
-  for (const mesh of spreadInstances(group, pier, places)) drawWithin(PIERS_SEEN_M, mesh);
+  for (const mesh of addTiledInstances(group, pier, places)) drawWithin(PIER_DRAW_DISTANCE_M, mesh);
 }

@@ -32,7 +32,7 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
 };
 
 /** From farther away one sees the colour of a car at most. */
-const SEEN_M: Record<CarPart, number> = {
+const DRAW_DISTANCE_M: Record<CarPart, number> = {
   ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
   rubber: 900,
   glass: 1800,
@@ -54,17 +54,17 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   const materials = CAR_PARTS.map((part) => new MeshStandardMaterial(FINISHES[part]));
   const cars = spots.map(chooseCar);
   for (const type of new Set(cars.map((car) => car.type))) {
-    const alike = cars.filter((car) => car.type === type);
+    const carsOfType = cars.filter((car) => car.type === type);
     CAR_PARTS.forEach((part, i) => {
-      const mesh = placeParts(part, shapes[type][i], materials[i], alike);
+      const mesh = createPartInstances(part, shapes[type][i], materials[i], carsOfType);
       mesh.castShadow = true;
-      group.add(drawWithin(SEEN_M[part], mesh));
+      group.add(drawWithin(DRAW_DISTANCE_M[part], mesh));
     });
   }
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);
-  const far = placeParts('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
+  const far = createPartInstances('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
   far.name = 'Parked cars far away';
-  Object.assign(far.userData, { seenBeyond: SEEN_M.paint } satisfies DistanceFlags);
+  Object.assign(far.userData, { seenBeyond: DRAW_DISTANCE_M.paint } satisfies DistanceFlags);
   far.visible = false;
   group.add(far);
   return group;
@@ -81,7 +81,7 @@ function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   };
 }
 
-function placeParts(
+function createPartInstances(
   part: CarPart,
   geometry: BufferGeometry,
   material: MeshStandardMaterial,

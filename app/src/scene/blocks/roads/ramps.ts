@@ -10,13 +10,13 @@ export type RampRule = Pick<AirportFacts['roads'], 'bridge' | 'pavement'>;
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
-const KEY_ROW = 2 ** 26; // more centimetres than any map is wide
+const KEY_FACTOR = 2 ** 26; // more centimetres than any map is wide
 
 type Node = { distance: number; neighbours: { node: Node; length: number }[] };
 
 /** How high above the ground a road lies, so many metres of road from the next bridge. */
-export const liftOnRamp = (fromBridge: number, { bridge, pavement }: RampRule): number =>
-  Math.max(pavement, bridge * (1 - fromBridge / RAMP_M));
+export const heightOnRamp = (bridgeDistanceM: number, { bridge, pavement }: RampRule): number =>
+  Math.max(pavement, bridge * (1 - bridgeDistanceM / RAMP_M));
 
 /** Metres of road from a bridge to where its ramp has come down to the usual pavement. */
 export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (1 - pavement / bridge);
@@ -39,19 +39,19 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
   const queue: Node[] = [];
   for (const [index, { points, bridge }] of roads.entries()) {
     if (index % ITEMS_PER_STEP === 0) yield;
-    let before: Node | undefined;
+    let previousNode: Node | undefined;
     points.forEach((point, i) => {
       const node = nodeAt(point);
-      if (before) {
+      if (previousNode) {
         const length = distance(points[i - 1], point);
-        before.neighbours.push({ node, length });
-        node.neighbours.push({ node: before, length });
+        previousNode.neighbours.push({ node, length });
+        node.neighbours.push({ node: previousNode, length });
       }
       if (bridge && node.distance > 0) {
         node.distance = 0;
         queue.push(node);
       }
-      before = node;
+      previousNode = node;
     });
   }
 
@@ -59,20 +59,22 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
     if (next % ITEMS_PER_STEP === 0) yield;
     const { distance, neighbours } = queue[next];
     for (const { node, length } of neighbours) {
-      const reached = distance + length;
-      if (reached >= RAMP_M || reached >= node.distance) continue;
-      node.distance = reached;
+      const totalLength = distance + length;
+      if (totalLength >= RAMP_M || totalLength >= node.distance) continue;
+      node.distance = totalLength;
       queue.push(node);
     }
   }
-  return lookUp(new Map([...nodes].flatMap(([key, { distance }]) => (distance < RAMP_M ? [[key, distance]] : []))));
+  return createLookup(
+    new Map([...nodes].flatMap(([key, { distance }]) => (distance < RAMP_M ? [[key, distance]] : []))),
+  );
 }
 
 /** Apart from the search, whose thousands of nodes would stay as long as the answer does. */
-const lookUp =
+const createLookup =
   (distances: ReadonlyMap<number, number>) =>
   (point: PlanPoint): number =>
     distances.get(roadPointKey(point)) ?? Infinity;
 
 /** Roads meet where their points agree to the centimetre. */
-export const roadPointKey = ([x, z]: PlanPoint): number => Math.round(x * 100) * KEY_ROW + Math.round(z * 100);
+export const roadPointKey = ([x, z]: PlanPoint): number => Math.round(x * 100) * KEY_FACTOR + Math.round(z * 100);

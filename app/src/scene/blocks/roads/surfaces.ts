@@ -72,7 +72,7 @@ export type RoadPatch = {
 };
 
 export const USUAL_ROAD_WIDTH_M = 8;
-const NARROWEST_DRIVABLE_M = 3.5;
+const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
  * Remembers in the road group's user data where coaches can drive. The geometry must stand untransformed in the scene;
@@ -81,15 +81,18 @@ const NARROWEST_DRIVABLE_M = 3.5;
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
   if (!position) return;
-  const surface: DrivingSurface = { positions: position.array, profile: road ? profileOf(road, position.array) : null };
+  const surface: DrivingSurface = {
+    positions: position.array,
+    profile: road ? createProfile(road, position.array) : null,
+  };
   if (geometry.index) surface.index = geometry.index.array;
   const surfaces: DrivingSurface[] = (group.userData['drivingSurfaces'] ??= []);
   surfaces.push(surface);
 }
 
-function profileOf(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
+function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
   const { width = USUAL_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
-  if (width < NARROWEST_DRIVABLE_M) return null;
+  if (width < MIN_DRIVABLE_WIDTH_M) return null;
   const points: PlanPoint[] = [];
   const elevations: number[] = [];
   if (profilePoints) {
