@@ -39,41 +39,44 @@ import {
 
 export type DockableAircraft = {
   object: Object3D;
-  /** Type designator. */
+  /** ICAO type designator. */
   model: string;
   gateId?: string | undefined;
-  /** The ground plan; `push`, `departureTaxi` and `tug` mean that it is leaving. */
+  /** The phase of its movement on the ground. `push`, `departureTaxi` and `tug` mean that it is leaving. */
   phase?: { push?: boolean; departureTaxi?: boolean; tug?: unknown } | undefined;
   ground: boolean;
   /** km/h */
   speed: number;
 };
 
-/** What a docked aircraft's user data offers to whoever lets the aircraft leave. */
+/** Functions in the userData of a docked aircraft, for the code that lets the aircraft leave. */
 export type BoardingBridgeHooks = {
-  /** Asks the bridge to let go; true once it is out of the way. The aircraft then refuses bridges. */
+  /**
+   * Retracts the bridge. Returns true once the bridge is out of the way. Until `allowBoardingBridge`, no bridge docks
+   * again.
+   */
   releaseBoardingBridge(): boolean;
-  /** Bridges may come again. */
+  /** Lets bridges dock at the aircraft again. */
   allowBoardingBridge(): void;
 };
 
 export type BoardingBridgeRecord = {
   id: string;
   gateId: string;
-  /** Marks of the fixed parts that this one replaces. */
+  /** Keys of the fixed parts that the moving end replaces, from `bridge-keys.ts`. */
   segment: string;
   tipKey: string;
-  /** Where the moving section is hung. */
+  /** The joint about which the moving section turns. */
   pivot: [x: number, y: number, z: number];
-  /** In the plan, from the pivot. */
+  /** Maximum horizontal distance from the pivot, metres. */
   maxReach: number;
   home: BridgePose;
   motion: BridgeTipMotion;
   owner: Object3D | null;
-  /** Where the owner stood when docking began. */
+  /** Pose of the owner when docking began. */
   ownerPose: { x: number; z: number; yaw: number } | null;
   target: BridgePose | null;
-  /** What it takes up while it is docked, which is asked every second. */
+  /** The docked bridge's footprint, kept because it is checked every second. */
   dockedFootprint: Footprint | null;
 };
 
@@ -86,12 +89,12 @@ export type BoardingBridgeSet = {
 
 export type BoardingBridgeOptions = {
   data: AirportSceneData;
-  /** Holds the fixed bridges, of which the moving ends are hidden. */
+  /** The group of the fixed bridges. Their outer ends are hidden. */
   group: Object3D;
   getAircraft?(): DockableAircraft[];
 };
 
-/** An aircraft that stands, and where its bridge belongs. */
+/** A parked aircraft, with the pose in which a bridge meets its door. */
 type Dockable = Pick<DockableAircraft, 'object' | 'gateId'> & { pose: BridgePose };
 
 const FLOOR_M = { t3: 9.4, others: 5.9 };
@@ -103,7 +106,7 @@ const MAX_PARKED_KMH = 1.5;
 const SCAN_INTERVAL_S = 1;
 const ASSIGNMENTS_PER_FRAME = 2;
 const PATH_SAMPLES = [0, 0.25, 0.5, 0.75, 1];
-/** An aircraft that does more than this is moving, whatever its speed says. */
+/** An aircraft that has moved or turned by more than this is leaving, whatever its speed says. */
 const MAX_DRIFT = { distance: 0.75, turn: 0.03 };
 
 const CABIN_FROM_SKIN_M = 2.2;
@@ -111,11 +114,11 @@ const JOINT_BEHIND_M = 1.5;
 const TUNNEL_MIDDLE_M = 1.4;
 const ROOM_HEIGHT_M = 2.9;
 const MIN_COLUMN_M = 0.4;
-/** From farther away each is a pixel or less. */
+/** From farther away these parts are smaller than a pixel. */
 const DRAW_DISTANCE_M = { cabins: 7000, wheels: 5000 };
 const BOGIE_TOP_M = 0.7;
 
-// Outlines in the cabin's frame, for the test against aircraft.
+// Outlines relative to the cabin, to check for collisions with aircraft.
 const COLUMN_OUTLINE = boundsRing([-1.94, 1.94, -0.7, 0.7]);
 const CABIN_OUTLINES: Record<CabinShape, PlanPoint[]> = {
   round: Array.from({ length: 20 }, (_, k): PlanPoint => {
@@ -126,7 +129,7 @@ const CABIN_OUTLINES: Record<CabinShape, PlanPoint[]> = {
 };
 const TUNNEL_HALF_WIDTH_M = 1.8;
 
-/** The outer ends of an airport's boarding bridges: they swing to parked aircraft and home before these leave. */
+/** Creates the outer ends of the boarding bridges. They dock at parked aircraft, and retract before these leave. */
 export function createBoardingBridges({
   data,
   group,
@@ -266,12 +269,15 @@ function hasLeft(object: Object3D, from: { x: number; z: number; yaw: number }):
   );
 }
 
-/** About the vertical axis, however the object was turned. */
+/** Returns the rotation about the vertical axis, whatever the object's other rotations are. */
 function getYaw({ quaternion: { x, y, z, w } }: Object3D): number {
   return Math.atan2(2 * (w * y - x * z), 1 - 2 * (y * y + z * z));
 }
 
-/** Beside the front left door of an aircraft; null for one that is boarded by stairs or carries freight. */
+/**
+ * Returns the pose of a bridge at the front left door of an aircraft. Null for types that have no bridge: turboprops
+ * and freighters.
+ */
 export function bridgeDockPose(object: Object3D, type: string = object.userData.model): BridgePose | null {
   const profile = aircraftProfileFor(type);
   if (profile.cargo || profile.turboprop || profile.freighter || profile.cargoVariant) return null;
@@ -348,7 +354,7 @@ function hideFixedEnds(group: Object3D, records: readonly BoardingBridgeRecord[]
   });
 }
 
-/** All bridges as one instanced mesh for each of their parts, at home at first. */
+/** Creates one instanced mesh for each part of the bridges. At first all bridges are retracted. */
 function buildInstances(
   records: readonly BoardingBridgeRecord[],
   cabinShape: CabinShape,
@@ -424,7 +430,7 @@ function buildInstances(
   return { root, draw, upload, disposeMeshes };
 }
 
-/** What a bridge takes up with its tip at a pose: column, tunnel and cabin. */
+/** Returns the space that a bridge takes up when its end is at a pose: column, tunnel and cabin. */
 function createBridgeFootprint(
   pivot: BoardingBridgeRecord['pivot'],
   pose: BridgePose,

@@ -1,27 +1,29 @@
 import { clampStep } from '../../../aircraft/motion/motion-units';
 
-/** Where the outer end of a boarding bridge is: its floor, scene metres, and its turn about the vertical axis. */
+/**
+ * Pose of the outer end of a boarding bridge: position of its floor in scene metres, rotation about the vertical axis.
+ */
 export type BridgePose = { x: number; y: number; z: number; yaw: number };
 
 export type BridgeTipMotion = {
   readonly pose: Readonly<BridgePose>;
   readonly state: 'idle' | 'docking' | 'docked' | 'retracting';
-  /** At rest at home. */
+  /** Whether the bridge is retracted and stands still. */
   readonly ready: boolean;
-  /** Sets out from wherever the tip is; `dock` tells whether to an aircraft or home. */
+  /** Starts to move from the present pose to `target`. `dock` is true towards an aircraft, false on the way back. */
   set(target: Readonly<BridgePose>, dock: boolean): void;
   home(): void;
-  /** True when the tip moved. */
+  /** Returns whether the bridge has moved. */
   update(dt: number): boolean;
 };
 
 const DURATION_S = 3.5;
 const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
-/** From one direction to another the short way round. */
+/** Returns the smallest rotation from one angle to another, radians. */
 export const shortestAngle = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
 
-/** Writes the pose that lies a share of the way between two. */
+/** Writes into `into` the pose between two others, where `share` runs from 0 to 1. */
 export function interpolatePose(
   into: BridgePose,
   from: Readonly<BridgePose>,

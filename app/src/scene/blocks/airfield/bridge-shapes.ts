@@ -1,7 +1,8 @@
 import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
 import { mergeAndRelease } from '../geometry/join-geometries';
 
-// A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
+// Coordinates are relative to the cabin: y up from its floor, the open front towards −z, the tunnel behind. Sizes are
+// estimated from photographs.
 
 export const BRIDGE_COLORS = {
   floor: 0x505a61,
@@ -14,11 +15,11 @@ export const BRIDGE_COLORS = {
   tyre: 0x282c2d,
 };
 
-/** The round cabin: everything but its open front, seen from the middle of the circle. */
+/** The circle of the round cabin. Its wall leaves the front open, `ROUND_WALL.opening` radians to each side of −z. */
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
-/** The folds reach a little into the curved skin of an aircraft, and on a round cabin back to its wall. */
+/** The folds reach slightly into the aircraft's curved hull, and on a round cabin back to its wall. */
 const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
 export type CabinShape = 'round' | 'rectangular';
@@ -33,7 +34,7 @@ export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: Ca
   ]);
 }
 
-/** One metre long, along z, around its middle. */
+/** Builds a tunnel of 1 m along z, centred at the origin. It is scaled to its length. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
   return mergeAndRelease([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
@@ -45,7 +46,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
   ]);
 }
 
-/** One metre high. */
+/** Builds a column of 1 m, which is scaled to its height. */
 export function buildDriveColumnGeometry(): BufferGeometry {
   return mergeAndRelease([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),

@@ -7,8 +7,9 @@ import { copyGeometry } from '../geometry/surface-geometry';
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
 
 /**
- * Draws the fixed parts of all bridges in one mesh a material, where each would cost a draw call. A tap still tells whose
- * bridge it hit. Only for when the moving ends have replaced theirs: afterwards no part can be hidden any more.
+ * Merges the fixed parts of all bridges into one mesh for each material, to save draw calls. A tap still selects the
+ * bridge that it hits. Call this after `createBoardingBridges` has hidden the outer ends, because merged parts cannot
+ * be hidden.
  */
 export function mergeFixedBridges({
   groups: { gates },
@@ -19,7 +20,7 @@ export function mergeFixedBridges({
   for (const owner of gates.children) {
     owner.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === owner) return;
-      // At Songshan a bridge is one group, and its segments are groups within it.
+      // At Songshan each bridge is a group, with a group for each segment.
       if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
     });
   }
@@ -34,7 +35,7 @@ export function mergeFixedBridges({
 const isFixedPart = ({ userData }: Object3D): boolean =>
   userData.boardingSegment !== undefined || userData.boardingTip !== undefined;
 
-/** The same for parts that may be drawn together. */
+/** Returns the same key for parts that can be merged. */
 function getMergeKey({ mesh, planned }: Part): string {
   const { castShadow, receiveShadow, geometry } = mesh;
   const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];

@@ -3,7 +3,7 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 import { drawWithin } from '../../contracts/drawing';
 import type { GroundHeight, SceneModel } from '../../contracts/scene-model';
 
-/** The wall that an airport's page draws along the published boundary. A plan, not a survey. */
+/** Data of the wall along an airport's published boundary. The wall is an illustration and was not surveyed. */
 export type PerimeterPlan = {
   airport: string;
   status: 'proposed-visual-wall';
@@ -15,18 +15,18 @@ export type PerimeterPlan = {
   source_snapshot: string;
   license: string;
   source_sha256: string;
-  /** Open lines in scene metres; roads and runway extensions pass between them. */
+  /** Lines in scene metres, with gaps for roads and runway extensions. */
   lines: Polyline[];
   note: string;
 };
 
 export type PerimeterWall = { root: Mesh; plan: PerimeterPlan; dispose(): void };
 
-/** From farther away it is much narrower than a pixel. */
+/** From farther away the wall is much thinner than a pixel. */
 const DRAW_DISTANCE_M = 9000;
 const SEGMENT_M = { min: 0.01, max: 10_000, piece: 8 };
 
-/** Adds the wall to the model's buildings; throws, and adds nothing, when the plan or the ground makes no sense. */
+/** Adds the wall to the model's buildings. Throws, and adds nothing, if the plan or the ground's height is invalid. */
 export function buildPerimeterWall(
   model: { groups: Pick<SceneModel['groups'], 'buildings'> },
   givenPlan: unknown,
@@ -69,7 +69,10 @@ function checkPlan(given: unknown): PerimeterPlan {
   return plan as PerimeterPlan;
 }
 
-/** Both faces and the top, in short pieces that follow the ground. No end caps: nobody sees the ends. */
+/**
+ * Adds both sides and the top of a segment, in short pieces that follow the ground. The ends stay open, because nobody
+ * can see them.
+ */
 function addSegment(
   positions: number[],
   from: PlanPoint,
@@ -113,7 +116,7 @@ function addSegment(
 
 type Corner = readonly [x: number, y: number, z: number];
 
-/** Thousands of times: spreading the corners would take ten times as long. */
+/** Called thousands of times; spreading the corners would take ten times as long. */
 function addQuad(positions: number[], a: Corner, b: Corner, c: Corner, d: Corner): void {
   positions.push(a[0], a[1], a[2], b[0], b[1], b[2], c[0], c[1], c[2]);
   positions.push(a[0], a[1], a[2], c[0], c[1], c[2], d[0], d[1], d[2]);

@@ -8,11 +8,14 @@ import { runwayEndPavingTable } from './runway-end-paving-table';
 const CHEVRON_M = 0.9;
 const PAINT_ABOVE_M = 0.04;
 
-// Shared by all runways for the life of the page.
+// Materials are shared by all runways and never disposed.
 let chevronPaint: Material | undefined;
 const pavingMaterials = new Map<number, Material>();
 
-/** The paving beyond the ends of a runway, which no aircraft uses, with its yellow chevrons; nothing when none is known. */
+/**
+ * Adds the paving beyond the ends of a runway, which aircraft do not use, with its yellow chevrons. Adds nothing if the
+ * table has no entry for the runway.
+ */
 export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, height: number): void {
   const ends = runwayEndPavingTable[runway.id];
   const points = runway.points ?? [];

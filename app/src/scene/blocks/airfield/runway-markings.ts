@@ -16,7 +16,7 @@ export type RunwayPaintKind =
   | 'aiming-point'
   | 'touchdown-zone';
 
-/** One painted straight stroke; `thresholdReference` names the threshold it belongs to. */
+/** A straight stroke of paint. `thresholdReference` is the designator of its threshold. */
 export type RunwayPaintStroke = {
   kind: RunwayPaintKind;
   points: [PlanPoint, PlanPoint];
@@ -25,12 +25,12 @@ export type RunwayPaintStroke = {
 };
 
 export type RunwayPaintOptions = {
-  /** The runway's points run against the order of the designators in its name. */
+  /** Whether the runway's points run in the opposite order of the designators in its name. */
   reverse?: boolean;
-  /** Metres from the threshold to the aiming point. */
+  /** Distance from the threshold to the aiming point, metres. */
   aiming?: number;
   touchdown?: boolean;
-  /** Metres from each threshold to the first dash of the centre line. */
+  /** Distance from each threshold to the first dash of the centre line, metres. */
   centerlineStart?: number;
 };
 
@@ -55,11 +55,11 @@ const TOUCHDOWN_ROWS = [
   [900, 1],
 ] as const;
 
-/** A place over a threshold: metres into the runway, and to the right of an aircraft that lands there. */
+/** A point relative to a threshold: metres along the runway, and metres to the right of a landing aircraft. */
 type ThresholdPoint = readonly [station: number, lateral: number];
 type Threshold = { ref: string; station: number };
 
-/** The paint of a runway, from its ends, width, thresholds and name alone; empty when they make no sense. */
+/** Returns the markings of a runway, computed from its ends, width, thresholds and name. Empty if these are invalid. */
 export function planRunwayPaintStrokes(
   runway: SceneFeature,
   { reverse = false, aiming = 400, touchdown = true, centerlineStart = 140 }: RunwayPaintOptions = {},
@@ -195,7 +195,7 @@ function paintTouchdownZone(paint: Paint, thresholdDistance: number, aiming: num
   }
 }
 
-/** Adds the runway's paint as one mesh; null when there is nothing to paint. */
+/** Adds the markings of a runway as one mesh. Null if there are none. */
 export function buildRunwayMarkings(
   group: Object3D,
   runway: SceneFeature,

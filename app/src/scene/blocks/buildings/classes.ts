@@ -17,12 +17,13 @@ export type ContextBuilding = {
   osm_id?: string;
   source_way?: string | number;
   source?: { way?: string | number };
+  /** Set for buildings that have a detailed model. */
   landmarkReview?: Record<string, unknown>;
   opacity?: number;
   selection_id?: string;
 };
 
-/** Classes of facades; the place in the list is the class's `kind`. */
+/** Types of facades. A type's index is its `kind`. */
 const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
 export type FacadeKind = 0 | 1 | 2 | 3 | 4;
 export type BuildingClass = { kind: FacadeKind; type: (typeof facadeTypes)[number]; basis: ClassBasis };
@@ -37,10 +38,11 @@ export type ClassBasis =
   | 'source-tag'
   | 'illustrative-inference';
 export type WindowStyle = 'none' | 'full-height' | 'grille' | 'standard';
-/** The order is that of the numbers by which the shader knows them. */
+/** The shader uses the indices of this list. */
 export const roofMaterials = ['concrete', 'metal', 'tile'] as const;
 export type RoofMaterial = (typeof roofMaterials)[number];
 
+/** Assumed for buildings without a height in the data. */
 const UNKNOWN_HEIGHT_M = 9;
 
 const TANKS_AND_CHIMNEYS = /storage_tank|reservoir|water_tank|silo|chimney|gasometer|cooling_tower/;
@@ -62,7 +64,7 @@ const KIND_OF_TYPE = new Map<string, FacadeKind>([
   ...createEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
-/** Tanks and towers are round; halls are large and low. */
+/** Limits for guesses from a building's shape: round ones are tanks or towers, large low ones are halls. */
 const ROUND = { points: 8, roundness: 0.86 };
 const HALL = { areaM2: 900, belowM: 18 };
 const TILED = { maxHeightM: 12, minRandom: 0.8 };
@@ -86,7 +88,10 @@ export function classifyWindowFacade(building: ContextBuilding): { windows: bool
   return withoutWindows(type ? 'source-special-structure' : 'unverified-no-windows');
 }
 
-/** Asks for the type in another order than the test for windows does: what a building is used for comes first here. */
+/**
+ * Classifies a building by its use, its shape and its size. Looks at the tags in another order than
+ * `classifyWindowFacade`, because here the building's use comes first.
+ */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
   const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
   if (landmarkReview) return createClass(4, 'reserved-landmark');
@@ -103,7 +108,7 @@ export function classifyBuilding(building: ContextBuilding): BuildingClass {
 
 const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
 
-// What is known already may be handed on, so that thousands of buildings are classified only once.
+// Callers with thousands of buildings pass in the class that they already have, so that it is not computed again.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
   if (kind >= 3) return 'concrete';
@@ -131,24 +136,27 @@ export function chooseWindowStyle(
   return hasGrilles ? 'grille' : 'standard';
 }
 
-/** The same number from 0 up to 1 for the same text, always (FNV-1a). */
+/** Returns a pseudo-random number from 0 up to 1, always the same for the same text (FNV-1a). */
 export function hashUnit(value: unknown): number {
   let hash = 2166136261;
   for (const character of String(value)) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);
   return (hash >>> 0) / 2 ** 32;
 }
 
-/** The building's hash and its roof material in one number, as the shader gets them. */
+/** Returns the building's hash and its roof material in one number, for the shader. */
 export const facadeSeedCode = (building: ContextBuilding, roof = resolveRoofMaterial(building)): number =>
   hashUnit(building.id) + 2 * roofMaterials.indexOf(roof);
 
-/** What the shader reads back from the seed code in single precision: both must pick the same colours from it. */
+/**
+ * Returns the hash as the shader reads it from the seed code, in single precision. Otherwise script and shader would
+ * choose different colours.
+ */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const code = Math.fround(facadeSeedCode(building, roof));
   return code - Math.floor(code);
 }
 
-/** A further number from 0 up to 1 out of a seed, rounded as on the graphics card. */
+/** Derives another pseudo-random number from 0 up to 1 from a seed, rounded as on the graphics card. */
 export function deriveRandom(seed: number, factor: number): number {
   const product = Math.fround(seed * factor);
   return product - Math.floor(product);

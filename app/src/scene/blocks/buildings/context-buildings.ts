@@ -43,28 +43,30 @@ import { getBuildingReview, reviewedBuildings } from './review';
 
 export type ContextBuildingOptions = {
   terrainHeight?: GroundHeight;
-  /** Buildings fade into the haze towards the edge of the model. */
+  /** Whether buildings fade into the haze towards the edge of the model. */
   softEdges?: boolean;
-  /** How much of a building at this place is left of the haze, 0 to 1; in place of the rule by distance. */
+  /**
+   * Returns how visible a building is through the haze, 0 to 1. By default its distance from the city's centre decides.
+   */
   edgeOpacity?(center: PlanPoint): number;
-  /** Windows are lit by occupancy, as they are with soft edges, too. */
+  /** Whether the number of lit windows follows the hour. With `softEdges` it always does. */
   sparseLighting?: boolean;
-  /** Buildings that touch one of these outlines are left out. */
+  /** Outlines of areas without buildings. Buildings that touch one are left out. */
   exclude?: readonly FootprintRing[];
-  /** Buildings in these areas never light up. */
+  /** Areas whose buildings have no lit windows. */
   unlitAreas?: readonly FootprintRing[];
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
-  /** Whether the tile at this place gets its shapes from a level-of-detail manager, when the view first needs them. */
+  /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
   isBuiltOnDemand?(center: PlanPoint): boolean;
-  /** Where buildings have whole facades. */
+  /** The area whose buildings have complete facades. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
 
 export type ContextBuildingGroup = Group & {
-  /** Selectable buildings by the id under which they are selected. */
+  /** Groups of the selectable buildings, by their `selectionId`. */
   selectionGroups: Map<string, Object3D>;
-  /** The handle of the drawn facades, where there are any. */
+  /** Switches the facades. Undefined without facades. */
   facadePilot?: FacadeHandle;
   lighting(light: SceneLight): void;
 };
@@ -87,7 +89,7 @@ const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
-/** Buildings that are drawn together. */
+/** Buildings that are merged into one mesh. */
 type Tile = {
   key: string;
   selectionId: string | null;
@@ -98,7 +100,7 @@ type Tile = {
 };
 type TileMesh = { mesh: Mesh; packed: PackedBuildings; setDetailMaterial(material: Material): void };
 
-/** Builds the mapped city in steps; the group joins its parent with the last one. */
+/** Builds the buildings of a mapped city. The group is added to its parent at the end. */
 export function* buildContextBuildingSteps(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
@@ -189,14 +191,15 @@ export function* buildContextBuildingSteps(
     });
     getTileParent(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
-    tiles.delete(tile.key); // or the group would keep every building, as what it offers refers to this function
+    tiles.delete(tile.key); // frees the tile: the group's closures keep `tiles` alive
     if (meshes.length % TILES_PER_STEP === 0) {
       yield { kind: 'building-meshes', done: meshes.length, total: tileCount };
     }
   }
 
   if (included.length > 0) {
-    // While all stand far away nobody wears what they show from near: its program is made ahead for this one.
+    // While all tiles are far away, none uses the detailed material. This invisible mesh does, so that the material's
+    // shader program is compiled in advance.
     const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plain);
     near.visible = false;
     group.add(near);
@@ -228,7 +231,7 @@ export function* buildContextBuildingSteps(
   return group;
 }
 
-/** What the buildings wear from near, from afar and where they have facades, and how all that is lit. */
+/** Creates the materials of near and far buildings and of facades, and a function that sets their lighting. */
 function createLook(
   { softEdges = false, lightingOptions }: ContextBuildingOptions,
   isLit: boolean,
@@ -256,7 +259,7 @@ function createLook(
   return { plain, far: far.material, facadeMaterial, facade, lighting };
 }
 
-/** A hillside may lie lower between two corners than at both. */
+/** Returns the lowest ground along the walls, because a slope can be lower between two corners than at both. */
 const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
   resample([...points, points[0]], SLOPE_SAMPLE_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
 
@@ -267,7 +270,7 @@ export type ContextBuildingRun = {
   onProgress?(step: ContextBuildingProgress): void;
 };
 
-/** The same while the page goes on answering between the steps. */
+/** Builds the buildings without blocking the main thread. */
 export async function buildContextBuildingsAsync(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
@@ -285,7 +288,7 @@ export async function buildContextBuildingsAsync(
 
 const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
-/** Tells buildings that touch one of the outlines: a corner of one lies in the other. */
+/** Returns a function that tells whether a building touches one of the outlines: a corner of one lies in the other. */
 function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
@@ -303,7 +306,7 @@ function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: Cont
   return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
-/** The attribute's bytes, which are zero at first. */
+/** Returns the array of a byte attribute. Adds the attribute, filled with zeros, if there is none. */
 function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Uint8Array;
@@ -346,7 +349,7 @@ function* shapeSteps(
 }
 const buildShapes = atOnce(shapeSteps);
 
-/** The same as that of the whole shape, without it. */
+/** Computes the bounding sphere without building the geometry. */
 const createBoundingSphere = (entries: readonly FarBuilding[]): Sphere =>
   new Sphere().setFromPoints(
     entries.flatMap(({ building, base, top }) =>
@@ -356,7 +359,7 @@ const createBoundingSphere = (entries: readonly FarBuilding[]): Sphere =>
 
 const isLandmark = ({ building }: FarBuilding): boolean => Boolean(building.landmarkReview);
 
-/** One mesh for the tile, which takes a plain shape when it is far away. */
+/** Builds the mesh of a tile. From a distance it gets a simplified geometry. */
 function buildTileMesh(
   tile: Tile,
   plain: Material,

@@ -10,33 +10,33 @@ import { buildExhibitionHall, buildStationHall, buildStationTower } from './land
 import { createLandmarkMaterials, type LandmarkMaterials } from './landmark-materials';
 import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
 
-/** A landmark or an open space around an airport, scene metres. */
+/** A landmark, road or open space around an airport, scene metres. */
 export type ContextFeature = {
-  /** Says what is built; a kind without a shape of its own becomes a plain block with bands of glass. */
+  /** Decides what is built. By default this is a plain block with bands of glass. */
   kind: string;
   id?: string;
   name: string;
-  /** An outline; the centre line of roads and runways. */
+  /** The outline, or the centre line of roads and runways. */
   points: Polyline;
-  /** The width of roads and runways. */
+  /** The height of buildings, or the width of roads and runways. */
   height?: number;
-  /** Roads: with a dashed centre line. */
+  /** Roads: whether they have a dashed centre line. */
   paint?: boolean;
-  /** Of water. */
+  /** Water: holes in the outline. */
   holes?: readonly Polyline[];
-  /** Of fields: "grass", otherwise clay. */
+  /** Sports fields: "grass" or, by default, clay. */
   surface?: string;
-  /** Storeys of station towers. */
+  /** Station towers: number of storeys. */
   levels?: number;
-  /** The playing field of stadiums. */
+  /** Stadiums: outline of the playing field. */
   pitch?: Polyline;
   /** Station halls: the direction across the tracks, radians. */
   crossAxis?: number;
-  /** Station halls: openings as shares of a side's length. */
+  /** Station halls: openings in the walls. `from` and `to` are fractions of the side's length. */
   portals?: readonly (readonly [side: number, from: number, to: number])[];
-  /** Station halls: pieces of the roof. */
+  /** Station halls: outlines of the roof's strips. */
   strips?: readonly Polyline[];
-  /** Makes the landmark selectable. */
+  /** If given, the landmark can be searched and selected. */
   place?: Partial<SceneFeature> & Pick<SceneFeature, 'id'>;
 };
 
@@ -53,7 +53,7 @@ const ROAD_DASHES = { width: 0.14, dash: 4, gap: 8, raise: 0.04 };
 const RUNWAY = { stepM: 20, raise: 1.15, reach: 0.55 };
 const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
 
-/** Adds the landmarks to the model and returns the places that can be found and selected. */
+/** Adds the landmarks to the model. Returns those that can be searched and selected. */
 export function* buildContextLandmarksSteps(
   model: LandmarkModel,
   features: readonly ContextFeature[],
@@ -125,7 +125,7 @@ function addPlace(
   };
 }
 
-/** The roads of a tile are drawn together. */
+/** Builds the geometries of the roads, grouped by tile. */
 function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
@@ -143,7 +143,7 @@ function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   return tiles;
 }
 
-/** The runway of a neighbouring airfield, clear of the ground over its whole width. */
+/** Adds the runway of a neighbouring airfield, above the ground over its whole width. */
 function buildRunway(
   shapes: MergedShapes,
   { asphalt, silver }: LandmarkMaterials,
@@ -187,7 +187,7 @@ function buildBlock(
 
 type DashStyle = { width: number; dash: number; gap: number; raise: number };
 
-/** A dashed line; each segment starts with half a gap. */
+/** Builds the dashes of a line. Each segment starts with half a gap. */
 function dashedLine(
   line: Polyline,
   heightAt: (x: number, z: number) => number,

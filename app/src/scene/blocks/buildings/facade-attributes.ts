@@ -11,7 +11,9 @@ import {
 import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
-/** The seed holds the roof's material, too; only selected buildings show their facade. */
+/**
+ * Data of a building for the facade shader. `seed` includes the roof material. Only selected buildings show a facade.
+ */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
 
 export function computeFacadeMeta(building: ContextBuilding, selected = true): FacadeMeta {
@@ -20,7 +22,10 @@ export function computeFacadeMeta(building: ContextBuilding, selected = true): F
   return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
 }
 
-/** Counts the lower limits in and the upper ones out, so that neighbouring areas share no building. */
+/**
+ * Whether a building's centre lies in the area. Includes the minimum but not the maximum, so that neighbouring areas
+ * share no building.
+ */
 export function insideFacadeBounds(
   { center: [x, z] }: Pick<ContextBuilding, 'center'>,
   [minX, maxX, minZ, maxZ]: PlanBounds = [2000, 3000, 6000, 7000],
@@ -29,8 +34,8 @@ export function insideFacadeBounds(
 }
 
 /**
- * Says where on a reviewed roof each vertex lies: 0 to 1 along and across the front, then the roof's profile. The
- * building's vertices are those from `first` to before `end`.
+ * For a building with a reviewed roof, writes the position of each vertex on the roof (0 to 1 along the front and away
+ * from it) and the roof's profile. The building has the vertices from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -52,7 +57,7 @@ export function applyRoofReview(
   return geometry;
 }
 
-/** Writes what the facade shader reads onto the building's block, which begins at vertex `first` of the geometry. */
+/** Writes the attributes of the facade shader for a building, whose vertices start at `first`. */
 export function applyFacadeAttributes(
   geometry: BufferGeometry,
   building: ContextBuilding,
@@ -90,7 +95,7 @@ export function applyFacadeAttributes(
   return applyRoofReview(geometry, building, first, end);
 }
 
-/** The attribute's numbers, which are zero at first. */
+/** Returns the array of a float attribute. Adds the attribute, filled with zeros, if there is none. */
 function getFloatAttribute(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Float32Array;
@@ -99,7 +104,10 @@ function getFloatAttribute(geometry: BufferGeometry, name: string, itemSize: num
   return numbers;
 }
 
-/** Measures places in metres along the building's front and out of it, from the front's middle. */
+/**
+ * Returns a function that converts a point to metres along the building's front and metres out from it, starting at the
+ * middle of the front.
+ */
 function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;

@@ -13,11 +13,11 @@ import type { FarBuilding } from './far-buildings';
 import { type FrontEdge, findBuildingFrontEdge } from './footprints';
 
 type RoofSample = { center: PlanPoint; height: number; id: ContextBuilding['id'] };
-/** `base` is the highest ground under the building. */
+/** The front of a building. `base` is the highest ground under the building. */
 type FrontSample = FrontEdge & { base: number };
 type TypeCount = { count: number; inferred: number };
 
-/** A front that fills a picture well. */
+/** Length of a front that fits well into a picture. */
 const TYPICAL_FRONT_M = { min: 8, max: 24 };
 
 type FacadeSamples = ReturnType<typeof countFacades>;
@@ -31,8 +31,8 @@ const SAMPLE_NAMES = [
 ] as const satisfies readonly (keyof FacadeSamples)[];
 
 /**
- * Offers the number of an area's facades and an example of each kind, for whoever wants to look at one. They are
- * counted when somebody asks: a city's would hold its start up for 100 ms.
+ * Defines properties in userData with the number of an area's facades and an example of each kind, for tools that take
+ * pictures of them. They are computed when they are first read, because this takes 100 ms for a city.
  */
 export function defineFacadeSamples(
   userData: Record<string, unknown>,

@@ -2,11 +2,11 @@ import { Color } from 'three';
 import { roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
-// The shader that draws facades. All that depends on the building alone is worked out for each vertex: it costs less
-// there, and a number that all corners of a wall share would come out slightly different in each pixel, which a
-// pseudo-random choice turns into noise. Whole numbers survive the way, as they are rounded on arrival.
+// The shader of the facades. The vertex shader computes everything that depends on the building alone, which is faster.
+// It is also necessary: interpolation changes such a value slightly in each pixel, and a pseudo-random choice based on
+// it would become noise. Integers survive, because the fragment shader rounds them.
 
-/** What a vertex belongs to. Looks up to TILE_ROOF are roofs, from STANDARD_WINDOWS on there are windows. */
+/** The kinds of surfaces, in this order: roofs up to TILE_ROOF, walls with windows from STANDARD_WINDOWS on. */
 const LOOKS = [
   'PLAIN_ROOF',
   'CONCRETE_ROOF',
@@ -30,7 +30,7 @@ varying vec4 vFacadeGlass; // and the share of lit windows
 varying vec3 vFacadeReview; // place on a reviewed roof, profile
 ${LOOKS}`;
 
-/** Code by the line of the toolkit's vertex shader that it takes the place of. */
+/** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 attribute vec4 contextFacadeMeta; // height, seed code, kind, selected
@@ -165,7 +165,7 @@ float windowBars(vec2 cell, vec4 pane, vec2 soft, int look, float viewDistance) 
     * (1.0 - smoothstep(0.12, 0.45, max(blur.x, blur.y)));
 }`;
 
-/** The same for the fragment shader. */
+/** Code for the fragment shader, by the line of the three.js shader that it replaces. */
 export const FACADE_FRAGMENT: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 #define CONTEXT_FACADE
@@ -241,7 +241,9 @@ ${WINDOWS}`,
   #include <lights_physical_fragment>`,
 };
 
-/** Picks wall, trim, glass and roof by kind, roof material and seeds, as `computeFacadePalette` does. */
+/**
+ * Returns GLSL code that chooses the colours of wall, trim, glass and roof in the same way as `computeFacadePalette`.
+ */
 export function facadePaletteShaderSource(): string {
   const walls = facadePalettes.map(
     ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {

@@ -8,13 +8,13 @@ import { countBlockVertices, createBlockBuilder, simplifyFootprint } from './foo
 
 export type FarBuilding = {
   building: ContextBuilding;
-  /** Heights in metres. */
+  /** Heights of the bottom and the top, metres. */
   base: number;
   top: number;
   opacity?: number;
   /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit */
   windowUse?: number | undefined;
-  /** Among all buildings of its city. */
+  /** Index among all buildings of the city. */
   index?: number;
 };
 export type FarPalette = { wall: number; roof: number; window: string };
@@ -22,7 +22,7 @@ export type FarPalette = { wall: number; roof: number; window: string };
 const UNLIT = 4;
 const BUILDINGS_PER_STEP = 64;
 
-/** All buildings as one shape with flat colours. */
+/** Builds one geometry with all buildings, in flat colours. */
 export function* farBuildingSteps(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
@@ -64,7 +64,9 @@ export function* farBuildingSteps(
 
 export const buildFarBuildingGeometry = atOnce(farBuildingSteps);
 
-/** Lights the walls of far buildings with the even glow of the windows that are lit at that hour. */
+/**
+ * Creates the material of distant buildings. At night their walls glow evenly, as bright as the lit windows would be.
+ */
 export function createFarBuildingMaterial(color = 0xffffff): {
   material: MeshStandardMaterial;
   lighting(state: Partial<Pick<CityLightingState, 'windows'>>): void;
@@ -93,7 +95,9 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 }
 
 const NO_WINDOWS = [0, 0, 0, 0];
-/** None of these buildings receives shadows, but each corner would look up its place in the shadow map. */
+/**
+ * Distant buildings receive no shadows. Without this, each vertex would still compute its position in the shadow map.
+ */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `
 attribute float farBuildingUse;

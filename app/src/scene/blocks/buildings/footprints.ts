@@ -4,17 +4,17 @@ import { compactIndex } from '../geometry/surface-geometry';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 
-/** The longest side of a building: its middle, and the way it faces. */
+/** The longest side of a building: its middle and the direction that it faces. */
 export type FrontEdge<Id = string | number> = {
   length: number;
   point: PlanPoint;
-  /** Unit vector out of the footprint. */
+  /** Unit vector away from the building. */
   normal: PlanPoint;
   height: number | undefined;
   id: Id;
 };
 
-/** Shorter edges of a footprint get no wall. */
+/** Minimum length of an edge that gets a wall. */
 export const MIN_WALL_M = 0.001;
 
 export const footprintArea = (ring: FootprintRing): number => Math.abs(signedArea(ring));
@@ -42,7 +42,7 @@ export function findBuildingFrontEdge<Id extends string | number>({
   return front;
 }
 
-/** Leaves out corners that nobody would miss from afar. The outline never changes noticeably. */
+/** Removes corners that make no visible difference from a distance. */
 export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
   const open = openRing(ring);
@@ -58,7 +58,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
     const bend = inX * outZ - inZ * outX;
     return (
       chord === 0 ||
-      bend * winding < 0 || // a notch
+      bend * winding < 0 || // keeps notches
       inX * outX + inZ * outZ <= 0 ||
       Math.abs(bend) > tolerance * chord ||
       Math.abs(bend) > 0.3 * Math.hypot(inX, inZ) * Math.hypot(outX, outZ)
@@ -72,7 +72,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   return keepsShape ? simple : open;
 }
 
-/** How many corners the block of a ring has. */
+/** Returns the number of vertices that `BlockBuilder.add` needs for a ring. */
 export function countBlockVertices(ring: FootprintRing): number {
   let vertexCount = ring.length;
   for (let corner = 0; corner < ring.length; corner++) if (getWallLength(ring, corner) >= MIN_WALL_M) vertexCount += 4;
@@ -86,8 +86,8 @@ function getWallLength(ring: FootprintRing, corner: number): number {
 }
 
 /**
- * The blocks of buildings in one shape, with room for so many corners. A city has tens of thousands: a geometry for each
- * would take five times as long.
+ * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands, and
+ * a geometry for each would take five times as long.
  */
 export function createBlockBuilder(vertexCount: number) {
   const positions = new Float32Array(vertexCount * 3);
@@ -109,9 +109,9 @@ export function createBlockBuilder(vertexCount: number) {
   }
 
   /**
-   * A block from height `base` to height `top`, without a floor. First come the roof's vertices, one for each point of
-   * the ring, then four for each wall: start and end below, start and end above. Facades count on this order. Returns
-   * where its vertices begin and end.
+   * Adds a block from height `base` to height `top`, without a floor. Its first vertices are the roof's, one for each
+   * point of the ring. Then each wall has four: bottom start, bottom end, top start, top end. `applyFacadeAttributes`
+   * relies on this order. Returns the block's first vertex and the one after its last.
    */
   function add(ring: FootprintRing, base: number, top: number): { first: number; end: number } {
     const first = end;
@@ -144,7 +144,7 @@ export function createBlockBuilder(vertexCount: number) {
 
   function finish(): BufferGeometry {
     geometry.setIndex(compactIndex(index, vertexCount));
-    index.length = 0; // copied; whoever built the shape may keep this for as long as the scene
+    index.length = 0; // was copied; empty it in case the caller keeps this builder
     return geometry;
   }
 
@@ -153,7 +153,7 @@ export function createBlockBuilder(vertexCount: number) {
 
 export type BlockBuilder = ReturnType<typeof createBlockBuilder>;
 
-/** The block of a single building. */
+/** Builds the block of a single building. */
 export function buildPrismGeometry(ring: FootprintRing, base: number, top: number): BufferGeometry {
   const blocks = createBlockBuilder(countBlockVertices(ring));
   blocks.add(ring, base, top);

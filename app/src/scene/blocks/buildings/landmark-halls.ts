@@ -14,7 +14,7 @@ const TOWERS = {
   'station-office': { scale: 0.96, finEveryM: 5.4, finM: 0.29, fin: 'silver' },
 } as const;
 
-/** A glass tower on a podium, with floor slabs and upright fins. */
+/** Builds a glass tower on a podium, with floor slabs and vertical fins. */
 export function buildStationTower(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -49,7 +49,7 @@ const EXHIBITIONS = {
   museum: { bandM: 3.2, bandAt: 0.24, ridge: 0.44, roof: 'redTile' },
 } as const;
 
-/** A pale hall with a band of windows under a hipped roof. */
+/** Builds a pale hall with a band of windows and a hipped roof. */
 export function buildExhibitionHall(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -76,11 +76,11 @@ export function buildExhibitionHall(
 const PLATFORM_M = 6.4;
 const WALL_M = 0.23;
 const COLUMN = { everyM: 9, sizeM: 0.68, nearPortalM: 0.55 };
-/** Sheets are cut so fine that they follow the arch. */
+/** Maximum edge length of the roof's triangles, so that they follow the arch. */
 const ROOF_STEP_M = 5;
 const GLASS_STRIPS = { first: 6, last: 8 };
 
-/** A station hall under an arched roof, open at platform level where tracks pass through. */
+/** Builds a station hall with an arched roof. At platform level it is open where tracks pass through. */
 export function buildStationHall(
   shapes: MergedShapes,
   group: Group,
@@ -149,7 +149,7 @@ export function buildStationHall(
 
 type Stretch = { start: number; end: number };
 
-/** What the openings leave of a wall, as shares of its length. */
+/** Returns the sections of a wall between its openings, as fractions of the wall's length. */
 function findWallSections(openings: readonly Stretch[]): Stretch[] {
   const gaps: Stretch[] = [];
   let coveredEnd = 0;

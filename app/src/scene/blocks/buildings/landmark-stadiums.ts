@@ -8,7 +8,7 @@ import type { LandmarkMaterial, LandmarkMaterials } from './landmark-materials';
 
 const TRACK = { radius: 42, halfStraight: 40, outerRadius: 53, laneWidth: 1.25, lanes: 8 };
 
-/** A bowl under a roof of solar panels that swells along the field. */
+/** Builds an open stadium with a running track, under a roof of solar panels that rises along the field. */
 export function buildAthleticsStadium(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -57,14 +57,14 @@ export function buildAthleticsStadium(
   }
 }
 
-/** Home plate of Taoyuan's ball park, and the way to centre field. */
+/** Position of the home plate in Taoyuan's baseball stadium, and the direction from there to centre field. */
 const HOME_PLATE: PlanPoint = [-7635, 4909];
 const TO_CENTRE: PlanPoint = [7 / Math.hypot(7, 127), -127 / Math.hypot(7, 127)];
-const BASE_M = 27.43 / Math.SQRT2; // from home to first base, along each axis of the diamond
+const BASE_M = 27.43 / Math.SQRT2; // from home plate to first base, along each axis of the diamond
 const SECTORS = 72;
 const STANDS = { rows: 12, lowRows: 6, wallM: 2.5, stepM: 0.91 };
 
-/** A ball park: the field around its diamond, and stands from the field's edge to the outer ring. */
+/** Builds a baseball stadium: the field, and stands from the field's edge to the outer wall. */
 export function buildBallPark(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -80,7 +80,7 @@ export function buildBallPark(
   shapes.box(24, 8, 1.3, x, level + 12, z, materials.scoreboard, Math.atan2(-TO_CENTRE[0], -TO_CENTRE[1]));
 }
 
-/** Metres across the field and towards centre field, from home plate. */
+/** Returns the point `across` metres to the right and `out` metres towards centre field, seen from the home plate. */
 const pointOnField = (across: number, out: number): PlanPoint => [
   HOME_PLATE[0] + out * TO_CENTRE[0] - across * TO_CENTRE[1],
   HOME_PLATE[1] + out * TO_CENTRE[1] + across * TO_CENTRE[0],
@@ -105,7 +105,7 @@ function buildDiamond(
     [0, 2 * BASE_M],
     [-BASE_M, BASE_M],
   ] as const;
-  // 9 % of the way to second base and 9 % of that to home: the grass keeps clear of the paths between the bases
+  // the grass is smaller than the diamond, to keep clear of the paths between the bases
   const grass = bases.map(([across, out]) => pointOnField(across * 0.82, out * 0.82 + 2 * BASE_M * 0.09));
   shapes.surface(grass, level + 0.09, green);
   const mound = Array.from({ length: 32 }, (_, i) => {
@@ -146,7 +146,7 @@ function buildStands(
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
     const startAt = (share: number) => between(start.inner!, start.outer!, share);
     const endAt = (share: number) => between(end.inner!, end.outer!, share);
-    /** A sheet across the sector, from one share of the way out and height to another. */
+    /** Adds a surface across the sector, between two distances from the field (as fractions) and their heights. */
     const sheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
       shapes.quad(
         toPoint(startAt(from), fromY),
@@ -179,7 +179,7 @@ function buildStands(
 
 const toPoint = ([x, z]: PlanPoint, y: number): Point => [x, y, z];
 
-/** Where a ray in the plan first meets the ring. */
+/** Returns the first point at which a ray from a point meets the ring. */
 function findRayHit([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint | undefined {
   const [dirX, dirZ] = [Math.cos(angle), Math.sin(angle)];
   let nearest = Infinity;

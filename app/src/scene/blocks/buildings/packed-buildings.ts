@@ -1,7 +1,10 @@
 import type { BuildSteps } from '../geometry/build-steps';
 import type { FarBuilding } from './far-buildings';
 
-/** Buildings as the bytes of their JSON. As objects, a city's were a fifth of all that the browser visits to find garbage. */
+/**
+ * Buildings as the bytes of their JSON. As objects, those of a city were a fifth of all that the browser's garbage
+ * collection has to visit.
+ */
 export type PackedBuildings = readonly Uint8Array[];
 
 const BUILDINGS_PER_STEP = 256;

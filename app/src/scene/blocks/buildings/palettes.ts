@@ -13,7 +13,7 @@ import {
 
 export type FacadeColours = { walls: readonly number[]; trim: readonly number[]; glass: readonly number[] };
 
-/** By kind of facade. The shader is written from these tables, too. */
+/** Colours by kind of facade. The shader's code is generated from these tables, too. */
 export const facadePalettes: readonly FacadeColours[] = [
   {
     walls: [0xd9cdb5, 0xe1d9c8, 0xc8aa8c, 0xb87963, 0xc7c4bd, 0xc9c6b3],
@@ -40,10 +40,13 @@ export const roofPalettes = {
   tile: [0x9b6d57, 0x8c5d4b, 0x876c59],
 } satisfies Record<RoofMaterial, readonly number[]>;
 
-/** 1 pale strips, 2 mixed dark and pale fields, 3 dark and weathered fields along the long edge, 4 grey concrete */
+/**
+ * How a reviewed roof looks: 1 pale strips, 2 dark and pale areas, 3 dark weathered areas along the long edge, 4 grey
+ * concrete
+ */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 
-/** Roofs beside Taoyuan's aprons whose real look was checked, by the building's id. */
+/** Roofs beside Taoyuan's aprons that were compared with the real ones, by the building's id. */
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1
@@ -58,7 +61,7 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-285658185': 2,
 };
 
-/** One colour for each reviewed roof, for when it is far away. */
+/** Colours of reviewed roofs seen from a distance, by profile. */
 const REVIEWED_ROOF = {
   1: 0xa6a79c,
   2: 0x68756d,
@@ -77,7 +80,7 @@ export type FacadePalette = BuildingClass & {
   glass: number;
 };
 
-/** The colours that the facade shader gives to a building, for whoever draws it without that shader. */
+/** Returns the colours that the facade shader gives to a building, for models that are drawn without this shader. */
 export function computeFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
   const building =
     typeof subject === 'object' ? subject : { id: subject, points: [], center: [0, 0] as [number, number] };
@@ -108,7 +111,7 @@ export function computeFacadePalette(subject: ContextBuilding | string | number)
   };
 }
 
-/** The same for a model that is seen from far away. */
+/** Returns the colours for a model that is seen from a distance. */
 export function pickFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
   const palette = computeFacadePalette(subject);
   const profile = roofReviewProfiles[typeof subject === 'object' ? subject.id : subject];

@@ -1,15 +1,15 @@
 import type { ContextBuilding } from './classes';
 
-/** A file /static/data/context-facade-tags-….json: facts about single buildings that their records lack. */
+/** A file /static/data/context-facade-tags-….json: facts about single buildings that the map data lack. */
 export type BuildingReview = {
   airport?: string;
   sources?: Record<string, string>;
-  /** By "w" and the number of a map way, or "r" and that of a relation. */
+  /** OpenStreetMap tags, by "w" and the id of a way, or "r" and the id of a relation. */
   tags?: Record<string, object>;
-  /** Buildings with models of their own, by the same keys. */
+  /** Buildings that have detailed models, by the same keys. */
   landmarks?: Record<string, object>;
 };
-/** What names a record on the map, and what a review changes of it. */
+/** The fields that identify a building, and those that a review changes. */
 type Reviewable = {
   id: string | number;
   osm_id?: string;
@@ -21,14 +21,14 @@ type Reviewable = {
 
 let currentReview: BuildingReview | null = null;
 
-/** The start-up sets the airport's review before any builder runs. */
+/** Sets the airport's review. Called before any building is built. */
 export function setBuildingReview(review?: BuildingReview | null): void {
   currentReview = review ?? null;
 }
 
 export const getBuildingReview = (): BuildingReview | null => currentReview;
 
-/** Adds what the review knows to the records themselves; what a record says already holds. */
+/** Adds the facts of a review to the buildings. Tags that a building already has stay unchanged. */
 export function applyBuildingReview<Building extends Reviewable>(
   buildings: Building[],
   review?: BuildingReview | null,
@@ -44,7 +44,7 @@ export function applyBuildingReview<Building extends Reviewable>(
   return buildings;
 }
 
-/** Copies with the current review applied. */
+/** Returns copies of the buildings with the current review applied. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),

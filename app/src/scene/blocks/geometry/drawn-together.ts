@@ -1,16 +1,18 @@
 import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
 import { mergeAndRelease } from './join-geometries';
 
-/** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
+/**
+ * Layer of meshes that are drawn as parts of a merged mesh. Taps are tested against this layer, but no camera draws it.
+ */
 export const TAP_LAYER = 1;
 
 /**
- * Draws many still meshes of one material at once, while each remains an object of its own that can be tapped, tinted
- * and hidden. Whoever adds or hides one calls `refresh`. What not all have of a geometry's attributes is left out.
+ * Draws many static meshes of one material as a single mesh. Each mesh can still be tapped and hidden on its own. Call
+ * `refresh` after you have added or hidden meshes. Attributes that not all of them have are dropped.
  */
 export function createSelectableBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
-  /** Where each member's corners end in `fullIndex`. */
+  /** For each member, the end of its part of `fullIndex`. */
   const indexEnds: number[] = [];
   let fullIndex: TypedArray = new Uint32Array(0);
   let mergedMesh: Mesh | undefined;
@@ -47,7 +49,8 @@ export function createSelectableBatch(parent: Object3D, name: string) {
             new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
           );
       }
-      memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld)); // where it stands in the whole
+      // memberGeometry shares its arrays with the merged geometry
+      memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
       start = end;
     }
     fullIndex = geometry.index!.array.slice();
@@ -59,7 +62,7 @@ export function createSelectableBatch(parent: Object3D, name: string) {
     const [first] = members;
     mergedMesh = new Mesh(geometry, first!.material);
     mergedMesh.name = name;
-    mergedMesh.userData.drawnTogether = true; // whoever measures the scene reads the members, and not this copy
+    mergedMesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
     mergedMesh.castShadow = first!.castShadow;
     mergedMesh.receiveShadow = first!.receiveShadow;
     parent.add(mergedMesh);
@@ -82,7 +85,7 @@ export function createSelectableBatch(parent: Object3D, name: string) {
   }
 
   let isQueued = false;
-  /** Once for all that changes in this frame: zooming out turns a hundred houses at a time. */
+  /** Refreshes once for all changes of the current task: zooming out can turn a hundred houses at a time. */
   function scheduleRefresh(): void {
     if (isQueued) return;
     isQueued = true;
@@ -95,7 +98,7 @@ export function createSelectableBatch(parent: Object3D, name: string) {
   return { add, refresh, scheduleRefresh };
 }
 
-/** Builders make shapes with and without an index, and only shapes of one kind can be merged. */
+/** Returns the index 0, 1, 2, … for a geometry without one, because only geometries of one kind can be merged. */
 const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
     Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),

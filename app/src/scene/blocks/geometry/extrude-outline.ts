@@ -2,7 +2,10 @@ import { BufferAttribute, BufferGeometry, ShapeUtils } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { ringCorners } from './surface-geometry';
 
-/** A solid over a plan outline, from `y` up by `depth`, with its holes open. Each triangle has its own corners. */
+/**
+ * Builds a solid over an outline in the plan, from height `y` up by `depth`, with its holes open. Triangles share no
+ * vertices.
+ */
 export function extrudeOutline(
   points: Polyline,
   depth: number,
@@ -47,7 +50,7 @@ export function extrudeOutline(
     for (const corner of [a, c, b]) addVertex(corner.x, y, -corner.y, 0, -1, 0, corner.x, corner.y);
   }
   rings.forEach((ring, ringIndex) => {
-    const isReversed = ShapeUtils.isClockWise(ring) !== ringIndex > 0; // the solid lies outside a hole
+    const isReversed = ShapeUtils.isClockWise(ring) !== ringIndex > 0; // the solid lies outside of a hole
     for (let i = 0; i < ring.length; i++) {
       const next = ring[(i + 1) % ring.length];
       const [a, b] = isReversed ? [next, ring[i]] : [ring[i], next];

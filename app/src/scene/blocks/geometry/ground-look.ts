@@ -14,35 +14,35 @@ import { GROUND_KINDS, GROUND_SHADER, type GroundKind, type GroundShaderCode } f
 import type { PlanGrid } from './plan-map';
 import { addScenePositionPatch } from './shader-patch';
 
-/** A picture of the ground plan and where it lies. */
+/** A texture that covers a part of the ground, and the grid of its texels. */
 export type GroundTexture = { texture: Texture; grid: PlanGrid };
 
 export type GroundLook = {
-  /** Gives a ground material the grain, the wear and the stray light of its kind; returns the material. */
+  /** Adds the grain, wear and stray light of this kind of ground to a material. Returns the material. */
   styleMaterial<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
   /**
-   * What the whole ground shares: red the light of streets, green that of aprons, blue how much of a place is mown
-   * airfield, alpha how open the water is.
+   * Sets the texture that all kinds of ground read. Red holds the light of street lamps, green that of apron
+   * floodlights, blue is 1 on the mown airfield, and alpha grows from the shore to open water.
    */
   setSurroundingsTexture(map: GroundTexture): void;
-  /** How worn the pavement is by tyres. */
+  /** Sets the texture of the tyre marks on pavement. */
   setWearTexture(map: GroundTexture): void;
-  /** The street lamps' level, 0 to 1. */
+  /** Sets the brightness of the street lamps, 0 to 1. */
   setStreetLightLevel(level: number): void;
 };
 
 export type GroundLookOptions = {
-  /** The land beyond the airfield. */
+  /** Colour of the land beyond the airfield. */
   countryside: number;
-  /** Along this line the grass is mown and the slabs are laid. */
+  /** Direction of the runway, along which the grass is mown and the concrete slabs are laid. */
   axis: readonly [dx: number, dz: number];
 };
 
-/** One look for all the ground of a scene: shaders give it detail, so that it needs no pictures to load. */
+/** Creates the ground shaders of a scene. They compute all detail, so that no textures have to be loaded. */
 export function createGroundLook({ countryside, axis }: GroundLookOptions): GroundLook {
   const uniforms = {
     groundNoise: { value: createNoiseTexture() },
-    groundMap: { value: createSingleTexel(0, 0, 255, 0) }, // without surroundings all is airfield
+    groundMap: { value: createSingleTexel(0, 0, 255, 0) }, // until the texture is set, all ground counts as airfield
     groundFrame: { value: new Vector4(0, 0, 1, 1) },
     groundWear: { value: createSingleTexel(0, 0, 0, 0) },
     groundWearFrame: { value: new Vector4(0, 0, 1, 1) },
@@ -54,7 +54,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
     map.value.dispose();
     map.value = texture;
     const { left, top, step, columns, rows } = grid;
-    // the samples are the middles of the texels
+    // grid points are the centres of texels
     frame.value.set(left - step / 2, top - step / 2, 1 / (columns * step), 1 / (rows * step));
   };
 
@@ -83,7 +83,10 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
   };
 }
 
-/** The share of the distance is the same everywhere, as the depth is a logarithm: 8 cm a step, seen from 8 km. */
+/**
+ * Moves fragments away from the camera. Depth is logarithmic, so a step is the same fraction of the distance
+ * everywhere: 8 cm at 8 km.
+ */
 const createDepthOffset = (steps: number) => /* glsl */ `
 #if defined( USE_LOGARITHMIC_DEPTH_BUFFER )
   gl_FragDepth += ${steps.toFixed(1)}e-6;
@@ -98,7 +101,10 @@ function createSingleTexel(...channels: [number, number, number, number]): DataT
 const NOISE_SIZE = 256;
 const CELLS_PER_OCTAVE = [7, 13, 29, 61];
 
-/** Three layers of cloudy noise that repeat without a seam; from afar each goes over into its mean, one half. */
+/**
+ * Creates a texture with three channels of cloud-like noise that tiles without a seam. Its smaller mipmaps approach the
+ * mean, one half.
+ */
 function createNoiseTexture(): DataTexture {
   const pixels = new Uint8Array(NOISE_SIZE * NOISE_SIZE * 4).fill(255);
   for (let layer = 0; layer < 3; layer++) {
@@ -132,7 +138,7 @@ function addNoise(values: Float32Array, cells: number, amplitude: number, seed: 
     const wave = Math.sin(i * 12.9898 + seed * 78.233) * 43_758.5453;
     return wave - Math.floor(wave);
   });
-  // Where each texel lies between the corners beside it: the same on both axes.
+  // The cell of each texel and the weight of the next corner, which are the same on both axes.
   const cellBefore = new Uint8Array(NOISE_SIZE);
   const weight = new Float64Array(NOISE_SIZE);
   for (let i = 0; i < NOISE_SIZE; i++) {

@@ -11,7 +11,7 @@ import {
   spreadSteps,
 } from './plan-map';
 
-// How strong and how wide each trace and each glow is: by eye.
+// Sizes and strengths, chosen by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
 const SURROUNDINGS = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
@@ -19,7 +19,7 @@ const LAMP_GLOW = 2.6;
 const YARD_GLOW = 0.35;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
-/** Where tyres darken the pavement: along the taxi lines, and where aircraft touch down. */
+/** Draws the tyre marks: along taxi lines, and where aircraft touch down. Undefined without runways and taxiways. */
 export function* pictureWearSteps(
   { features, taxiways }: Pick<AirportSceneData, 'features' | 'taxiways'>,
   leadInLines: readonly Polyline[],
@@ -35,7 +35,7 @@ export function* pictureWearSteps(
     visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
   }
   yield;
-  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // lines that meet wear no deeper
+  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // no darker where lines meet
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
     const length = distance(start, end);
@@ -54,21 +54,21 @@ export function* pictureWearSteps(
 export type SurroundingsOptions = {
   bounds: PlanBounds;
   water: readonly PolygonSet[];
-  /** Places of street lamps. */
+  /** Positions of the street lamps. */
   lamps: readonly (readonly [x: number, y: number, z: number])[];
-  /** Docks and works, paved all over where no lamp is known. */
+  /** Docks and industrial areas, whose lamps are not mapped: they are lit evenly. */
   yards?: PolygonSet;
-  /** The size of the picture's texels, where a wide map needs coarser ones. */
+  /** Size of a texel, for maps so wide that they need larger ones. */
   cellM?: number;
 };
 
-/** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
+/** Draws the texture for `GroundLook.setSurroundingsTexture`. Pauses after each layer. */
 export function* pictureAroundSteps(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
   { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,
 ): BuildSteps<GroundTexture> {
   const grid = createPlanGrid(bounds, cellM);
-  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // a lamp's light is spread over its whole texel
+  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // the light of a lamp is spread over its whole texel
   const createLayer = () => new Float32Array(grid.columns * grid.rows);
 
   const streets = createLayer();
@@ -105,10 +105,11 @@ export function* pictureAroundSteps(
   yield* spreadSteps(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
-  for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge goes on to the horizon
+  for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon
   return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
 }
 
+/** Visits points at equal distances along a line. */
 function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
   let next = 0;
   let passed = 0;

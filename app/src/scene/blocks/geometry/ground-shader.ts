@@ -1,5 +1,6 @@
-// What makes the ground look alive. All tones are factors with a mean of about 1 and go over into it before they are
-// smaller than a pixel, so that nothing flickers from afar and each surface keeps the colour of its table. By eye.
+// Shader code for the ground. It multiplies colours with factors whose mean is about 1. Before a detail gets smaller
+// than a pixel, it fades into this mean: nothing flickers from afar, and each surface keeps its colour. Values were
+// chosen by eye.
 
 const FUNCTIONS = /* glsl */ `
 uniform sampler2D groundNoise;
@@ -38,7 +39,7 @@ vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   return mix(vec3(1.0), tone * (1.0 - 0.16 * bank), 0.8 * (1.0 - smoothstep(12.0, 40.0, pixel)));
 }`;
 
-/** How the colour of the open country varies. */
+/** Variation of the colours of fields and woods. */
 const COUNTRYSIDE = /* glsl */ `
 vec3 groundCountryside(vec2 plan, float height, float pixel, vec3 broad, vec3 fine) {
   vec3 tone = groundFields(plan, pixel, broad.rg) * (0.84 + 0.32 * fine.g);
@@ -55,7 +56,10 @@ vec3 groundBroad = texture2D(groundNoise, groundPlan / 1730.0).rgb;
 vec3 groundFine = texture2D(groundNoise, mat2(0.8, 0.6, -0.6, 0.8) * groundPlan / 190.0).rgb;
 vec2 groundLaid = vec2(dot(groundPlan, groundAxis), dot(groundPlan, vec2(-groundAxis.y, groundAxis.x)));`;
 
-/** Lamps that are too many to be lights: the ground gives back what it would catch of them. */
+/**
+ * The light of street lamps and floodlights on the ground. There are too many for real lights, so the ground emits what
+ * it would reflect.
+ */
 const NIGHT = /* glsl */ `
 vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6); // lamps know few colours
 totalEmissiveRadiance += groundPale * groundNight
@@ -70,7 +74,7 @@ diffuseColor.rgb *= 1.0 - 0.24 * groundWet - 0.12 * groundPuddle;
 float groundTyres = texture2D(groundWear, (groundPlan - groundWearFrame.xy) * groundWearFrame.zw).r;
 diffuseColor.rgb *= (0.90 + 0.12 * groundBroad.r + 0.08 * groundFine.g) * (1.0 - 0.42 * groundTyres * (0.6 + 0.8 * groundFine.r));`;
 
-/** The sky that flat ground mirrors at a low angle. */
+/** The sky's reflection on flat ground, which is strongest at a low angle of view. */
 const MIRRORED_SKY = /* glsl */ `
 vec3 groundSky = vec3(0.0);
 #if NUM_HEMI_LIGHTS > 0
@@ -94,7 +98,7 @@ const WATER = {
       reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.08, 0.105, 0.125) * groundGrazing;`,
 };
 
-/** Slabs of 7.5 m, laid in wide lanes. */
+/** Concrete slabs of 7.5 m, laid in wide lanes. */
 const SLABS = {
   light: WET_SHINE,
   surface: /* glsl */ `${PAVEMENT}
@@ -113,7 +117,7 @@ const SLABS = {
       }`,
 };
 
-/** Changes `groundColour` where it belongs to the airfield. */
+/** Changes `groundColour` on the airfield. */
 const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
         float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
@@ -123,18 +127,21 @@ const MOWN_AIRFIELD = /* glsl */ `
       }`;
 
 export type GroundShaderCode = {
-  /** Changes `diffuseColor`. */
+  /** Code that changes `diffuseColor`. */
   surface: string;
-  /** Flat layers lie centimetres apart: the lower ones step back, or they would break through from afar. */
+  /**
+   * How far this layer is moved away from the camera, in millionths of the depth range. Flat layers lie centimetres
+   * apart, and without this the lower ones would show through from afar.
+   */
   depth: number;
-  /** How much of the street lamps' light falls here: they stand along roads. */
+  /** Factor for the light of street lamps, which stand along roads. Defaults to 1. */
   street?: number;
-  /** Adds to the light that comes back. */
+  /** Code that adds to the reflected light. */
   light?: string;
 };
 
 export const GROUND_KINDS = {
-  /** Grass: mown on the airfield, small fields beyond it. */
+  /** Grass on the airfield, small fields beyond it. */
   open: {
     depth: 12,
     surface: /* glsl */ `
@@ -143,7 +150,10 @@ export const GROUND_KINDS = {
       if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${COUNTRYSIDE_TONE}, groundColour, groundHere.b);
       diffuseColor.rgb = groundColour;`,
   },
-  /** A plain with a city on it: mown on the airfield, paved where it is lit and along the water, fields and woods beyond. */
+  /**
+   * The plain around a city: grass on the airfield, paved where lamps shine and along the water, elsewhere fields and
+   * woods.
+   */
   town: {
     depth: 12,
     surface: /* glsl */ `
@@ -154,7 +164,7 @@ export const GROUND_KINDS = {
       ${MOWN_AIRFIELD}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
-  /** One surface for airfield, fields, woods and towns: dark land is wooded, grey land is built on. */
+  /** One surface for airfield, fields, woods and towns. Dark vertex colours mean woods, grey ones towns. */
   plateau: {
     depth: 12,
     surface: /* glsl */ `
@@ -167,7 +177,7 @@ export const GROUND_KINDS = {
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
-  /** The floor of a city's basin: mown on the airfield, built over where streets run, wooded up the hills. */
+  /** The floor of a basin: grass on the airfield, built-up where lamps shine, wooded on the hills. */
   basin: {
     depth: 12,
     surface: /* glsl */ `
@@ -178,7 +188,7 @@ export const GROUND_KINDS = {
       diffuseColor.rgb *= mix(vec3(1.0), vec3(1.16, 1.0, 1.62), groundBuilt);
       diffuseColor.rgb *= mix(vec3(1.0), vec3(0.42, 0.56, 0.42) + 0.55 * groundFine.g * groundBroad.g, groundWooded);`,
   },
-  /** Hills and farmland, which have colours of their own. */
+  /** Hills and farmland, whose meshes have vertex colours. */
   hills: { depth: 12, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
   fields: { depth: 7, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
   woods: {
@@ -187,16 +197,16 @@ export const GROUND_KINDS = {
   },
   park: { depth: 7, surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
   water: { ...WATER, depth: 6 },
-  /** Water that larger waters may cover. */
+  /** Ponds, which are drawn below larger waters. */
   pond: { ...WATER, depth: 9 },
   concrete: { ...SLABS, depth: 3 },
-  /** Concrete that is laid over other concrete. */
+  /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete whose material draws its own joints. */
+  /** Concrete whose material draws the joints between its slabs. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
-  /** Lines on the pavement. They are so much paler that with all of its light they would glare. */
+  /** Lines on pavement. They are pale, and would be too bright in the light that `paving` gets. */
   paint: { depth: 0, surface: '', street: 2 },
-  /** Earth under the grass, seen where the ground is cut open. */
+  /** Earth below the grass, visible where the ground is cut open. */
   earth: { depth: 20, surface: '' },
   paving: { depth: 1, surface: PAVEMENT, light: WET_SHINE, street: 4 },
 } satisfies Record<string, GroundShaderCode>;

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex } from './surface-geometry';
 
-/** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
+/** Merges geometries into one and disposes them. All must have the same attributes, and all or none an index. */
 export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
@@ -13,7 +13,10 @@ export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometr
   return merged;
 }
 
-/** Shapes of different making merge only when they carry the same attributes, without an index. */
+/**
+ * Removes the index, the groups and all attributes but position and normal, so that geometries of different origin can
+ * be merged. May change the given geometry.
+ */
 export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry {
   const plain = geometry.index ? geometry.toNonIndexed() : geometry;
   for (const name of Object.keys(plain.attributes)) {
@@ -23,7 +26,7 @@ export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry 
   return plain;
 }
 
-/** Of the kind of the first. */
+/** The result has the array type of the first. */
 export function concatenateArrays(arrays: readonly Float32Array[]): Float32Array {
   const ArrayType = arrays[0].constructor as Float32ArrayConstructor;
   const whole = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));

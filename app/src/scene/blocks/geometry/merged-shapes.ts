@@ -5,24 +5,25 @@ import { concatenateArrays } from './join-geometries';
 import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
-/** The place at a share of the way from a to b. */
+/** Returns the point between a and b, where `share` runs from 0 to 1. */
 export const pointBetween = (a: Point, b: Point, share: number): Point => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
   a[2] + (b[2] - a[2]) * share,
 ];
 
-/** An outline on any face of a building: whatever two directions suit that face. */
+/** An outline in the plane of a face, whose two axes the caller chooses. */
 export type FaceOutline = readonly (readonly [u: number, v: number])[];
-/** Lays the (u, v) of an outline on a wall, a slope or a warped face. */
+/** Maps a point of an outline onto a wall, a slope or a curved face. */
 export type FaceMapping = (u: number, v: number) => Point;
 
 /**
- * Shapes in metres, y up. However many are drawn with a material, they end as one mesh. All of them face outward, so
- * that single-sided materials may be used; quads and polygons face the side from which u, v turn counter-clockwise.
+ * Collects shapes and merges all that share a material into one mesh. Lengths are in metres, y is up. All faces look
+ * outward, so that single-sided materials can be used. Quads and polygons are seen from the side where their points run
+ * counter-clockwise.
  */
 export type MergedShapes = {
-  /** A box centred at (x, y, z), turned by `yaw` about the vertical axis. */
+  /** Adds a box centred at (x, y, z) and rotated by `yaw` about the vertical axis. */
   box(
     width: number,
     height: number,
@@ -33,13 +34,15 @@ export type MergedShapes = {
     material: Material,
     yaw?: number,
   ): void;
-  /** A box of any shape: `corner` tells where the corners of the unit cube (0 or 1 on each axis) go. */
+  /**
+   * Adds a solid with six faces. `corner` returns the position for each corner of the unit cube (0 or 1 on each axis).
+   */
   hexahedron(corner: (x: number, y: number, z: number) => Point, material: Material): void;
-  /** A bar, six-sided unless `sides` says otherwise. */
+  /** Adds a bar with `sides` sides, by default six. */
   strut(a: Point, b: Point, radius: number, material: Material, sides?: number): void;
-  /** Struts along a line. */
+  /** Adds a bar for each segment of a line. */
   rail(points: readonly Point[], radius: number, material: Material): void;
-  /** An upright round solid standing on (x, y, z). */
+  /** Adds an upright cylinder or cone that stands on (x, y, z). */
   column(
     x: number,
     y: number,
@@ -50,29 +53,29 @@ export type MergedShapes = {
     sides: number,
     material: Material,
   ): void;
-  /** `uv` is the part of the texture that the quad shows: [left, bottom, right, top]. */
+  /** Adds a quad. `uv` is the part of the texture that it shows. */
   quad(a: Point, b: Point, c: Point, d: Point, material: Material, uv?: TextureRectangle): void;
   triangle(a: Point, b: Point, c: Point, material: Material): void;
-  /** The rectangle a0..a1 × b0..b1, laid through the mapping. */
+  /** Adds the quad onto which `mapping` puts the rectangle a0..a1 × b0..b1. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
-  /** A level sheet over an outline, facing up. */
+  /** Adds a level surface that faces up. */
   surface(outline: Polyline, height: number, material: Material, holes?: readonly Polyline[]): void;
-  /** A solid over an outline, with its holes open. */
+  /** Adds a solid over an outline, with its holes open. */
   slab(outline: Polyline, bottom: number, top: number, material: Material, holes?: readonly Polyline[]): void;
-  /** Takes over a ready geometry (with normals) and releases it. */
+  /** Adds a copy of a geometry with normals, and disposes the geometry. */
   add(geometry: BufferGeometry, material: Material): void;
-  /** Adds the meshes to the parent. What is see-through then casts no shadow. */
+  /** Adds the meshes to the parent and returns them. Transparent ones cast no shadow. */
   finish(): Mesh[];
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const CHUNK = { initial: 96, max: 8192 }; // corners
+const CHUNK = { initial: 96, max: 8192 }; // vertices
 const STRUT_SIDES = 6;
-const MAX_OPEN_STRUT_RADIUS_M = 0.1; // nobody sees into the end of a thinner bar
-const MIN_FLAT_COSINE = 0.99999; // cosine of the sharpest bend between two triangles that count as one face
+const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
+const MIN_FLAT_COSINE = 0.99999; // cosine of the largest angle between two triangles that are shaded as one flat quad
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
-// Corners of the unit cube by number (1: x, 2: y, 4: z), each face counter-clockwise from outside.
+// Corners of the unit cube by number (1: x, 2: y, 4: z). Each face runs counter-clockwise, seen from outside.
 const CUBE_FACES = [
   [5, 1, 3, 7],
   [0, 4, 6, 2],
@@ -196,7 +199,7 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
 
 type VertexStore = ReturnType<typeof createVertexStore>;
 
-/** Triangles written straight into buffers: thousands of bars cost no geometry objects. */
+/** Collects vertices and triangles in typed arrays, because a geometry for each of thousands of bars would be slow. */
 function createVertexStore() {
   const fullChunks: Chunk[] = [];
   let { positions, normals, uvs } = createChunk(CHUNK.initial);
@@ -205,7 +208,7 @@ function createVertexStore() {
   let index = new Uint32Array(CHUNK.initial * 2);
   let indexCount = 0;
 
-  /** Returns the corner's number. */
+  /** Returns the number of the new vertex. */
   function addVertex(
     x: number,
     y: number,
@@ -273,7 +276,7 @@ function createVertexStore() {
     addTriangle(first, first + 1, first + 2);
   }
 
-  /** Two triangles that share their corners, unless the quad is bent. */
+  /** Adds two triangles. They share vertices unless the quad is bent. */
   function addFlatQuad(
     a: Point,
     b: Point,
@@ -325,7 +328,7 @@ function createVertexStore() {
     const alongX = (bx - ax) / length;
     const alongY = (by - ay) / length;
     const alongZ = (bz - az) / length;
-    // the first direction across is as upright as it can be; across an upright tube it is that of x
+    // the first axis across the tube is as upright as possible, and the x axis for an upright tube
     const isUpright = Math.abs(alongY) > 0.9;
     const lean = isUpright ? alongX : alongY;
     let acrossX = (isUpright ? 1 : 0) - alongX * lean;

@@ -1,8 +1,8 @@
 import { CanvasTexture, SRGBColorSpace } from 'three';
 
 /**
- * A sign or lettering drawn on a canvas, with text centred on the place that is given. Null where nothing can be drawn,
- * as in a model's export: whatever would wear it is then left out.
+ * Creates a texture by drawing on a canvas, for signs and lettering. Text is centred on its position. Null without a
+ * browser, as in the export of models: leave out the mesh then.
  */
 export function paintTexture(
   widthPx: number,

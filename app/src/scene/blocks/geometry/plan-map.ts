@@ -2,7 +2,7 @@ import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFor
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from './build-steps';
 
-/** Samples on the ground plan, row by row from (left, top). */
+/** A grid of square cells over the ground, whose points are stored row by row from (left, top). */
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
 
 export function createPlanGrid([minX, maxX, minZ, maxZ]: PlanBounds, step: number): PlanGrid {
@@ -11,14 +11,14 @@ export function createPlanGrid([minX, maxX, minZ, maxZ]: PlanBounds, step: numbe
 }
 
 /**
- * Marks the samples inside the polygons, by the rule of `pointInPolygon`. Whole rows at a time: a coast has thousands
- * of corners, and testing every sample against them would hold up the page.
+ * Sets the grid points inside the polygons to 1, by the same rule as `pointInPolygon`. Works row by row: coastlines
+ * have thousands of corners, and testing each point against all of them would block the main thread.
  */
 export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanGrid, polygons: PolygonSet): void {
   const { left, top: firstZ, step, columns, rows } = grid;
   const inside = new Uint8Array(columns);
   const crossings: number[] = [];
-  let from = 0; // the part of the row that the polygon reaches
+  let from = 0; // the columns of the row that the polygon covers
   let to = 0;
   for (const [outline, ...holes] of polygons) {
     if (!outline) continue;
@@ -43,7 +43,7 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
     const z = firstZ + row * step;
     crossings.length = 0;
     for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const zi = ring[i][1]; // taking the corners apart would cost most of the time
+      const zi = ring[i][1]; // destructuring would take most of the time
       const zj = ring[j][1];
       if (zi > z !== zj > z) crossings.push(((ring[j][0] - ring[i][0]) * (z - zi)) / (zj - zi) + ring[i][0]);
     }
@@ -59,7 +59,7 @@ export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanG
   }
 }
 
-/** Adds `amount` at a place, shared among the four samples around it. */
+/** Adds `amount` at a position, distributed among the four grid points around it. */
 export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
   const u = (x - grid.left) / grid.step;
   const v = (z - grid.top) / grid.step;
@@ -74,7 +74,7 @@ export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number,
   values[at + grid.columns + 1]! += amount * right * below;
 }
 
-/** Spreads the values over their surroundings, about as a bell curve does. */
+/** Blurs the values, similar to a Gaussian blur. */
 export function* spreadSteps(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
@@ -93,10 +93,10 @@ export function* spreadSteps(
   }
 }
 
-/** Rows and columns from the first to the last that count. */
+/** Rows and columns, both ends included. */
 type GridArea = { left: number; right: number; top: number; bottom: number };
 
-/** The samples that anything will reach: an airfield's are few among those of its county. */
+/** Returns the part of the grid that the blur can change, which is often small. Undefined if all values are 0. */
 function findAffectedArea(values: Float32Array, columns: number, rows: number, reach: number): GridArea | undefined {
   const area: GridArea = { left: columns, right: -1, top: rows, bottom: -1 };
   for (let row = 0, at = 0; row < rows; row++) {
@@ -137,7 +137,7 @@ function blurRows(
   }
 }
 
-/** Row by row, too: walking down one column after the other would miss the processor's cache at every step. */
+/** Processes whole rows, too: going down the columns one by one would miss the processor's cache at each step. */
 function blurColumns(
   from: Float32Array,
   into: Float32Array,
@@ -161,7 +161,7 @@ function blurColumns(
   }
 }
 
-/** One layer, or four, of values from 0 to 1 as a picture that shaders can read. */
+/** Creates a texture from one or four layers of values from 0 to 1, one for each channel. */
 export function createPlanTexture({ columns, rows }: PlanGrid, layers: readonly Float32Array[]): DataTexture {
   const channels = layers.length;
   const pixels = new Uint8Array(columns * rows * channels);

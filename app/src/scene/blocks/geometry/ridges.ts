@@ -5,8 +5,8 @@ const PROBE_FRACTIONS = [0.25, 0.5, 0.75];
 const MIN_SECTION_M = 2;
 
 /**
- * Adds the places between two points at which the ground rises more than `riseM` above the straight way from one to the
- * other, as shares of it. What lies on the ground needs a point at each.
+ * Finds the ridges between two points: where the ground rises more than `riseM` above the straight line from one to the
+ * other. Appends each position as a fraction of the line. A surface that follows the ground needs a vertex at each.
  */
 export function addRidgeFractions(
   fractions: number[],

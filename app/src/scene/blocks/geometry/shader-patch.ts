@@ -1,8 +1,8 @@
 import { Material, type WebGLProgramParametersWithUniforms } from 'three';
 
 /**
- * Changes a material's shader after the changes that it already has. `key` names the change: materials whose keys and
- * parameters agree share one program.
+ * Changes a material's shader, in addition to earlier changes. `key` identifies the change: materials with the same
+ * keys and parameters share a shader program.
  */
 export function addShaderPatch(
   material: Material,
@@ -21,7 +21,10 @@ export function addShaderPatch(
   material.needsUpdate = true;
 }
 
-/** A change that reads nothing of its mesh but its place in the scene: many meshes may then be drawn together. */
+/**
+ * Changes a shader like `addShaderPatch`, with code that depends on the position in the scene but on nothing else of
+ * the mesh. Meshes with such materials can be merged.
+ */
 export function addScenePositionPatch(
   material: Material,
   key: string,
@@ -37,14 +40,17 @@ export function addScenePositionPatch(
 
 const positionOnlyMaterials = new WeakSet<Material>();
 
-/** Says that a changed shader reads nothing of its mesh but what `addScenePositionVaryings` gives: then many meshes may share it. */
+/**
+ * Records that the shader's changes depend only on what `addScenePositionVaryings` provides, so that meshes can be
+ * merged.
+ */
 export const markScenePositionOnly = (material: Material): void => void positionOnlyMaterials.add(material);
 export const readsOnlyScenePosition = (material: Material): boolean => positionOnlyMaterials.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;
 
-/** A copy whose shader is changed in the same way and by the same values. */
+/** Clones a material with its shader changes. Both share the uniforms of these changes. */
 export function cloneWithShaderPatch<Kind extends Material>(material: Kind): Kind {
   const copy = material.clone();
   if (!Object.hasOwn(material, 'onBeforeCompile')) return copy;
@@ -56,8 +62,8 @@ export function cloneWithShaderPatch<Kind extends Material>(material: Kind): Kin
 const SCENE_VARYINGS = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
 
 /**
- * Tells fragments where in the scene they lie (`vScenePlace`, metres) and which way their surface faces
- * (`vSceneNormal`, of any length). Every change to a shader that needs it may ask.
+ * Provides a fragment's position in the scene (`vScenePlace`, metres) and the direction that its surface faces
+ * (`vSceneNormal`, not normalized). May be called repeatedly for one shader.
  */
 export function addScenePositionVaryings(shader: WebGLProgramParametersWithUniforms): void {
   if (shader.vertexShader.includes(SCENE_VARYINGS)) return;

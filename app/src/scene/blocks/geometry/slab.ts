@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-/** A closed solid that follows a ribbon, from `top` to `bottom` metres below it. */
+/** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */
 export function buildSlabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
   const { array } = ribbon.getAttribute('position');
   const positions: number[] = [];

@@ -4,8 +4,8 @@ import { groupBy } from '../../../core/group-by';
 const TILE_M = 1500;
 
 /**
- * One shape at many places of a town: a mesh for each tile, so that what is out of sight costs nothing. Without a
- * graphics card, each place of an instanced mesh is a draw of its own.
+ * Adds instances of a mesh, grouped into one instanced mesh for each tile, so that tiles out of view are not drawn.
+ * Without a graphics card, each instance costs as much as a draw call.
  */
 export function addTiledInstances(
   parent: Object3D,

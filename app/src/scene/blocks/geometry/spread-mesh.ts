@@ -2,12 +2,13 @@ import { BufferAttribute, BufferGeometry, type Mesh, type Vector3 } from 'three'
 import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
-/** Less is drawn as fast in one piece. */
+/** Smaller meshes are drawn as fast without tiles. */
 const MIN_TO_SPLIT = { acrossM: 4000, triangles: 4000 };
 
 /**
- * Puts a mesh for each tile in the place of one that spans kilometres, so that what is out of sight costs nothing. The
- * tiles share its material, and each triangle lies in one of them. Only for a mesh that nobody else keeps.
+ * Replaces a mesh that spans kilometres with one mesh for each tile, so that tiles out of view are not drawn. Tiles
+ * share the material, and each triangle belongs to one tile. The given mesh is disposed, so nothing else may refer to
+ * it.
  */
 export function splitIntoTiles(mesh: Mesh): Mesh[] {
   const { parent, geometry } = mesh;
@@ -47,7 +48,7 @@ function splitGeometry({ attributes, index }: BufferGeometry, { x, z }: Vector3,
     else tiles.set(key, [vertices[at], vertices[at + 1], vertices[at + 2]]);
   }
 
-  const tileVertexNumbers = new Int32Array(count); // from 1 on; 0 is a corner that the tile has not had yet
+  const tileVertexNumbers = new Int32Array(count); // from 1 on; 0 means that the tile does not have the vertex yet
   return [...tiles.values()].map((tileIndex) => {
     const usedVertices: number[] = [];
     for (let at = 0; at < tileIndex.length; at++) {

@@ -9,10 +9,10 @@ import {
   ribbonCorners,
 } from '../../../core/plan';
 
-/** Heights in metres above the ground plane: layers that overlap in plan never share one. */
+/** Heights of flat surfaces above the ground, metres. Surfaces that can overlap have different heights. */
 export const surfaceLayerHeights = {
   apron: 0.02,
-  plannedApron: 0.045, // aprons of works that are not built yet
+  plannedApron: 0.045, // planned aprons
   road: 0.07,
   roadPaint: 0.09,
   taxiway: 0.12,
@@ -26,8 +26,8 @@ export const surfaceLayerHeights = {
 const MIN_TRIANGLE_M2 = 1e-8;
 
 /**
- * A flat strip along a line, facing up. `width` is the full width; width and height are one number for the whole
- * strip or one for each input point. Positions and normals only.
+ * Builds a strip along a line, facing up. `width` (the full width) and `height` are either one number for the whole
+ * strip or one for each point. Has only positions and normals.
  */
 export function buildRibbonGeometry(
   points: Polyline,
@@ -38,7 +38,7 @@ export function buildRibbonGeometry(
   return createSmoothGeometry(positions, createRibbonIndex(positions.length / 6));
 }
 
-/** Flat strips along many lines as one geometry. */
+/** Builds strips along many lines as one geometry. */
 export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, height: number): BufferGeometry {
   const strips = lines.map((line) => ribbonCorners(line, width, height));
   const positions = new Float32Array(strips.reduce((sum, strip) => sum + strip.length, 0));
@@ -53,7 +53,7 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   return createSmoothGeometry(positions, index);
 }
 
-/** The triangles between `pairs` pairs of corners. */
+/** Returns the index of the triangles that connect `pairs` pairs of vertices. */
 export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   const index = new Uint32Array(Math.max(0, pairs - 1) * 6);
   for (let at = 0, k = 0; at < index.length; at += 6, k += 2) {
@@ -65,7 +65,10 @@ export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   return index;
 }
 
-/** Flat polygons with their holes open, facing up whichever way the rings wind; texture coordinates are (x, −z). */
+/**
+ * Builds flat polygons with their holes open. They face up, whichever way their rings run. Texture coordinates are (x,
+ * −z).
+ */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
   let maxVertexCount = 0;
   for (const rings of polygons) for (const ring of rings) maxVertexCount += ring.length + 2; // a hole adds two triangles
@@ -112,10 +115,10 @@ export function buildPolygonGeometry(polygons: PolygonSet, height: number): Buff
 
 const HORIZON_M = 100_000;
 const EDGE_STEP_M = 320;
-// Fine next to the model, doubling towards the horizon.
+// Finer near the model: steps double towards the horizon.
 const RING_FRACTIONS = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
 
-/** The ground from the edge of the mapped model to the horizon. The scene origin must lie inside `bounds`. */
+/** Adds the ground from the edge of the model to the horizon. The scene's origin must lie inside `bounds`. */
 export function addOuterGround(group: Object3D, material: Material, bounds: PlanBounds, height: number): Mesh {
   const edge = subdivideBounds(bounds);
   const count = edge.length;
@@ -150,7 +153,7 @@ function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   });
 }
 
-/** In the frame of flat shapes, (x, −z), without a closing repeat of the first corner. */
+/** Converts a ring to the (x, −z) coordinates of three.js shapes, without the closing point. */
 export function ringCorners(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];
@@ -163,15 +166,15 @@ function computeUpwardArea(a: Vector2, b: Vector2, c: Vector2): number {
   return (a.y - b.y) * (c.x - a.x) - (b.x - a.x) * (a.y - c.y);
 }
 
-/** A plain copy of a box, a solid or any other shape; its own `clone` would first build a new one of its kind. */
+/** Copies any geometry as a plain BufferGeometry. `clone()` of a BoxGeometry would first build a new box. */
 export const copyGeometry = (geometry: BufferGeometry): BufferGeometry => new BufferGeometry().copy(geometry);
 
-/** A copy in the smallest type that can name all corners. */
+/** Creates an index attribute with the smallest type that holds the number of vertices. */
 export function compactIndex(index: ArrayLike<number>, vertexCount: number): BufferAttribute {
   return new BufferAttribute(vertexCount > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
 }
 
-/** Lit as one smooth surface. */
+/** Creates a geometry with smooth normals. */
 export function createSmoothGeometry(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
@@ -180,7 +183,7 @@ export function createSmoothGeometry(positions: Float32Array, index: ArrayLike<n
   return geometry;
 }
 
-/** What a geometry's own `computeVertexNormals` gives, in a third of the time. */
+/** Computes the same normals as `BufferGeometry.computeVertexNormals`, in a third of the time. */
 export function computeSmoothNormals(
   positions: ArrayLike<number>,
   index: ArrayLike<number>,

@@ -1,6 +1,6 @@
 /**
- * Numbers of corners or triangles, as many as come, in their final type from the first: a plain array of a hundred
- * thousand takes longer to turn into one than to write.
+ * A typed array that grows by three numbers at a time, for vertices or triangles. Converting a plain array of a hundred
+ * thousand numbers would take longer than filling it.
  */
 export function createTripleBuffer<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
   let numbers = new Kind(1 << 15);

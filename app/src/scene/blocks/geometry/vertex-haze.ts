@@ -1,6 +1,9 @@
 import type { WebGLProgramParametersWithUniforms } from 'three';
 
-/** Vertex alpha tells how much of the colour survives the haze. It never means transparency. */
+/**
+ * Makes the alpha of vertex colours mean visibility through haze, and not opacity: 1 is clear, 0 fully in the fog's
+ * colour.
+ */
 export function addVertexHaze(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <fog_fragment>',

@@ -6,7 +6,7 @@ import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-
 export type LitRunway = {
   points?: Polyline;
   width?: number;
-  /** The designators, joined by a slash. */
+  /** The designators of both ends, joined by a slash. */
   name?: string;
   thresholds?: readonly { ref: string; point: PlanPoint }[];
 };
@@ -27,9 +27,12 @@ const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
-const CLOCK = { maxStepS: 1, wrapS: 30 }; // a whole number of flashes, so the wrap is not seen
+const CLOCK = { maxStepS: 1, wrapS: 30 }; // wraps after a whole number of flashes, so that none is cut short
 
-/** Barrettes on the extended centre line, with a flash that runs in to the threshold twice a second. Built hidden. */
+/**
+ * Adds approach lights on the extended centre line: steady bars, and a flash that runs towards the threshold twice a
+ * second. They are hidden until `night(true)`.
+ */
 export function buildApproachLights(
   group: Object3D,
   runway: LitRunway,
@@ -58,7 +61,7 @@ export function buildApproachLights(
   return { thresholdRef, bars, sequence, length, ...addFlashers(group, sequence, phases, [bars]) };
 }
 
-/** Two white lights beside a threshold that flash together. Built hidden. */
+/** Adds two white lights beside a threshold, which flash together. They are hidden until `night(true)`. */
 export function buildThresholdFlashers(
   group: Object3D,
   runway: LitRunway,
@@ -77,7 +80,10 @@ export function buildThresholdFlashers(
   return { thresholdRef, points, ...addFlashers(group, points, [0, 0], []) };
 }
 
-/** The frame of a threshold: metres out towards arriving aircraft, and metres across the runway. */
+/**
+ * Returns functions that take coordinates relative to a threshold: metres out towards arriving aircraft, and metres
+ * across the runway. Null if the runway has no length.
+ */
 function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
   if (points.length < 2) return null;
   const [first, second] = points;
@@ -102,7 +108,7 @@ function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRu
   return { positionAt, createLight };
 }
 
-/** Adds flashers, each with its phase in the cycle, and the steady lights that are switched with them. */
+/** Adds flashing lights, each with its phase in the cycle, and steady lights that are switched together with them. */
 export function addFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));

@@ -24,32 +24,32 @@ import { mergeAndRelease } from '../geometry/join-geometries';
 import { addScenePositionPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
-/** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
+/** An ellipse of light on the ground below a floodlight mast, scene metres. */
 export type ApronFloodlightPool = {
   gate: string;
-  /** The building whose edge carries the mast. */
+  /** The building beside which the mast stands. */
   concourse?: string;
-  /** The gate belongs to works that are not built yet. */
+  /** Whether the gate is planned, but not built yet. */
   planned?: boolean;
   x: number;
   z: number;
-  /** Unit direction of the long axis, away from the building. */
+  /** Unit vector along the long axis, away from the building. */
   dx: number;
   dz: number;
-  /** The lamp; its y is the mast's height. */
+  /** Position of the lamp; y is the height of the mast. */
   source: [x: number, y: number, z: number];
 };
 
 export type ApronMast = { x: number; z: number; height: number; gate: string };
 
 type IlluminationOptions = {
-  /** Semi-axes of every pool, along its direction and across it. */
+  /** Semi-axes of all pools, along their direction and across it. */
   length?: number;
   width?: number;
   tint?: readonly [red: number, green: number, blue: number];
 };
 
-/** Lets the pools glow on a ground material; returns their switch, off at first. */
+/** Adds the pools of light to a ground material. Returns a function that switches them; they are off at first. */
 export function applyApronIllumination(
   material: Material,
   pools: readonly Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>[],
@@ -57,10 +57,10 @@ export function applyApronIllumination(
 ): (on: boolean) => void {
   const night = { value: 0 };
   const poolVectors = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
-  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
+  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0)); // GLSL has no empty arrays; never read
   material.userData.apronLightPools = pools;
 
-  // Meshes whose materials have the same key may be drawn together: it also tells one list of pools from another.
+  // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
   addScenePositionPatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
@@ -99,8 +99,8 @@ const MAST_OFFSETS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -1
 const BRIDGE_CLEARANCE_M = 3.4;
 
 /**
- * Free ground for a mast near a building's edge, looking outward along (dx, dz); throws when there is none. `annexes`
- * are the outlines of what is built beyond the features.
+ * Finds free ground for a mast near a point on a building's edge, away from the building along (dx, dz). Throws if
+ * there is none. `annexes` are outlines of buildings that are not among the features.
  */
 export function findApronMastSpot(
   { features, bridges }: Pick<AirportSceneData, 'features' | 'bridges'>,
@@ -128,7 +128,7 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-// Which concourse stands behind a gate: [side below 0, other side].
+// The concourse behind a gate, by the gate's terminal: [where its `side` is below 0, otherwise].
 const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T1: ['A', 'B'],
   T2: ['D', 'C'],
@@ -136,7 +136,7 @@ const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T3S: ['T3S', 'T3S'],
 };
 
-/** One pool for each contact gate of Taoyuan. A gate without free ground for a mast goes without; the others keep theirs. */
+/** Returns a pool for each contact gate of Taoyuan. Gates without free ground for a mast are left out. */
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
   return data.features.flatMap((gate) => {
     try {
@@ -148,7 +148,7 @@ export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlight
   });
 }
 
-/** The pool of one gate, or nothing when the feature is no gate at a known concourse. */
+/** Returns the pool of a gate, or undefined if the feature is not a gate at a known concourse. */
 function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
   if (gate.kind !== 'gate' || !gate.stand || !gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return;
   const concourseId = CONCOURSES[gate.terminal][(gate.side ?? 0) < 0 ? 0 : 1];
@@ -173,7 +173,10 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
 
 const MIN_MAST_SPACING_M = 12;
 
-/** The masts that feed the pools, as a group that keeps the pools for the real floodlights. Dark at first. */
+/**
+ * Builds the masts of the pools. `createApronFloodlights` finds the pools in the group's userData. The lamps are off at
+ * first.
+ */
 export function buildApronMasts(
   parent: Object3D,
   pools: readonly ApronFloodlightPool[],

@@ -4,7 +4,7 @@ import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
 export type FloodlightSource = {
-  /** Carries the pool; the pool is measured in its frame. */
+  /** The group of the pool's mast. The pool's coordinates are relative to it. */
   node: Object3D;
   index: number;
   pool: ApronFloodlightPool;
@@ -25,17 +25,23 @@ const REASSIGN_INTERVAL_S = 0.2;
 const MAX_STEP_S = 0.1;
 const FADE_RATE = 7;
 const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
-/** The pool of a farther mast is as bright, but the aircraft in it would stay black: its light shines from this near. */
+/**
+ * Lights of masts farther away from their pool shine from this distance instead. Otherwise the aircraft in the pool
+ * would stay dark.
+ */
 const MAX_LAMP_DISTANCE_M = 60;
-/** On the squared distance of a pool that is lit already: no light flickers between two gates. */
+/** Factor for the squared distance of pools that are already lit, so that no light flickers between two gates. */
 const LIT_POOL_FACTOR = 0.8;
 
-/** One pool with its places in the scene, filled anew each time. */
+/**
+ * A pool with the present positions of its lamp and its centre in the scene. `rank` is lowest for the pool to light
+ * first.
+ */
 type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
 /**
- * A few real lights that follow the view over the apron, from mast to mast. Their number never changes, since a new light
- * would have every material of the scene compiled again.
+ * Lights the pools near the view with a few real spotlights, which move from mast to mast. Their number never changes,
+ * because three.js compiles all materials of the scene again when a light is added.
  */
 export function createApronFloodlights({
   airport,
@@ -45,7 +51,7 @@ export function createApronFloodlights({
   budget = MAX_LIGHTS,
 }: {
   airport: Pick<SceneModel, 'root'>;
-  /** Takes the lights. */
+  /** The group to which the lights are added. */
   nightLights?: Object3D;
   camera: Camera;
   focus: Vector3;

@@ -1,16 +1,16 @@
 import { smoothstep } from '../../../core/plan';
 
-/** The weather as lighting reads it. */
+/** The weather data that affect the lighting. */
 export type LightingWeather = {
   status?: 'live' | 'stale' | 'unavailable';
   cloud_cover?: number | null;
   rain?: number | null;
 };
 
-/** What the environment tells every lit part of a scene. */
+/** The conditions from which the lighting of a scene is computed. */
 export type CityLightingInput = {
   date?: Date;
-  /** Sun above the horizon, degrees. */
+  /** Elevation of the sun, degrees. */
   altitude?: number;
   weather?: LightingWeather;
   preview?: boolean;
@@ -24,7 +24,7 @@ export type CityLightingState = {
   towerColor: number;
   daylight: number;
   darkness: number;
-  /** Lit fraction of the windows of homes, offices, shops and hotels. */
+  /** Fraction of lit windows in homes, offices, shops and hotels. */
   windows: [number, number, number, number];
   street: number;
   decorative: number;
@@ -33,22 +33,58 @@ export type CityLightingState = {
 
 type OccupancyCurve = readonly (readonly [hour: number, lit: number])[];
 
-// Homes, offices, shops and malls, hotels; estimated from how such buildings look at night
-// biome-ignore format: one curve a line reads best
+// Fraction of lit windows by hour, for homes, offices, shops and hotels. Estimated.
 const occupancyCurves: readonly OccupancyCurve[] = [
-  [[0, 0.065], [2, 0.018], [5, 0.01], [7, 0.025], [12, 0.008], [16, 0.025], [18, 0.08], [20, 0.14], [22, 0.11], [24, 0.065]],
-  [[0, 0.008], [6, 0.012], [9, 0.14], [17, 0.12], [19, 0.065], [21, 0.025], [23, 0.012], [24, 0.008]],
-  [[0, 0.018], [5, 0.008], [11, 0.1], [18, 0.15], [21, 0.12], [22, 0.065], [23, 0.028], [24, 0.018]],
-  [[0, 0.08], [3, 0.035], [6, 0.018], [12, 0.02], [18, 0.07], [21, 0.11], [24, 0.08]],
+  [
+    [0, 0.065],
+    [2, 0.018],
+    [5, 0.01],
+    [7, 0.025],
+    [12, 0.008],
+    [16, 0.025],
+    [18, 0.08],
+    [20, 0.14],
+    [22, 0.11],
+    [24, 0.065],
+  ],
+  [
+    [0, 0.008],
+    [6, 0.012],
+    [9, 0.14],
+    [17, 0.12],
+    [19, 0.065],
+    [21, 0.025],
+    [23, 0.012],
+    [24, 0.008],
+  ],
+  [
+    [0, 0.018],
+    [5, 0.008],
+    [11, 0.1],
+    [18, 0.15],
+    [21, 0.12],
+    [22, 0.065],
+    [23, 0.028],
+    [24, 0.018],
+  ],
+  [
+    [0, 0.08],
+    [3, 0.035],
+    [6, 0.018],
+    [12, 0.02],
+    [18, 0.07],
+    [21, 0.11],
+    [24, 0.08],
+  ],
 ];
 
-/** The crown colour of lit towers, Monday first. */
+/** Colours at the top of towers, one for each day from Monday on. */
 export const weekdayTowerColours = [0xff463d, 0xff9a38, 0xffdd58, 0x50cb75, 0x489bff, 0x555edb, 0xb16bec] as const;
 
 const TAIPEI_OFFSET_MS = 8 * 3_600_000;
 const NIGHT_PREVIEW_HOUR = 20;
 
-/** Every input, also none, gives a complete state. */
+/** Computes the lighting. All fields of the input are optional. */
 export function computeCityLighting(input: CityLightingInput = {}): CityLightingState {
   const { date = new Date(), altitude = 30, weather = {}, preview = false, enabled = true } = input;
   const taipei = new Date(date.getTime() + TAIPEI_OFFSET_MS);

@@ -13,44 +13,48 @@ import type { BuildSteps } from '../geometry/build-steps';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
 import { ARM_LENGTH_M } from './road-lamp-parts';
 
-/** A lamp that looks for its place. */
+/** A lamp for which a free position is to be found. */
 export type LampToPlace = {
-  /** Where it may stand, the best place first. */
+  /** Possible positions, the best one first. */
   candidates: readonly PlanPoint[];
-  /** The middle of the road that it lights, at whose height it then stands, and that road. */
+  /** The point on the centre line of the road that the lamp lights. The lamp stands at the road's height there. */
   roadCenter?: PlanPoint;
   roadId?: RoadSegment['id'];
-  /** Of the ground or the road, as near as it is known. */
+  /** Approximate height of the ground or the road. */
   y: number;
-  /** Of the lamp. */
+  /** Height of the lamp itself. */
   height: number;
-  /** The first place is a median, from which arms reach over both carriageways. */
+  /** Whether the first candidate is on a median, from where the lamp lights both carriageways. */
   onMedian?: boolean;
 };
-export type PlacedLamp = { foot: PlanPoint; y: number /** Metres that the road rises on each metre. */; slope: number };
+/** The position found for a lamp, and the slope of its road, metres per metre. */
+export type PlacedLamp = { foot: PlanPoint; y: number; slope: number };
 
 export type LampSurroundings = {
-  /** The group that remembers where coaches can drive. */
+  /** The group in which `registerDrivingSurface` has recorded the roads. */
   roads: Object3D;
   houses?: readonly Polyline[];
-  /** With it, a lamp stands on level ground, on a deck or fixed to its side, and not in the air or a slope beyond. */
+  /** If given, lamps stand on level ground, on a bridge or fixed to its side, but not in the air or within a slope. */
   groundAt?: GroundHeight;
 };
 
-const LANE_INSET_M = 0.5; // from a road's edge to where its lanes begin
-const MAX_CENTER_OFFSET_M = 0.5; // the drawn line is as good as the mapped one
-const MEDIAN_HALF_WIDTH_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
-const DECK_THICKNESS_M = 0.8; // from a raised road's surface to its underside
+const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
+const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
+const MEDIAN_HALF_WIDTH_M = 1; // from a road's centre line, or from the middle of the overlap of two carriageways
+const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
 const MAX_BRACKET_M = 1.2;
-const MAX_FOOTING_GAP_M = 0.5; // how much lower or higher the ground may lie, or a deck
-const MIN_LEVEL_GAP_M = 1; // a road that lies so much lower passes under the lamp's foot
+const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge
+const MIN_LEVEL_GAP_M = 1; // a road with a smaller height difference is on the lamp's level
 const CELL_M = 32;
-const CELL_KEY_FACTOR = 2 ** 20; // more cells than any map is wide
+const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
 const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
-/** A road that passes a spot: how high, how far within its edge the spot lies, and from where to its middle line. */
+/**
+ * A road near a spot: its height, its slope, how far the spot lies within its edge, and the vector from the spot to its
+ * centre line.
+ */
 type PassingRoad = {
   y: number;
   slope: number;
@@ -61,18 +65,20 @@ type PassingRoad = {
   isOneWay: boolean;
 };
 type Spot = { at: PlanPoint; isInHouse: boolean };
-/** For each cell that holds a spot the stretches of road near it, two numbers each: that of the road and its own. */
+/**
+ * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment.
+ */
 type NearbyRoads = ReadonlyMap<number, number[]>;
 
-/** Both kerbs of a road, that of the foot first. */
+/** Returns a position beside a road, and the same position on the other side. */
 export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
   foot,
   [2 * x - foot[0], 2 * z - foot[1]],
 ];
 
 /**
- * The one rule of where lamps stand: at the height of their road as it is drawn, and neither in a lane nor in a house
- * nor up through or over a deck. A lamp takes the first of its places that is free; without one it is left out.
+ * Finds a position for each lamp: at the height of its road as it is drawn, and not in a lane or a house, nor where it
+ * would touch a bridge or reach above one. Takes the first free candidate of each lamp; undefined if none is free.
  */
 export function* standLampsSteps(
   lamps: readonly LampToPlace[],
@@ -130,11 +136,11 @@ const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolea
   passingRoads.some(({ y, depth }) => Math.abs(y - foot) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
 
 function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
-  const top = foot + height + DECK_THICKNESS_M; // every crossing lies within reach of the lamp's arms
+  const top = foot + height + DECK_THICKNESS_M; // all of these roads are within reach of the lamp's arms
   if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
   const lanes = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
   if (!onMedian) return lanes.length > 0;
-  // A median is the middle of a two-way road, or that between two carriageways that overlap.
+  // A median is the middle of a two-way road, or of the overlap of two carriageways.
   return lanes.some(({ depth, dx, dz, isOneWay }) => {
     if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M) return false;
     return lanes.every(
@@ -143,7 +149,7 @@ function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: n
   });
 }
 
-/** The road of that name, or else the one that lies nearest to the known height. */
+/** Returns the road with the lamp's `roadId`, or else the road whose height is nearest to the known one. */
 function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
   const here = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
   const named = here.filter(({ isOwn }) => isOwn);
@@ -163,7 +169,7 @@ function indexSegments(profile: RoadProfile, surface: number, nearby: NearbyRoad
     visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surface, i));
 }
 
-/** The roads that pass a spot. They are worked out when they are needed: those of all spots would fill the memory. */
+/** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */
 function findPassingRoads(
   at: PlanPoint,
   nearby: NearbyRoads,
@@ -180,7 +186,7 @@ function findPassingRoads(
     const a = points[i - 1];
     const b = points[i];
     const reach = getReach(profile);
-    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // most of them
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
     const t = nearestOnSegment(a, b, x, z);
     const dx = a[0] + (b[0] - a[0]) * t - x;

@@ -12,25 +12,25 @@ import {
 import { drawWithin } from '../../contracts/drawing';
 import type { SoftLightSource } from './soft-lights';
 
-/** A tall lamp with one straight arm, scene metres. */
+/** A lamp post with one straight arm, scene metres. */
 export type LampPost = {
-  /** The foot. */
+  /** Position of the foot. */
   x: number;
   y: number;
   z: number;
-  /** The unit direction of the arm in the plan. */
+  /** Horizontal unit vector along the arm. */
   dx: number;
   dz: number;
   height: number;
 };
 
 type Size = readonly [along: number, height: number, across: number];
-/** Where a part's middle is: so far out from the post and below its top. */
+/** Centre of a part: metres out from the post, and below its top. */
 type PartOffset = { out: number; belowTop: number };
 export type LampPostStyle = {
   arm: PartOffset & { size: Size };
   head: PartOffset & { size: Size };
-  /** The glowing point. */
+  /** Position of the glowing point. */
   source: PartOffset;
   color: number;
 };
@@ -40,7 +40,7 @@ const POLE = { radiusTop: 0.11, radiusFoot: 0.18, sides: 6 };
 const DRAW_DISTANCE_M = 1400;
 const UP = new Vector3(0, 1, 0);
 
-/** All posts as three instanced meshes without shadows. */
+/** Adds all posts as three instanced meshes without shadows. */
 export function addLampPosts(
   parent: Object3D,
   lamps: readonly LampPost[],

@@ -25,14 +25,14 @@ import { createSoftLights } from './soft-lights';
 export type MotorwayLamp = LampPost & {
   road_id: RoadSegment['id'];
   road_name: string;
-  /** The middle of the road that the lamp lights. */
+  /** The point on the centre line of the road that the lamp lights. */
   cx: number;
   cz: number;
 };
 export type HighwayLighting = {
   root: Object3D;
   lamps: readonly MotorwayLamp[];
-  /** Pieces of motorway in the map. */
+  /** Number of mapped motorway segments. */
   roadCount: number;
 };
 
@@ -41,14 +41,17 @@ type LampFoot = Pick<LampPost, 'x' | 'y' | 'z'>;
 const MOTORWAY_CLASS = /^motorway(_link)?$/;
 const MOTORWAY_NAME = /高速公路|高架道路|國道/;
 
-// No survey tells where the lamps stand: spacing and height are those of such roads elsewhere.
+// The real positions are not mapped. Spacing and height are typical of such roads.
 const LAMP = { height: 10, first: 25, spacing: 75, beyondKerb: 0.7 };
-/** Where carriageways and slip roads lie side by side without a gap, lamps stand on the outermost kerb. */
+/**
+ * Further candidates, outwards from the kerb: where slip roads run directly beside a carriageway, lamps stand at the
+ * outermost kerb.
+ */
 const OUTWARD_OFFSETS_M = series(1, 10);
 const MIN_SEGMENT_M = 0.01;
-const MAX_CENTER_DISTANCE_M = 6500; // from the places that people look at
+const MAX_CENTER_DISTANCE_M = 6500; // from one of the `centers`
 const OTHER_LAMP_RANGE_M = { distance: 35, height: 2 };
-/** Lamps in one cell are one: two carriageways share theirs. */
+/** Of all lamps in one cell only one is kept, so that two carriageways share theirs. */
 const SHARED_LAMP_CELL_M = { plan: 30, height: 4 };
 
 const STYLE: LampPostStyle = {
@@ -57,13 +60,16 @@ const STYLE: LampPostStyle = {
   source: { out: 2, belowTop: 0.3 },
   color: 0xffdfae,
 };
-// an airport's own roads are drawn a little above their mapped height
+// the airport's own roads are drawn a little above their mapped height
 const POOL = { across: 12, along: 20, aboveRoad: surfaceLayerHeights.road + 0.05, sides: 16 };
 const GLOW = { size: 1.1, minPixels: 1, maxPixels: 4, brightness: 0.6, fades: true };
 const FULL_LEVEL = { head: 1.1, pool: 0.15 };
 const MIN_VISIBLE_LEVEL = 0.005;
 
-/** Lamps along the mapped motorways near `centers`, and the heights of all mapped roads for whoever stands on one. */
+/**
+ * Adds lamps along the mapped motorways near `centers`. Also sets `model.roadSurface`, which returns the heights of all
+ * mapped roads.
+ */
 export const addMotorwayLighting = atOnce(addMotorwayLightingSteps);
 
 export function* addMotorwayLightingSteps(
@@ -132,7 +138,7 @@ function placeLamps(roads: readonly RoadSegment[], surface: RoadSurface, centers
   return lamps;
 }
 
-/** On their roads as these are drawn, and in no lane. */
+/** Moves lamps to the height of their roads as these are drawn, and out of lanes. */
 function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneModel): BuildSteps<MotorwayLamp[]> {
   const lampsToPlace = lamps.map(({ x, y, z, dx, dz, cx, cz, height, road_id: road }): LampToPlace => {
     const middle: PlanPoint = [cx, cz];
@@ -156,7 +162,7 @@ function* standLampsOnRoadsSteps(lamps: readonly MotorwayLamp[], model: SceneMod
   });
 }
 
-/** Where lamps stand close together, the first is enough. */
+/** Keeps only the first of lamps that stand close together, and none close to `others`. */
 function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampFoot[]): MotorwayLamp[] {
   const kept = new Map<string, MotorwayLamp>();
   for (const lamp of lamps) {
@@ -170,11 +176,11 @@ function removeCloseLamps(lamps: readonly MotorwayLamp[], others: readonly LampF
 }
 
 const isNearLamp = (other: LampFoot, x: number, y: number, z: number): boolean =>
-  Math.abs(other.x - x) <= OTHER_LAMP_RANGE_M.distance && // spares most of a city's lamps the root
+  Math.abs(other.x - x) <= OTHER_LAMP_RANGE_M.distance && // avoids the square root for most lamps
   Math.abs(other.y - y) <= OTHER_LAMP_RANGE_M.height &&
   Math.hypot(other.x - x, other.z - z) <= OTHER_LAMP_RANGE_M.distance;
 
-/** Returns the switch, from 0 (off) to 1. */
+/** Draws the lamps. Returns a function that sets their brightness, from 0 (off) to 1. */
 function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number) => void {
   const pole = new MeshStandardMaterial({ color: 0x7c868d, roughness: 0.8 });
   const head = new MeshStandardMaterial({ color: 0xd8dfd8, emissive: STYLE.color, emissiveIntensity: 0 });
@@ -192,7 +198,7 @@ function drawLamps(root: Group, lamps: readonly MotorwayLamp[]): (level: number)
   return setLevel;
 }
 
-/** Light on the road: one disc below each lamp that fades towards its rim. */
+/** Builds the light on the road: a disc below each lamp, which fades towards its edge. */
 function buildPools(lamps: readonly MotorwayLamp[]): InstancedMesh<CircleGeometry, MeshBasicMaterial> {
   const material = new MeshBasicMaterial({
     color: STYLE.color,

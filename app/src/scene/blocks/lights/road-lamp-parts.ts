@@ -15,10 +15,13 @@ import {
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
 import { keepPositionAndNormal } from '../geometry/join-geometries';
 
-/** The shapes of one lamp in metres, its foot at the origin and its arm along +x; heads lie at the arm's end. */
+/**
+ * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x; housing and pane are placed
+ * at the arm's end.
+ */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 
-/** The lamp that the shapes are drawn for; others are scaled from it. */
+/** Height for which the geometries are made; other lamps are scaled. */
 export const LAMP_HEIGHT_M = 9;
 export const ARM_LENGTH_M = 2.6;
 
@@ -44,7 +47,7 @@ export function createLampParts(doubleArm: boolean): LampParts {
     bevelThickness: 0.018,
     bevelSegments: 1,
     curveSegments: CURVE_SEGMENTS,
-  }).rotateX(Math.PI / 2); // the outline comes to lie on the ground plan, extruded downward
+  }).rotateX(Math.PI / 2); // lays the outline flat, extruded downwards
   const fins = Array.from({ length: FINS.count }, (_, i) =>
     withColor(new BoxGeometry(0.025, 0.035, 0.24).translate(FINS.firstX + FINS.pitch * i, 0.031, 0), FIN),
   );
@@ -67,7 +70,7 @@ function armTube(): BufferGeometry {
   return new TubeGeometry(curve, 14, 0.045, 6, false);
 }
 
-/** The flat rounded housing from above; the shape's y is the lamp's z. */
+/** Returns the outline of the rounded housing, seen from above. The shape's y is the lamp's z. */
 function headOutline(): Shape {
   const outline = new Shape();
   outline.moveTo(-0.29, -0.11);

@@ -34,19 +34,19 @@ type Point = [x: number, y: number, z: number];
 
 /** A street lamp, scene metres. */
 export type RoadLampSite = {
-  /** The foot of the pole. */
+  /** Position of the pole's foot. */
   position: Point;
-  /** The middle of the road, which the lamp lights. */
+  /** The point on the road's centre line that the lamp lights. */
   center: Point;
-  /** Along the road, of length 1. */
+  /** Unit vector along the road. */
   direction: [dx: number, dz: number];
-  /** Of the road. */
+  /** Width of the road. */
   width: number;
   height: number;
-  /** Metres that the road rises on each metre. */
+  /** Slope of the road, metres per metre. */
   slope: number;
   sourceRoad: RoadSegment['id'];
-  /** With a second arm on the other side of the pole. */
+  /** Whether the lamp has a second arm on the other side of the pole. */
   doubleArm?: boolean;
 };
 
@@ -67,7 +67,7 @@ export type RoadLampNetwork = {
   lamps: readonly RoadLampSite[];
   lighting(state: Pick<CityLightingState, 'street'>): void;
   tiles: RoadLampTile[];
-  /** Of the first tile; absent where there are no lamps. */
+  /** The meshes of the first tile. Undefined without lamps. */
   stems?: InstancedMesh;
   heads?: InstancedMesh;
   panes?: InstancedMesh;
@@ -76,9 +76,9 @@ export type RoadLampNetwork = {
 
 export type RoadLampOptions = {
   tileSize?: number;
-  /** Metres from a tile's edge up to which its poles are drawn. */
+  /** Distance from a tile's edge at which its lamps are no longer drawn, metres. */
   fixtureRange?: number;
-  /** The same for the light on the pavement. */
+  /** Distance from a tile's edge at which its light on the pavement is no longer drawn, metres. */
   poolRange?: number;
 };
 export type RoadLampProgress = { phase: 'roads'; message: string };
@@ -103,7 +103,7 @@ const LIT_ROADS = new Set([
 const MIN_LIT_WIDTH_M = 4;
 const WIDE_ROAD = { minWidthM: 12, spacingM: 42, heightM: 9, reachM: ARM_LENGTH_M, headScale: 1 };
 const NARROW_ROAD = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
-const FIRST_LAMP_FRACTION = 0.45; // of the spacing
+const FIRST_LAMP_FRACTION = 0.45; // fraction of the spacing
 const MIN_SEGMENT_M = 0.001;
 const LAMP_CELL_M = 14;
 const KERB_OFFSET_M = 0.65;
@@ -118,13 +118,13 @@ const getLampSize = (width: number) => (width >= WIDE_ROAD.minWidthM ? WIDE_ROAD
 
 export const lampHeight = (roadWidth: number): number => getLampSize(roadWidth).heightM;
 
-/** Of all the lamps whose middles lie in one cell, only the first is placed. */
+/** Key of the grid cell at a point. Only one lamp is placed in each cell. */
 export const lampCellKey = (x: number, z: number): string =>
   `${Math.round(x / LAMP_CELL_M)},${Math.round(z / LAMP_CELL_M)}`;
 
 /**
- * The lamps of one road. `taken` is shared by all roads of a network, so that crossings are not crowded: the road that
- * is placed first keeps its lamp.
+ * Returns the lamps of one road. All roads of a network share `taken`, the cells that have a lamp, so that crossings
+ * are not crowded.
  */
 export function placeRoadLamps(
   { bridge, width = 0, kind = '', id }: RoadSegment,
@@ -173,7 +173,7 @@ export function placeRoadLamps(
   return lamps;
 }
 
-/** Moves each lamp to where it can stand, and leaves out what finds no place. */
+/** Moves each lamp to a free position, and leaves out lamps for which there is none. */
 export function* standRoadLampsSteps(
   lamps: readonly RoadLampSite[],
   surroundings: LampSurroundings,
@@ -199,7 +199,7 @@ export function* standRoadLampsSteps(
   });
 }
 
-/** Builds the lamps tile by tile; the network joins its parent with the last step. */
+/** Builds the lamps tile by tile. The network is added to its parent at the end. */
 export function* buildRoadLampSteps(
   parent: Object3D,
   lamps: readonly RoadLampSite[],
@@ -306,7 +306,7 @@ function groupByTile(lamps: readonly RoadLampSite[], tileSize: number): TileGrou
   return [...groups.values()];
 }
 
-/** The instances of a tile's lamps, and the pools of light below them as one mesh. */
+/** Builds the instanced meshes of a tile's lamps, and one mesh for the light on the pavement. */
 function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: LampMaterials) {
   const arms = lamps[0].doubleArm ? ([1, -1] as const) : ([1] as const);
   const instances = (shape: BufferGeometry, material: MeshStandardMaterial, count: number, name: string) => {
@@ -338,7 +338,7 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
     const { reachM, headScale } = getLampSize(width);
     const distance = Math.hypot(center[0] - foot[0], center[2] - foot[2]) || 1;
     const [ux, uz] = [(center[0] - foot[0]) / distance, (center[2] - foot[2]) / distance];
-    const yaw = -Math.atan2(uz, ux); // the arm, built along +x, points at the road
+    const yaw = -Math.atan2(uz, ux); // points the arm, which lies along +x, at the road
     const headY = foot[1] + height * HEAD_HEIGHT;
     scale.set(reachM / ARM_LENGTH_M, height / LAMP_HEIGHT_M, reachM / ARM_LENGTH_M);
     stems.setMatrixAt(i, matrix.compose(position.set(...foot), rotation.setFromAxisAngle(up, yaw), scale));
@@ -368,7 +368,7 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   return { fixtures, stems, heads, panes, pools: poolMesh, sources };
 }
 
-/** So many fans of light, which fade towards their rims and lie along the slope of the road. */
+/** Collects `count` pools of light as triangle fans. They fade towards their edges and follow the slope of the road. */
 function createPools(count: number) {
   const corners = POOL.sides + 2;
   const positions = new Float32Array(count * corners * 3);
@@ -419,7 +419,7 @@ function createPools(count: number) {
   return { add, finish };
 }
 
-/** Shows the content, which keeps its place, while the camera is nearer to the middle than `range`. */
+/** Shows the content only while the camera is within `range` of `middle`. The content stays at its position. */
 function createDistanceSwitch(content: Object3D, middle: Vector3, range: number): LOD {
   const byDistance = new LOD();
   byDistance.position.copy(middle);

@@ -2,13 +2,16 @@ import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type O
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
 const MAX_LIGHTS = 2048;
-/** A larger set is worth its own draw, and stands still as a rule. */
+/** Larger sets keep their own draw call. They are usually static. */
 const MAX_SET_SIZE = 8;
-/** Three numbers of each for every lamp, one after the other: so they reach the graphics card in one piece. */
+/** Attributes with three numbers each. They are interleaved, so that the graphics card gets them in one upload. */
 const ATTRIBUTES = ['position', 'lightColor', 'lightDirection', 'lightLook'];
 const STRIDE = ATTRIBUTES.length * 3;
 
-/** One draw for the few lamps of each aircraft and vehicle. Light adds up, so their order does not matter. */
+/**
+ * Draws the few lamps of all aircraft and vehicles with one draw call. Blending is additive, so their order does not
+ * matter.
+ */
 export function createSoftLightPool() {
   const points = createSoftLights([]);
   points.name = 'Pooled soft lights';
@@ -35,7 +38,7 @@ export function createSoftLightPool() {
     begin(): void {
       count = 0;
     },
-    /** True when the pool draws these lights in this frame. */
+    /** Adds lights to this frame. Returns false if the pool cannot draw them, and they must be drawn on their own. */
     tryAdd(lights: Object3D): boolean {
       if (!isPlainSoftLights(lights)) return false;
       const { geometry, material, matrixWorld } = lights;

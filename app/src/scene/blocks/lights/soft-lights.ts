@@ -14,29 +14,30 @@ import {
 } from 'three';
 import { hasShaderPatch } from '../geometry/shader-patch';
 
-/** A small light that is seen as a glowing point. */
+/** A small light, drawn as a glowing point. */
 export type SoftLightSource = {
-  /** In the coordinates of the object that holds the lights. */
+  /** Relative to the object that holds the lights. */
   position: readonly [x: number, y: number, z: number];
   color?: number;
-  /** The axis of the lit side; without it the light is seen from everywhere. */
+  /** Direction in which the light shines. If undefined, the light is visible from all sides. */
   direction?: readonly [x: number, y: number, z: number];
 };
 
 export type SoftLightOptions = {
-  /** Diameter of a light in metres. */
+  /** Diameter of the lights, in units of 1.4 m. */
   size?: number;
   minPixels?: number;
-  /** Largest drawn diameter in device-independent pixels. */
+  /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
   brightness?: number;
-  /** Goes over into the haze with the ground below, as far streets do. Others shine at any distance. */
+  /** Whether the lights fade in fog, as those of distant streets do. Others are visible at any distance. */
   fades?: boolean;
 };
 
 export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
 
-// With the scene camera's field of view of 38 degrees this times the projection's vertical scale is 4.
+// Metres for each unit of `size`. Its product with the projection's vertical scale is 4 at the scene camera's field of
+// view, 38 degrees.
 const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 
 const VERTEX_SHADER = /* glsl */ `
@@ -108,7 +109,10 @@ void main() {
   #include <colorspace_fragment>
 }`;
 
-/** Many small lights as one draw: discs that face the viewer, never smaller than two pixels and never huge. */
+/**
+ * Draws many small lights with one draw call, as discs that face the camera. Their diameter on the screen is at least
+ * two pixels and at most `maxPixels`.
+ */
 export function createSoftLights(
   sources: readonly SoftLightSource[],
   { size = 3, minPixels = 2, maxPixels = 14, brightness = 1, fades = false }: SoftLightOptions = {},
@@ -152,7 +156,7 @@ export function createSoftLights(
   return lights;
 }
 
-/** Soft lights that are drawn just as `createSoftLights` made them. */
+/** Whether the object is soft lights that nothing has changed since `createSoftLights`. */
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
@@ -162,7 +166,10 @@ export function isPlainSoftLights(object: Object3D): object is SoftLights {
 
 const viewport = new Vector4();
 
-/** Asks the lights for their material: a copy of them, or a fade, has another one than they were built with. */
+/**
+ * Sets the uniforms that depend on the viewport. Reads the present material, because clones and fading lights have
+ * another one than at first.
+ */
 function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;
   viewportHeight.value = renderer.getCurrentViewport(viewport).w;

@@ -15,26 +15,29 @@ import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { USUAL_ROAD_WIDTH_M } from './surfaces';
 
-/** The railings of a map tile; whatever record holds the tile's other parts can take them. */
+/**
+ * The railings of a map tile, as geometries that are not merged yet. A record with other parts of the tile can hold
+ * them, too.
+ */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
   rails?: BufferGeometry[];
   posts?: [x: number, y: number, z: number, height: number][];
 };
 
-/** Whether traffic passes a place on the edge of a bridge. */
+/** Returns whether a point on the edge of a bridge lies in the lanes of a road. */
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * The one rule of where barriers stand: on every edge of a bridge but where it lies within a road. That may be the same
- * road, which turned and came back beside itself.
+ * Returns the check for lanes that all airports use. Barriers stand on each edge of a bridge, except where the edge
+ * lies within a road. This can be the bridge's own road where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
   (x, z, y) =>
     index.touchesOtherRoad(undefined, x, z, y, -LANE_INSET_M, MAX_LEVEL_GAP_M);
 
-/** Metres: `out` from the edge of the road (inward below zero), `up` from its surface. */
+/** Metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
 type SectionPoint = readonly [out: number, up: number];
 type RailingKind = { barrier: readonly SectionPoint[]; wallTop: number; rails: readonly number[]; postEvery: number };
 
@@ -59,17 +62,17 @@ const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian'
 const RAIL_INSIDE_M = 0.11;
 const RAIL_HALF_WIDTH_M = 0.026;
 const POST_WIDTH_M = 0.065;
-const LANE_INSET_M = 0.5; // from a road's edge to where its lanes begin
-const MAX_LEVEL_GAP_M = 1.3; // above or below: as high as a barrier with the deck's side
-const CHECK_STEP_M = 3; // of an edge, for each of which a barrier stands or not
+const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
+const MAX_LEVEL_GAP_M = 1.3; // above or below: the height of a barrier and the bridge's side together
+const CHECK_STEP_M = 3; // length of the pieces of an edge that are checked one by one
 const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };
 
 const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
 const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
 
 /**
- * Barriers along both sides of a bridge, with rails on posts where people walk; `deckEdge` adds the deck's side. They
- * are open wherever `isLane` says so.
+ * Adds barriers along both sides of a bridge, and rails on posts where people walk. `deckEdge` adds the sides of the
+ * bridge itself. Barriers are left out where `isLane` returns true.
  */
 export function addBridgeRailings(
   batch: BridgeRailingBatch,
@@ -90,7 +93,7 @@ export function addBridgeRailings(
       ? RAILINGS.foot
       : RAILINGS.other;
   const ribbons = new Map<number, Float32Array>();
-  /** The line `out` metres beside the edge, on one side of the road. */
+  /** Returns the line `out` metres beside the road's edge, on one side. */
   const getEdgeLine = (side: Side, out: number): Line => {
     const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
     const ribbon = ribbons.get(out) ?? ribbonCorners(points, offsetWidth, heights);
@@ -111,9 +114,9 @@ export function addBridgeRailings(
 }
 
 type Side = -1 | 1;
-/** One edge of a ribbon, whose corners lie in pairs across the road. */
+/** One edge of a ribbon, whose vertices come in pairs across the road. */
 type Line = { ribbon: Float32Array; first: 0 | 3 };
-/** From one corner of a line to another; places between corners are fractions. */
+/** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];
 
 function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
@@ -139,7 +142,7 @@ function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefi
   return stretches;
 }
 
-/** The places of a stretch, x, y, z. */
+/** Returns the positions along a stretch as x, y, z, x, y, z, … */
 function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
   const positions: number[] = [];
   const add = (corner: number) => {
@@ -154,7 +157,9 @@ function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] 
   return positions;
 }
 
-/** Each face of the section has its own corners, so that its edges stay sharp. */
+/**
+ * Moves a cross-section along a line and returns the surface. Each face has its own vertices, so that edges stay sharp.
+ */
 function sweepSection(
   section: readonly SectionPoint[],
   side: Side,
@@ -194,7 +199,7 @@ function addPosts(
   { wallTop, rails, postEvery }: RailingKind,
 ): void {
   const height = Math.max(...rails) - wallTop;
-  let ahead = postEvery / 2; // metres from the line's corner to the next post
+  let ahead = postEvery / 2; // metres from the line's vertex to the next post
   for (let at = 0; at + 3 < line.length; at += 3) {
     const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
     const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
@@ -207,7 +212,7 @@ function addPosts(
   }
 }
 
-/** Draws a tile's railings, with the tile's name behind theirs, and empties the batch. */
+/** Adds the meshes of a tile's railings and empties the batch. `suffix` is added to the names of the meshes. */
 export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
   const { parapets = [], rails = [], posts = [] } = batch;
   const add = (mesh: Mesh, name: string, seenWithin: number) => {

@@ -10,12 +10,14 @@ import {
 } from 'three';
 import { mergeAndRelease } from '../geometry/join-geometries';
 
-/** What a car is made of. Stored geometry replaces the parts by their place in this order. */
+/**
+ * The parts of a car, one for each material. Keep the order: geometries of the vehicle package replace them by index.
+ */
 export const CAR_PARTS = ['paint', 'glass', 'trim', 'metal', 'head', 'tail', 'plate', 'rubber'] as const;
 export type CarPart = (typeof CAR_PARTS)[number];
 export type CarType = keyof typeof CAR_SIZES;
 
-// Metres; x across, y up, z along with the front towards -z. Proportions of common cars, by eye.
+// Metres; x is across, y up, z along the car, with the front towards −z. Estimated proportions of common cars.
 const CAR_SIZES = {
   sedan: {
     width: 1.8,
@@ -46,7 +48,7 @@ const CAR_SIZES = {
     roofRails: true,
   },
 };
-const GROUND_Y = 0.18; // the lowest point of the tyres
+const GROUND_Y = 0.18; // lowest point of the tyres
 const AXLES_Z = [-1.4, 1.42];
 const GLASS_OFFSET_M = 0.025;
 const SPOKES = 5;
@@ -57,10 +59,10 @@ type Pieces = Record<CarPart, BufferGeometry[]>;
 
 const partsByType = new Map<CarType, BufferGeometry[]>();
 
-/** One geometry for each part, the same on every call; the caller owns them. */
+/** Returns one geometry for each part, in the order of `CAR_PARTS`. They are copies that the caller may change. */
 export function buildCarParts(type: CarType): BufferGeometry[] {
   let parts = partsByType.get(type);
-  if (!parts) partsByType.set(type, (parts = modelCar(type))); // every car park asks
+  if (!parts) partsByType.set(type, (parts = modelCar(type))); // modelled once for all car parks
   return parts.map((part) => part.clone());
 }
 
@@ -74,7 +76,7 @@ function modelCar(type: CarType): BufferGeometry[] {
   return CAR_PARTS.map((part) => mergeAndRelease(pieces[part].map(plainGeometry)));
 }
 
-/** The belt line and the half-widths of the cabin there and at the roof. */
+/** Returns the car's dimensions, with the height of the belt line and half the cabin's width there and at the roof. */
 function getCabinSize(type: CarType) {
   const size = CAR_SIZES[type];
   const beltHalf = size.width / 2 - 0.08;
@@ -127,7 +129,7 @@ function roundedSection(half: number, bottom: number, top: number, lowerCorner: 
 function addWindows({ glass }: Pieces, type: CarType): void {
   const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = getCabinSize(type);
   const [low, high] = [beltHalf - 0.1, roofHalf - 0.07];
-  /** Corners at a height on the slanted sheet between two edges, just above it. */
+  /** Returns both ends of a horizontal line on a slanted window, just above the body. */
   const edge = (y: number, half: number, footZ: number, topZ: number): [left: Point, right: Point] => {
     const share = (y - belt - 0.02) / (roof - belt - 0.02);
     const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_OFFSET_M;
@@ -149,7 +151,7 @@ function addWindows({ glass }: Pieces, type: CarType): void {
 function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 | -1): void {
   const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
     getCabinSize(type);
-  /** On the slanted side of the cabin. */
+  /** Returns a point on the slanted side of the cabin. */
   const onSide = (y: number, z: number): Point => {
     const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
     return [side * (beltHalf - inward + 0.012), y, z];
@@ -226,7 +228,7 @@ function createRod(from: Point, to: Point, radius: number): BufferGeometry {
   return new CylinderGeometry(radius, radius, length, 6).applyQuaternion(turn).translate(...middle.toArray());
 }
 
-/** Seen from the side from which a, b, c, d turn counter-clockwise. */
+/** Creates a quad that is visible from the side where a, b, c, d run counter-clockwise. */
 function createQuad(a: Point, b: Point, c: Point, d: Point): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute([a, b, c, a, c, d].flat(), 3));
@@ -234,7 +236,7 @@ function createQuad(a: Point, b: Point, c: Point, d: Point): BufferGeometry {
   return geometry;
 }
 
-/** Positions and normals of unshared corners, which is all that stored geometry has. */
+/** Removes index and texture coordinates, because the geometries of the vehicle package have neither. */
 function plainGeometry(geometry: BufferGeometry): BufferGeometry {
   geometry.deleteAttribute('uv');
   if (!geometry.index) return geometry;

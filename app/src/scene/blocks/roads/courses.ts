@@ -4,19 +4,22 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidgeFractions } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
-/** The middle line of a road as it is drawn, with the height of the pavement at each point. */
+/** The centre line of a road as it is drawn, with the height of the pavement at each point. */
 export type RoadPath = { points: Polyline; heights: number[] };
 export type RoadEnd = { point: PlanPoint; height: number; width: number };
 
-/** A dash stands on every piece of road that is at least `minSegmentM` long. */
+/** Dashes of the centre line. Each segment of at least `minSegmentM` has one, `startM` metres from its start. */
 export type DashStyle = { minRoadWidthM: number; minSegmentM: number; startM: number };
 
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
-const MAX_DEVIATION_M = { plan: 0.05, height: 0.01 }; // less in height than the paint lies above the pavement
+const MAX_DEVIATION_M = { plan: 0.05, height: 0.01 }; // less than the height of the paint above the pavement
 const JOINT_SIDES = 8;
-const MIN_CLEARANCE_M = 0.05; // that a road may come to the ground between two of its points
+const MIN_CLEARANCE_M = 0.05; // between a road and the ground, anywhere along a segment
 
-/** The highest ground under the whole width of a road. */
+/**
+ * Returns the highest ground under a road, sampled at the point and half a road's width away from it in four
+ * directions.
+ */
 export const highestGroundUnderRoad = (heightAt: GroundHeight, x: number, z: number, width: number): number => {
   const reach = width / 2;
   return Math.max(
@@ -28,7 +31,10 @@ export const highestGroundUnderRoad = (heightAt: GroundHeight, x: number, z: num
   );
 };
 
-/** Points at most `sampleM` apart, and one wherever a ridge of the terrain would else come through the road. */
+/**
+ * Returns the road's path over the terrain. Points are at most `sampleM` apart, with an additional one at each ridge
+ * that would otherwise show through the road.
+ */
 export function cityRoadProfile(
   line: Polyline,
   lifts: readonly number[],
@@ -65,8 +71,8 @@ export function cityRoadProfile(
 }
 
 /**
- * Marks, besides the points that are kept anyway, those without which one of the drawn lines would leave its course. The
- * lines have as many points, and share their heights.
+ * Marks in `isKept` the points that are needed to stay within `maxDeviationM` of the given lines. Points that are
+ * already marked stay. All lines have the same number of points, and share their heights.
  */
 export function markBends(
   lines: readonly Polyline[],
@@ -100,13 +106,13 @@ export function markBends(
 }
 
 /**
- * The same course without the points that change nothing: on an even slope a straight road keeps only its ends. In a bend
- * the road is cut across at a slant, so its edges rise otherwise than its middle and count, too.
+ * Removes points that make no visible difference: a straight road on an even slope keeps only its ends. The edges are
+ * checked, too, because in a bend on a slope they rise differently from the centre line.
  */
 export function simplifyRoadPath(path: RoadPath, width: number, maxDeviationM = MAX_DEVIATION_M): RoadPath {
   const { points, heights } = path;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
-  if (edges[0].length < points.length) return path; // it has points twice
+  if (edges[0].length < points.length) return path; // the path has duplicate points
   const isKept = new Uint8Array(points.length);
   isKept[0] = isKept[points.length - 1] = 1;
   markBends([points, ...edges], heights, isKept, maxDeviationM);
@@ -133,7 +139,7 @@ export function addCentreLineDashes(
   }
 }
 
-/** Of roads that end in one place the widest is remembered, and of equal ones the first. */
+/** Stores a road's end, unless a wider or equally wide one is stored for the same key. */
 export function keepWidestEnd<Key, End extends RoadEnd>(ends: Map<Key, End>, key: Key, end: End): void {
   const widest = ends.get(key);
   if (!widest || end.width > widest.width) ends.set(key, end);
@@ -141,7 +147,7 @@ export function keepWidestEnd<Key, End extends RoadEnd>(ends: Map<Key, End>, key
 
 const unitDisc = new CircleGeometry(1, JOINT_SIDES).rotateX(-Math.PI / 2);
 
-/** Closes the wedge between roads that meet at an angle. */
+/** Builds a disc that fills the gap between roads that meet at an angle. */
 export function buildJointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
   const unitPositions = unitDisc.attributes.position.array;
   const positions = new Float32Array(unitPositions.length);
@@ -150,7 +156,7 @@ export function buildJointDisc({ point: [x, z], height, width }: RoadEnd): Buffe
     positions[at + 1] = height;
     positions[at + 2] = z + (unitPositions[at + 2] * width) / 2;
   }
-  return new BufferGeometry() // without uv, as ribbons have none
+  return new BufferGeometry() // without uv, like ribbons
     .setAttribute('position', new BufferAttribute(positions, 3))
     .setAttribute('normal', unitDisc.attributes.normal)
     .setIndex(unitDisc.index);

@@ -22,55 +22,60 @@ import { heightOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } fr
 import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
 
-/** What differs between the airports in how their mapped roads are drawn. */
+/** How the mapped roads of an airport are drawn. */
 export type MappedRoadLook = {
-  /** The side of the squares that are drawn together. */
+  /** Size of the tiles whose roads are merged. */
   tileM: number;
-  /** The longest piece of road that runs straight over the terrain. */
+  /** Maximum distance between two points of a road. */
   maxSegmentM: number;
   ramp: RampRule;
   dashes: DashStyle;
-  /** Whether a bridge is a closed slab, or only its pavement, with the deck's side below its railings. */
+  /**
+   * Whether bridges are closed slabs. Otherwise they are only a surface, with the bridge's sides below the railings.
+   */
   isSolid: boolean;
   piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
 };
 
 export type MappedRoadOptions = {
-  /** With the patch applied. */
+  /** The roads, to which `applyRoadPatch` has been applied. */
   roads: readonly RoadSegment[];
-  /** `source_way` of the bridges with railings. */
+  /** The `source_way` of each bridge with railings. */
   railings: readonly number[];
-  /** Ids of the roads that something else draws. They still carry their neighbours up to a bridge. */
+  /** Ids of roads that other code draws. They still count for the ramps of the roads that join them. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
-  /** Further roads on the ground, in whose lanes no pier may stand. */
+  /** Further roads on the ground. No bridge pier may stand in their lanes. */
   roadsBelow?: readonly RoadSegment[];
   heightAt: GroundHeight;
-  /** Remembers where coaches can drive. */
+  /** The group in which `registerDrivingSurface` records the roads. */
   drivingGroup: Object3D;
   look: MappedRoadLook;
-  /** Draws the pavement and the paint of a tile, of which either may be missing. Returns the pavement. */
+  /** Adds the meshes of a tile's pavement and markings. Either list may be empty. Returns the mesh of the pavement. */
   pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): Mesh | undefined;
 };
 
 type Tile = BridgeRailingBatch & {
   pavement: BufferGeometry[];
-  /** The same strips as they are drawn from afar. */
+  /** Simplified strips, drawn instead of `pavement` from a distance. */
   far: BufferGeometry[];
   paint: BufferGeometry[];
 };
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
-const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
+const PIER_BELOW_ROAD_M = 0.3; // the pier is as deep in the ground; its top must not show through the pavement
 const PIER_DRAW_DISTANCE_M = 2500;
-/** From so far away a pixel is 3 m wide. Strips that miss some of the ground's bends lie higher by as much. */
+/**
+ * At this distance a pixel is 3 m wide. The simplified strips are raised by their maximum deviation, so that they never
+ * sink into the ground.
+ */
 const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
-const CELL_M = 40; // farther than half of any road is wide, and than two of its points lie apart
-const CELL_KEY_FACTOR = 2 ** 16; // more cells than any map is wide
+const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
+const CELL_KEY_FACTOR = 2 ** 16; // more than any map has cells in a row
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
 
-/** Lays mapped roads over the terrain, with ramps up to their bridges, and returns how each of them runs. */
+/** Builds the mapped roads on the terrain, with ramps up to their bridges. Returns the path of each road. */
 export function* buildMappedRoadSteps(
   group: Object3D,
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
@@ -125,7 +130,7 @@ export function* buildMappedRoadSteps(
   let jointCount = 0;
   for (const end of ends.values()) {
     const disc = buildJointDisc(end);
-    registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
+    registerDrivingSurface(drivingGroup, disc); // the corners of a coach pass over it in a turn
     end.tile.pavement.push(disc);
     if (++jointCount % JOINTS_PER_STEP === 0) yield createProgress('整理道路接點', jointCount, ends.size);
   }
@@ -145,7 +150,7 @@ const createProgress = (what: string, done: number, total: number): SceneProgres
   message: `${what} ${done}／${total}`,
 });
 
-/** The tile of the middle of a road. */
+/** Returns the tile that contains the middle point of a road. */
 function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
   const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
@@ -153,21 +158,24 @@ function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: nu
   return tile;
 }
 
-/** Most triangles of a town's streets are smaller than a pixel from afar, and there each costs more than what it shows. */
+/**
+ * Adds the simplified pavement, which is drawn from a distance. There most triangles of a town's streets are smaller
+ * than a pixel, and slow to draw.
+ */
 function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   const { x, y, z } = near.position;
   const far = near.clone(false);
   far.name = `${near.name} from afar`;
   far.geometry = mergeAndRelease(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
-  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // by its distance they take turns
+  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
   Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);
   drawWithin(FAR.fromM, near);
 }
 
-/** All that barriers and piers need to know of, and in a town a fraction of its streets. */
+/** Returns the lines near bridges, a fraction of a town's streets. Barriers and piers need no others. */
 function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
   const getCellKey = ([x, z]: PlanPoint, column = 0, row = 0) =>
     (Math.floor(x / CELL_M) + column) * CELL_KEY_FACTOR + Math.floor(z / CELL_M) + row;
@@ -180,7 +188,7 @@ function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
   return lines.filter(({ points }) => points.some((point) => nearbyCells.has(getCellKey(point))));
 }
 
-/** None stands in the lanes of a road below. */
+/** Adds the positions of a bridge's piers, except where they would stand in the lanes of a road below. */
 function placePiers(
   piers: Matrix4[],
   { road, points, heights }: RoadLine,

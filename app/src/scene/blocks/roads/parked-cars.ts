@@ -12,7 +12,7 @@ import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
-/** In the parent's coordinates; the angle turns the car about the vertical axis. */
+/** Relative to the parent. `angle` rotates the car about the vertical axis. */
 export type ParkedCarSpot = { x: number; y?: number; z: number; angle: number };
 
 // biome-ignore format: a row of colours
@@ -21,7 +21,7 @@ const parkedCarPaints = [
 ] as const;
 
 const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: number }> = {
-  paint: { color: 0xffffff, metalness: 0.38, roughness: 0.3 }, // tinted for each car
+  paint: { color: 0xffffff, metalness: 0.38, roughness: 0.3 }, // each car has its own colour
   glass: { color: 0x1c3848, metalness: 0.35, roughness: 0.18 },
   trim: { color: 0x29313a, metalness: 0, roughness: 0.65 },
   metal: { color: 0xb9c4ce, metalness: 0.75, roughness: 0.26 },
@@ -31,19 +31,19 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
   rubber: { color: 0x181b1f, metalness: 0, roughness: 0.95 },
 };
 
-/** From farther away one sees the colour of a car at most. */
+/** From farther away only the colour of a car is visible. */
 const DRAW_DISTANCE_M: Record<CarPart, number> = {
   ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
   rubber: 900,
   glass: 1800,
   paint: 1800,
 };
-/** That colour from above: width, height and length. */
+/** The box that is drawn for a car from there: width, height and length. */
 const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };
 
-/** Fills a car park. The same list of spots always gives the same cars. */
+/** Adds a car on each spot. The same list of spots always gets the same cars. */
 export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[]): Group {
   const group = new Group();
   group.name = 'Detailed parked sedans and SUVs';

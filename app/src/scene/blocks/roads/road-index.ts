@@ -4,7 +4,7 @@ import type { RoadSegment } from './surfaces';
 
 type Road = { points: Polyline; buried?: boolean };
 
-/** A road as it is drawn: its middle line with the height of the pavement at each point. */
+/** A road as it is drawn: its centre line, with the height of the pavement at each point. */
 export type RoadLine<Kind extends Road = RoadSegment> = {
   road: Kind;
   points: Polyline;
@@ -12,7 +12,7 @@ export type RoadLine<Kind extends Road = RoadSegment> = {
   width: number;
 };
 
-/** One straight piece of a road with the heights of its ends. */
+/** A straight segment of a road, with the heights of its ends. */
 export type RoadSpan<Kind extends Road = RoadSegment> = {
   road: Kind;
   a: PlanPoint;
@@ -20,37 +20,37 @@ export type RoadSpan<Kind extends Road = RoadSegment> = {
   ya: number;
   yb: number;
   width: number;
-  /** The road only seems to end here: it goes on, by another piece of it or on another road. */
+  /** Whether the road continues at this end, as another mapped road. */
   continuesAtA?: boolean;
   continuesAtB?: boolean;
 };
 
 export type RoadIndex<Kind extends Road = RoadSegment> = {
-  /** The spans that may lie at a place. */
+  /** Returns the spans that may cover a point. */
   spansAt(x: number, z: number): readonly RoadSpan<Kind>[];
-  /** Those that may lie within `margin` of a line. */
+  /** Returns the spans that may lie within `margin` of a line. */
   spansNear(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan<Kind>>;
   /**
-   * Whether a road, other than `road`, lies here less than `apartM` above or below `y`, or has its edge within `margin`
-   * (at most 1.5 m).
+   * Whether another road than `road` covers this point, or has its edge within `margin` (at most 1.5 m) of it. Counts
+   * only roads less than `apartM` above or below `y`.
    */
   touchesOtherRoad(road: Kind | undefined, x: number, z: number, y: number, margin: number, apartM?: number): boolean;
-  /** Whether another road runs here in the open, more than a metre lower than `y`. */
+  /** Whether another road passes here more than a metre below `y`. Buried roads do not count. */
   isAboveOtherRoad(road: Kind, x: number, z: number, y: number): boolean;
 };
 
-/** Roads whose heights differ less are one surface. */
+/** Roads with a smaller height difference count as one surface. */
 export const MAX_LEVEL_GAP_M = 0.45;
 const MIN_DROP_M = 1;
 const BELOW_MARGIN_M = 1.5;
-const MAX_MARGIN_M = 2; // as far beyond a road's edge as any question reaches
+const MAX_MARGIN_M = 2; // maximum distance from a road's edge at which the index still finds the road
 const CELL_M = 48;
 const LINES_PER_STEP = 64;
 const ENDS_PER_STEP = 512;
 const MAX_JOIN_GAP_M = 0.5;
-const MIN_STRAIGHT_COSINE = 0.9; // cosine of the sharpest bend between two pieces of one road
+const MIN_STRAIGHT_COSINE = 0.9; // cosine of the largest angle between two segments that count as one road
 
-/** Tells which roads lie at a place, and how high. */
+/** Creates an index that finds the roads at a point, with their heights. */
 export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): BuildSteps<RoadIndex<Kind>> {
   const none: readonly RoadSpan<Kind>[] = [];
   const cells = new Map<number, RoadSpan<Kind>[]>();
@@ -111,7 +111,10 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
 
 export const heightOnSpan = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
 
-/** `t` is the place on the span that is nearest to the point. */
+/**
+ * Whether a point lies on a span, or within `margin` of its edge. `t` is the span's position nearest to the point, 0 to
+ * 1.
+ */
 export function isWithinSpan(
   { a, b, width }: RoadSpan<Road>,
   t: number,
@@ -131,9 +134,9 @@ export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
 const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road goes on where its points end, at share `t` of its last span: on another road that passes there, or on
- * the next piece of itself, since the map cuts roads into pieces. Lines, parapets and walls of the others then run on,
- * while a road that really ends takes up some room round its end.
+ * Whether a road continues at an end of its points (`t` is 0 or 1): on another road that passes there, or on its own
+ * next part, because the map splits roads. Lane lines, parapets and walls then continue, too. A road that really ends
+ * keeps some space around its end.
  */
 function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
@@ -153,17 +156,17 @@ function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: re
   return false;
 }
 
-/** The direction that leads into a span from one of its ends. */
+/** Returns the direction into a span from one of its ends. */
 function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
   const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
   return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
 }
 
 function cellKey(column: number, row: number): number {
-  return (column + 0x800) * 0x1000 + row + 0x800; // small whole numbers make quick keys
+  return (column + 0x800) * 0x1000 + row + 0x800; // small integers are faster Map keys
 }
 
-/** The cells that lie within `margin` of a line. */
+/** Visits the cells within `margin` of a line. */
 function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void): void {
   const firstColumn = Math.floor((Math.min(a[0], b[0]) - margin) / CELL_M);
   const lastColumn = Math.floor((Math.max(a[0], b[0]) + margin) / CELL_M);
@@ -173,7 +176,7 @@ function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: num
   const reach = CELL_M * Math.SQRT1_2 + margin;
   for (let column = firstColumn; column <= lastColumn; column++) {
     for (let row = firstRow; row <= lastRow; row++) {
-      // a long slanting road would enter every cell of a wide field
+      // otherwise a long diagonal road would enter all cells of its bounding box
       if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
       visit(cellKey(column, row));
     }

@@ -7,14 +7,14 @@ import { heightOnRamp, measureFromBridges } from './ramps';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from './surfaces';
 
 const CELL_M = 80;
-const CELL_KEY_FACTOR = 2 ** 20; // more cells than any map is wide
+const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
 const MAX_CENTER_DISTANCE_M = 1500;
 const MAX_ROADSIDE_M = 12;
-const INDEX_MARGIN_M = 15; // a little more than a road is found from
+const INDEX_MARGIN_M = 15; // slightly more than `MAX_ROADSIDE_M`
 
 type IndexedSegment = { road: RoadSegment; i: number; a: PlanPoint; b: PlanPoint; reach: number };
 
-/** The mapped roads around an airport: those of its city or surroundings where it has them, else its own. */
+/** Returns the roads of the city or the surroundings, or the airport's own where there are none. */
 function getSurroundingRoads({ city, surroundings }: SceneModel, { meta, roads }: AirportSceneData): RoadSegment[] {
   const around = (city?.data ?? surroundings?.data) as { roads?: RoadSegment[] } | undefined;
   return (AIRPORT_FACTS[meta.icao].roads.own === 'only' ? undefined : around?.roads) ?? roads;
@@ -28,7 +28,7 @@ export function getMappedRoads(model: SceneModel, data: AirportSceneData): RoadS
 
 export const isInTunnel = ({ tunnel }: RoadSegment): boolean => tunnel === true || tunnel === 'yes';
 
-/** Tells the height of mapped roads, which mostly have none of their own. */
+/** Returns functions for the height of mapped roads, most of which have none in the data. */
 export function createRoadSurfaceSampler(
   model: SceneModel,
   data: AirportSceneData,
