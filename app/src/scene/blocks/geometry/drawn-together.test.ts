@@ -2,7 +2,7 @@ import { BoxGeometry, Group, type Intersection, Mesh, MeshBasicMaterial, Raycast
 import { expect, test } from 'vitest';
 import { createSelectableBatch, TAP_LAYER } from './drawn-together';
 
-test('houses that are drawn as one mesh are found and hidden one by one', () => {
+test('houses that are drawn as one mesh can be tapped and hidden one by one', () => {
   const town = new Group();
   const material = new MeshBasicMaterial();
   const houses = [0, 10, 20].map((x) => {
@@ -19,7 +19,7 @@ test('houses that are drawn as one mesh are found and hidden one by one', () => 
   together.refresh();
   const drawn = town.getObjectByName('Houses') as Mesh;
 
-  /** What a ray from above hits at x: in the camera's layer, and in that of taps. */
+  /** Returns what a vertical ray at x hits in a layer: the camera's (0) or that of taps. */
   const lookDown = (x: number, layer: number) => {
     const ray = new Raycaster(new Vector3(x, 50, 0), new Vector3(0, -1, 0));
     ray.layers.set(layer);

@@ -15,7 +15,7 @@ const LOOK: MappedRoadLook = {
   piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },
 };
 
-test('from afar a road is a plainer strip, which never sinks into the ground', () => {
+test('draws a simplified strip from a distance, which never sinks into the ground', () => {
   const group = new Group();
   const heightAt = (x: number) => 0.2 * Math.sin(x / 15);
   const roads = [{ id: 1, points: [[0, 0], [900, 0]], width: 6 }] as never; // biome-ignore format: a row
