@@ -23,10 +23,10 @@ const SEED_STEPS = '65536.0';
 
 const VARYINGS = /* glsl */ `
 varying vec4 vFacade; // amount, look, rows of windows, seed
-varying vec2 vFacadePlace; // on walls in windows along and rows up, on roofs in metres
+varying vec2 vFacadePlace; // on walls: windows along and rows up; on roofs: metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
-varying vec4 vFacadeGlass; // and the share of lit windows
+varying vec4 vFacadeGlass; // rgb, and the fraction of lit windows
 varying vec3 vFacadeReview; // place on a reviewed roof, profile
 ${LOOKS}`;
 
@@ -88,7 +88,7 @@ ${facadePaletteShaderSource()}
   '#include <project_vertex>': /* glsl */ `#include <project_vertex>
   describeFacade();
   #ifdef USE_COLOR_ALPHA
-    // selected buildings stay clear of the haze when they are near, and mostly at night
+    // selected buildings are clear of the haze when they are near, and almost clear at night
     float facadeClear = max(1.0 - smoothstep(1500.0, 3500.0, length(mvPosition.xyz)), 0.82 * cfDarkness);
     vColor.a = mix(vColor.a, 1.0, contextFacadeMeta.w * facadeClear);
   #endif`,
@@ -103,7 +103,7 @@ vec3 roofSurface(vec3 surface, int look, vec2 place, vec2 blur, float viewDistan
     float resolve = 1.0 - smoothstep(0.12, 0.45, max(blur.x / 0.6, 0.001));
     return surface * mix(1.0, mix(0.84, 1.06, rib), near * resolve);
   }
-  if (look == TILE_ROOF) { // odd rows lie half a tile further
+  if (look == TILE_ROOF) { // odd rows are shifted by half a tile
     vec2 size = vec2(0.40, 0.30);
     vec2 tile = place / size;
     vec2 soft = max(blur / size, vec2(0.0001));
@@ -229,10 +229,11 @@ ${WINDOWS}`,
       #endif
       vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
       vec2 cell = floor(facadeGrid) + 31.0 * facadeSeed;
-      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0; // 0 is drawn, too
+      // strictly less, because the random number can be 0
+      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0;
       float mean = (box.z - box.x) * (box.w - box.y) * density;
       float resolve = 1.0 - smoothstep(0.18, 0.75, max(facadeBlur.x, facadeBlur.y));
-      // distant windows go on glowing when the walls' detail is long gone
+      // windows still glow at distances where the walls have no detail
       facadeGlow = mix(mean, withinBox(facadeCell, box, facadeBlur) * lit, resolve) * facadeActive;
       facadeGlow = mix(facadeGlow, facadePane * lit, facadeNear);
     }

@@ -18,13 +18,13 @@ float groundHash(vec2 cell) {
   return fract((p.x + p.y) * p.z);
 }
 
-/** Small fields between low banks, turned a little differently in every neighbourhood. */
+/** Small fields between low banks, whose direction varies by region. */
 vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   if (pixel > 40.0) return vec3(1.0);
   vec2 region = floor((plan + 900.0 * (bend - 0.5)) / 1150.0);
   float turn = 1.1 * (groundHash(region) - 0.5);
   vec2 place = mat2(cos(turn), -sin(turn), sin(turn), cos(turn)) * plan;
-  place += 90.0 * (bend - 0.5); // no line in the country is quite straight
+  place += 90.0 * (bend - 0.5); // bends the borders of the fields
   vec2 size = mix(vec2(70.0, 34.0), vec2(150.0, 58.0), vec2(groundHash(region + 7.0), groundHash(region + 3.0)));
   float row = floor(place.y / size.y);
   place.x += 140.0 * groundHash(vec2(row, region.x));
@@ -61,7 +61,8 @@ vec2 groundLaid = vec2(dot(groundPlan, groundAxis), dot(groundPlan, vec2(-ground
  * it would reflect.
  */
 const NIGHT = /* glsl */ `
-vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6); // lamps know few colours
+// colours look weak in the light of lamps
+vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6);
 totalEmissiveRadiance += groundPale * groundNight
   * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.48);`;
 
@@ -94,7 +95,7 @@ const WATER = {
       diffuseColor.rgb *= mix(vec3(1.75, 1.30, 0.95), vec3(0.72, 0.84, 0.92), groundDeep); // silt near the shore
       diffuseColor.rgb *= 0.90 + 0.20 * texture2D(groundNoise, groundLaid / vec2(5200.0, 1300.0)).g;`,
   light: /* glsl */ `${MIRRORED_SKY}
-      // a dark sky is bluer than its light
+      // squared, so that the reflection is weaker and bluer under a dark sky
       reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.08, 0.105, 0.125) * groundGrazing;`,
 };
 
@@ -120,7 +121,7 @@ const SLABS = {
 /** Changes `groundColour` on the airfield. */
 const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
-        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
+        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two stripes
         groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
         groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
         groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));

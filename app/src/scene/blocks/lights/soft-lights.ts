@@ -71,7 +71,7 @@ void main() {
   float diameter = lightLook.x * worldPerSize * viewportHeight * 0.5 * abs(projectionMatrix[1][1]) / depth;
   float smallest = max(2.0, pixelRatio);
   gl_PointSize = max(smallest, min(diameter, lightLook.y * pixelRatio));
-  // Too small to draw at its true size: dimmed instead, so that it never flickers between pixels.
+  // Lights below the minimum size are dimmed instead, so that they do not flicker between pixels.
   float fade = min(1.0, diameter / smallest);
 
   vSmall = 1.0 - smoothstep(3.0, 8.0, gl_PointSize / pixelRatio);
@@ -101,8 +101,8 @@ void main() {
   float core = 1.0 - smoothstep(0.12, 0.4, r);
   float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
   vec3 light = vLightColor * vBrightness * 1.5;
-  // A screen shows no colour brighter than 1: a blue lamp stays blue however bright it is. The few pixels of a small
-  // light miss its core, so there the rest of the brightness makes up for it.
+  // Colours above 1 would be clipped to white, so the light is scaled down to keep its hue. Small lights have too few
+  // pixels to show their bright core, so they get the remaining brightness as opacity.
   float strength = max(1.0, max(light.r, max(light.g, light.b)));
   float glow = min(1.0, core + 0.8 * halo) * vOpacity * mix(1.0, strength, vSmall);
   gl_FragColor = vec4(light / strength, min(1.0, glow));

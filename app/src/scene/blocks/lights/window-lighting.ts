@@ -170,7 +170,7 @@ const OCCUPIED_WINDOWS = /* glsl */ `
     float pane = smoothstep(0.26, 0.32, cell.x) * (1.0 - smoothstep(0.67, 0.73, cell.x))
       * smoothstep(0.31, 0.37, cell.y) * (1.0 - smoothstep(0.66, 0.72, cell.y));
     float fade = 1.0 - smoothstep(cityFade.x, cityFade.y, distance(vScenePlace.xz, vec2(0.0, 260.0)));
-    // close by single windows, far away an even glow
+    // single windows nearby, an even glow from a distance
     float glow = fade * (pane * lit * detail + (1.0 - detail) * density * 0.055);
     bool isOffice = vCityUse > 0.5 && vCityUse < 1.5;
     vec3 neutral = vec3(1.0, 0.94, 0.84);
