@@ -138,11 +138,11 @@ export function createBoardingBridges({
   const { cabin, wheels } = AIRPORT_FACTS[data.meta.icao].boardingBridges;
   const cabinShape = data.bridge_runtime?.cabin_shape ?? cabin;
   const records = createRecords(data);
-  const { root, draw, upload, disposeMeshes } = buildInstances(records, cabinShape, wheels);
+  const { root, updateInstance, uploadInstances, disposeMeshes } = createInstancedMeshes(records, cabinShape, wheels);
   group.add(root);
   hideFixedEnds(group, records);
 
-  const { clear } = createStandPlacer({ meta: data.meta, features: [], aprons: [], bridges: [] });
+  const { clear: isClear } = createStandPlacer({ meta: data.meta, features: [], aprons: [], bridges: [] });
   const refusingAircraft = new WeakSet<Object3D>();
   const queue: BoardingBridgeRecord[] = [];
   let sinceScanS = SCAN_INTERVAL_S;
@@ -161,7 +161,7 @@ export function createBoardingBridges({
     queue.push(...records);
   }
 
-  function assign(record: BoardingBridgeRecord): void {
+  function assignAircraft(record: BoardingBridgeRecord): void {
     const { owner, motion, pivot } = record;
     if (!owner && !motion.ready) return;
     const acceptingAircraft = dockable.filter(({ object }) => !refusingAircraft.has(object));
@@ -188,10 +188,10 @@ export function createBoardingBridges({
     record.dockedFootprint = isAlreadyDocked
       ? (record.dockedFootprint ?? createBridgeFootprint(pivot, pose, cabinShape))
       : null;
-    if (record.dockedFootprint) return clear(record.dockedFootprint, groundFootprints);
+    if (record.dockedFootprint) return isClear(record.dockedFootprint, groundFootprints);
     const samplePose = { ...pose };
     return PATH_SAMPLES.every((share) =>
-      clear(
+      isClear(
         createBridgeFootprint(pivot, interpolatePose(samplePose, motion.pose, pose, share), cabinShape),
         groundFootprints,
       ),
@@ -222,17 +222,17 @@ export function createBoardingBridges({
       sinceScanS = 0;
       scanAircraft();
     }
-    for (let i = 0; i < ASSIGNMENTS_PER_FRAME && queue.length > 0; i++) assign(queue.shift()!);
+    for (let i = 0; i < ASSIGNMENTS_PER_FRAME && queue.length > 0; i++) assignAircraft(queue.shift()!);
 
     let moved = false;
     for (let i = 0; i < records.length; i++) {
       const record = records[i];
       if (record.owner && hasLeft(record.owner, record.ownerPose!)) release(record);
       if (!record.motion.update(dt)) continue;
-      draw(i);
+      updateInstance(i);
       moved = true;
     }
-    if (moved) upload();
+    if (moved) uploadInstances();
   }
 
   function dispose(): void {
@@ -355,7 +355,7 @@ function hideFixedEnds(group: Object3D, records: readonly BoardingBridgeRecord[]
 }
 
 /** Creates one instanced mesh for each part of the bridges. At first all bridges are retracted. */
-function buildInstances(
+function createInstancedMeshes(
   records: readonly BoardingBridgeRecord[],
   cabinShape: CabinShape,
   bogieColor: number | undefined,
@@ -390,7 +390,7 @@ function buildInstances(
   const across = new Vector3();
   const up = new Vector3();
 
-  function draw(index: number): void {
+  function updateInstance(index: number): void {
     const { pivot, motion } = records[index];
     const { x, y, z, yaw } = motion.pose;
     const jointX = x + JOINT_BEHIND_M * Math.sin(yaw);
@@ -411,7 +411,7 @@ function buildInstances(
     columns.setMatrixAt(index, matrix.setPosition(x, columnFoot, z));
   }
 
-  function upload(): void {
+  function uploadInstances(): void {
     for (const mesh of meshes) mesh.instanceMatrix.needsUpdate = true;
   }
 
@@ -424,10 +424,10 @@ function buildInstances(
   }
 
   records.forEach((_, index) => {
-    draw(index);
+    updateInstance(index);
   });
-  upload();
-  return { root, draw, upload, disposeMeshes };
+  uploadInstances();
+  return { root, updateInstance, uploadInstances, disposeMeshes };
 }
 
 /** Returns the space that a bridge takes up when its end is at a pose: column, tunnel and cabin. */

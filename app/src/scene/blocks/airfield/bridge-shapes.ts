@@ -85,9 +85,9 @@ function createRoundCabin(): BufferGeometry[] {
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
     return setVertexColor(panel, BRIDGE_COLORS.wall);
   });
-  const disc = (y: number, color: number) =>
+  const createDisc = (y: number, color: number) =>
     setVertexColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
-  return [...walls, disc(CABIN.floorY, BRIDGE_COLORS.floor), disc(CABIN.roofY, BRIDGE_COLORS.roof)];
+  return [...walls, createDisc(CABIN.floorY, BRIDGE_COLORS.floor), createDisc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
 function createFloorAndCanopy(framesBehind: number): BufferGeometry[] {

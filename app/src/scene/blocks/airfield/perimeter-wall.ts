@@ -84,28 +84,32 @@ function addSegment(
   const length = Math.hypot(dx, dz);
   if (!(length >= SEGMENT_M.min && length <= SEGMENT_M.max)) throw new Error('圍牆線段無效');
   const [sideX, sideZ] = [(-dz / length) * (width / 2), (dx / length) * (width / 2)];
-  const ground = ([x, z]: PlanPoint) => {
+  const getGroundHeight = ([x, z]: PlanPoint) => {
     const y = heightAt(x, z);
     if (!Number.isFinite(y)) throw new Error('圍牆高度無效');
     return y;
   };
-  const corner = (x: number, y: number, z: number, side: number): Corner => [x + side * sideX, y, z + side * sideZ];
+  const createCorner = (x: number, y: number, z: number, side: number): Corner => [
+    x + side * sideX,
+    y,
+    z + side * sideZ,
+  ];
 
   const pieces = Math.ceil(length / SEGMENT_M.piece);
   let start: PlanPoint = from;
-  let startY = ground(start);
+  let startY = getGroundHeight(start);
   for (let i = 1; i <= pieces; i++) {
     const end: PlanPoint = [from[0] + (dx * i) / pieces, from[1] + (dz * i) / pieces];
-    const endY = ground(end);
-    const [left, nextLeft] = [corner(start[0], startY, start[1], 1), corner(end[0], endY, end[1], 1)];
-    const [right, nextRight] = [corner(start[0], startY, start[1], -1), corner(end[0], endY, end[1], -1)];
+    const endY = getGroundHeight(end);
+    const [left, nextLeft] = [createCorner(start[0], startY, start[1], 1), createCorner(end[0], endY, end[1], 1)];
+    const [right, nextRight] = [createCorner(start[0], startY, start[1], -1), createCorner(end[0], endY, end[1], -1)];
     const [topLeft, nextTopLeft] = [
-      corner(start[0], startY + height, start[1], 1),
-      corner(end[0], endY + height, end[1], 1),
+      createCorner(start[0], startY + height, start[1], 1),
+      createCorner(end[0], endY + height, end[1], 1),
     ];
     const [topRight, nextTopRight] = [
-      corner(start[0], startY + height, start[1], -1),
-      corner(end[0], endY + height, end[1], -1),
+      createCorner(start[0], startY + height, start[1], -1),
+      createCorner(end[0], endY + height, end[1], -1),
     ];
     addQuad(positions, left, nextLeft, nextTopLeft, topLeft);
     addQuad(positions, nextRight, right, topRight, nextTopRight);

@@ -163,7 +163,7 @@ export function* buildContextBuildingSteps(
       building,
       base,
       top: getBuildingHeight(building) + highest,
-      opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
+      opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
       index,
     };
@@ -300,7 +300,7 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
   };
 }
 
-function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
+function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
   const away = distance(center, CITY_MIDDLE);
   return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));

@@ -46,7 +46,7 @@ type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & {
 
 const NOT_BUILT = new Set(['urban', 'tower']);
 const ON_THE_GROUND = new Set(['park', 'field', 'water', 'mapped-runway']);
-const USUAL_FOCUS_M = 650;
+const DEFAULT_FOCUS_DISTANCE_M = 650;
 
 const ROAD = { stepM: 32, raise: 0.48, tileM: 2000 };
 const ROAD_DASHES = { width: 0.14, dash: 4, gap: 8, raise: 0.04 };
@@ -88,16 +88,16 @@ export function* buildContextLandmarksSteps(
   }
 
   const roads = features.filter(({ kind }) => kind === 'road');
-  for (const [tile, { paving, paint }] of roadTiles(roads, heightAt)) {
+  for (const [tile, { paving, paint }] of buildRoadTiles(roads, heightAt)) {
     const { asphalt, silver } = materials;
-    model.groups.roads.add(roadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
     if (paint.length === 0) continue;
-    model.groups.roads.add(roadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
   }
   return places;
 }
 
-function roadMesh(geometry: BufferGeometry, material: Material, name: string): Mesh {
+function createRoadMesh(geometry: BufferGeometry, material: Material, name: string): Mesh {
   const mesh = new Mesh(geometry, material);
   mesh.name = name;
   mesh.receiveShadow = true;
@@ -121,12 +121,12 @@ function addPlace(
     center: boxCentre(points),
     kind: 'place',
     focus_height: ground + 0.5 * height,
-    focus_distance: place.focus_distance ?? USUAL_FOCUS_M,
+    focus_distance: place.focus_distance ?? DEFAULT_FOCUS_DISTANCE_M,
   };
 }
 
 /** Builds the geometries of the roads, grouped by tile. */
-function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
+function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
   for (const { points, height: width = 0, paint } of roads) {
@@ -138,7 +138,7 @@ function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
     const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
     tile.paving.push(buildRibbonGeometry(line, width, heights));
-    if (paint) tile.paint.push(...dashedLine(line, surfaceAt, ROAD_DASHES));
+    if (paint) tile.paint.push(...buildDashes(line, surfaceAt, ROAD_DASHES));
   }
   return tiles;
 }
@@ -163,7 +163,7 @@ function buildRunway(
   const line = resample(points, RUNWAY.stepM);
   const heights = line.map(([x, z]) => surfaceAt(x, z));
   shapes.add(buildRibbonGeometry(line, width, heights), asphalt);
-  for (const dash of dashedLine(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
+  for (const dash of buildDashes(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
 }
 
 function buildBlock(
@@ -188,7 +188,7 @@ function buildBlock(
 type DashStyle = { width: number; dash: number; gap: number; raise: number };
 
 /** Builds the dashes of a line. Each segment starts with half a gap. */
-function dashedLine(
+function buildDashes(
   line: Polyline,
   heightAt: (x: number, z: number) => number,
   { width, dash, gap, raise }: DashStyle,

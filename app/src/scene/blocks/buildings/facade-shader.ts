@@ -127,16 +127,16 @@ vec3 reviewedRoof(vec3 surface, vec3 review) {
   int profile = int(review.z + 0.5);
   vec3 tone;
   if (profile == 1) {
-    tone = ${linear(0xa6a79c)};
-    if (place.x > 0.28 && place.x < 0.48) tone = ${linear(0x717b70)};
-    if (place.x > 0.73) tone = ${linear(0x8c8e80)};
+    tone = ${toLinearVec3(0xa6a79c)};
+    if (place.x > 0.28 && place.x < 0.48) tone = ${toLinearVec3(0x717b70)};
+    if (place.x > 0.73) tone = ${toLinearVec3(0x8c8e80)};
   } else if (profile == 4) {
-    tone = ${linear(0x888b82)};
+    tone = ${toLinearVec3(0x888b82)};
   } else {
-    tone = ${linear(0x424844)};
-    if (place.x < 0.13 || place.x > 0.83 || place.y < 0.12 || place.y > 0.88) tone = ${linear(0x989b8f)};
-    if (place.x > 0.45 && place.x < 0.53) tone = ${linear(0x687c69)};
-    if (profile == 2 && place.x > 0.55) tone = ${linear(0x929b8d)};
+    tone = ${toLinearVec3(0x424844)};
+    if (place.x < 0.13 || place.x > 0.83 || place.y < 0.12 || place.y > 0.88) tone = ${toLinearVec3(0x989b8f)};
+    if (place.x > 0.45 && place.x < 0.53) tone = ${toLinearVec3(0x687c69)};
+    if (profile == 2 && place.x > 0.55) tone = ${toLinearVec3(0x929b8d)};
   }
   float seam = 1.0 - smoothstep(0.012, 0.025, abs(fract(6.0 * place.x) - 0.5));
   return mix(surface, tone * (1.0 - 0.09 * seam), 0.95);
@@ -248,29 +248,29 @@ ${WINDOWS}`,
 export function facadePaletteShaderSource(): string {
   const walls = facadePalettes.map(
     ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {
-${choose('wall', 'seeds.x', walls)}
-${choose('trim', 'seeds.z', trim)}
-${choose('glass', 'seeds.w', glass)}
+${createChoiceCode('wall', 'seeds.x', walls)}
+${createChoiceCode('trim', 'seeds.z', trim)}
+${createChoiceCode('glass', 'seeds.w', glass)}
   }`,
   );
   const roofs = roofMaterials.map(
     (material, number) => /* glsl */ `  if (abs(roofMaterial - ${number}.0) < 0.5) {
-${choose('roof', 'seeds.y', roofPalettes[material])}
+${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
   }`,
   );
   return [...walls, ...roofs].join('\n');
 }
 
-function choose(target: string, seed: string, colours: readonly number[]): string {
+function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
     .map((colour, entry) => {
       const threshold = (entry / colours.length).toFixed(6);
-      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${linear(colour)};`;
+      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${toLinearVec3(colour)};`;
     })
     .join('\n');
 }
 
-function linear(hex: number): string {
+function toLinearVec3(hex: number): string {
   const parts = new Color(hex).toArray().map((part) => part.toFixed(5));
   return `vec3(${parts.join(', ')})`;
 }

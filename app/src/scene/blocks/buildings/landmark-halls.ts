@@ -95,13 +95,14 @@ export function buildStationHall(
   const ground = heightAt(middleX, middleZ);
   const platform = ground + PLATFORM_M;
 
-  const across = (x: number, z: number) => (x - middleX) * Math.cos(crossAxis) + (z - middleZ) * Math.sin(crossAxis);
-  const reaches = points.map(([x, z]) => across(x, z));
-  const first = Math.min(...reaches);
-  const span = Math.max(...reaches) - first || 1;
-  const shareAcross = (x: number, z: number) => (across(x, z) - first) / span;
+  const getDistanceAcross = (x: number, z: number) =>
+    (x - middleX) * Math.cos(crossAxis) + (z - middleZ) * Math.sin(crossAxis);
+  const distancesAcross = points.map(([x, z]) => getDistanceAcross(x, z));
+  const first = Math.min(...distancesAcross);
+  const span = Math.max(...distancesAcross) - first || 1;
+  const getFractionAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
   const roofAt: GroundHeight = (x, z) => {
-    const share = shareAcross(x, z);
+    const share = getFractionAcross(x, z);
     return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
@@ -142,8 +143,9 @@ export function buildStationHall(
   strips.forEach((strip, index) => {
     shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
-    const waves: GroundHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((shareAcross(x, z) - 0.5) * 6 * Math.PI);
-    shapes.add(createRoofSheet(strip, waves), materials.glass);
+    const getWaveHeight: GroundHeight = (x, z) =>
+      roofAt(x, z) + 1.5 + Math.cos((getFractionAcross(x, z) - 0.5) * 6 * Math.PI);
+    shapes.add(createRoofSheet(strip, getWaveHeight), materials.glass);
   });
 }
 

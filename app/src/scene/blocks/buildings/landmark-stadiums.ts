@@ -24,19 +24,19 @@ export function buildAthleticsStadium(
   const axis = Math.atan2(to[1] - from[1], to[0] - from[0]);
   const [cos, sin] = [Math.cos(axis), Math.sin(axis)];
 
-  const racetrack = (radius: number): PlanPoint[] =>
+  const createTrackOutline = (radius: number): PlanPoint[] =>
     Array.from({ length: 64 }, (_, i) => {
       const angle = (i * Math.PI) / 32;
       const along = radius * Math.cos(angle) + (Math.cos(angle) >= 0 ? TRACK.halfStraight : -TRACK.halfStraight);
       const across = radius * Math.sin(angle);
       return [middleX + along * cos - across * sin, middleZ + along * sin + across * cos];
     });
-  const track = racetrack(TRACK.outerRadius);
+  const track = createTrackOutline(TRACK.outerRadius);
   const level = Math.max(ground, heightAt(middleX, middleZ), ...track.map(([x, z]) => heightAt(x, z))) + 0.24;
   shapes.surface(track, level, materials.track);
-  shapes.surface(racetrack(TRACK.radius), level + 0.08, materials.green);
+  shapes.surface(createTrackOutline(TRACK.radius), level + 0.08, materials.green);
   for (let lane = 1; lane <= TRACK.lanes; lane += 1) {
-    const line = racetrack(TRACK.radius + TRACK.laneWidth * lane);
+    const line = createTrackOutline(TRACK.radius + TRACK.laneWidth * lane);
     shapes.add(buildRibbonGeometry([...line, line[0]!], 0.11, level + 0.04), materials.silver);
   }
 
@@ -147,7 +147,7 @@ function buildStands(
     const startAt = (share: number) => between(start.inner!, start.outer!, share);
     const endAt = (share: number) => between(end.inner!, end.outer!, share);
     /** Adds a surface across the sector, between two distances from the field (as fractions) and their heights. */
-    const sheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
+    const addSheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
       shapes.quad(
         toPoint(startAt(from), fromY),
         toPoint(endAt(from), fromY),
@@ -160,16 +160,16 @@ function buildStands(
     const rows = isMain ? STANDS.rows : STANDS.lowRows;
     const seats = k % 6 === 0 ? 'stone' : isMain || k % 14 < 7 ? 'track' : 'redTile';
     const top = level + STANDS.wallM + STANDS.stepM * rows;
-    sheet('green', 0, level, 0, level + STANDS.wallM);
+    addSheet('green', 0, level, 0, level + STANDS.wallM);
     for (let row = 0; row < rows; row += 1) {
       const height = level + STANDS.wallM + STANDS.stepM * row;
       const [from, to] = [row / rows, (row + 1) / rows];
-      sheet(seats, from, height, to, height);
-      sheet('stone', to, height, to, height + STANDS.stepM);
+      addSheet(seats, from, height, to, height);
+      addSheet('stone', to, height, to, height + STANDS.stepM);
     }
-    sheet('stone', 1, level, 1, top);
+    addSheet('stone', 1, level, 1, top);
     if (!isMain) continue;
-    sheet('silver', 0.53, top + 5.7, 1, top + 4.5);
+    addSheet('silver', 0.53, top + 5.7, 1, top + 4.5);
     if (k % 4 === 0) {
       const [x, z] = startAt(0.94);
       shapes.column(x, top - 0.8, z, 5.8, 0.32, 0.42, 6, materials.silver);
@@ -187,9 +187,9 @@ function findRayHit([x, z]: PlanPoint, angle: number, ring: Polyline): PlanPoint
     const [sideX, sideZ] = [to[0] - from[0], to[1] - from[1]];
     const [offX, offZ] = [from[0] - x, from[1] - z];
     const cross = dirX * sideZ - dirZ * sideX;
-    const reach = (offX * sideZ - offZ * sideX) / cross;
+    const distance = (offX * sideZ - offZ * sideX) / cross;
     const share = (offX * dirZ - offZ * dirX) / cross;
-    if (reach > 0 && share >= 0 && share <= 1 && reach < nearest) nearest = reach;
+    if (distance > 0 && share >= 0 && share <= 1 && distance < nearest) nearest = distance;
   }
   return nearest < Infinity ? [x + dirX * nearest, z + dirZ * nearest] : undefined;
 }

@@ -98,16 +98,16 @@ export function computeFacadePalette(subject: ContextBuilding | string | number)
   wall.r += (forGlass - 0.5) * 0.012;
   wall.g += (forGlass - 0.5) * 0.008;
   wall.b -= (forGlass - 0.5) * 0.008;
-  const shaded = (colour: Color, from: number, range: number, factor: number) =>
+  const shadeColour = (colour: Color, from: number, range: number, factor: number) =>
     colour.multiplyScalar(from + range * deriveRandom(seed, factor)).getHex();
   return {
     ...facade,
     window: chooseWindowStyle(building, facade, seed),
     roof_material: roofMaterial,
     wall: wall.getHex(),
-    roof: shaded(pickColour(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
-    trim: shaded(pickColour(trim, forTrim), 0.93, 0.14, 151),
-    glass: shaded(pickColour(glass, forGlass), 0.94, 0.12, 193),
+    roof: shadeColour(pickColour(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
+    trim: shadeColour(pickColour(trim, forTrim), 0.93, 0.14, 151),
+    glass: shadeColour(pickColour(glass, forGlass), 0.94, 0.12, 193),
   };
 }
 

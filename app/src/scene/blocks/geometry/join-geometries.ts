@@ -29,23 +29,23 @@ export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry 
 /** The result has the array type of the first. */
 export function concatenateArrays(arrays: readonly Float32Array[]): Float32Array {
   const ArrayType = arrays[0].constructor as Float32ArrayConstructor;
-  const whole = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));
+  const merged = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));
   let offset = 0;
   for (const array of arrays) {
-    whole.set(array, offset);
+    merged.set(array, offset);
     offset += array.length;
   }
-  return whole;
+  return merged;
 }
 
 function mergeIndices(parts: readonly BufferGeometry[]): BufferAttribute {
-  const whole = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
+  const merged = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
   let offset = 0;
   let vertexCount = 0;
   for (const { index, attributes } of parts) {
     const { array } = index!;
-    for (let i = 0; i < array.length; i++) whole[offset++] = vertexCount + array[i];
+    for (let i = 0; i < array.length; i++) merged[offset++] = vertexCount + array[i];
     vertexCount += attributes.position.count;
   }
-  return compactIndex(whole, vertexCount);
+  return compactIndex(merged, vertexCount);
 }

@@ -6,8 +6,8 @@ import type { BuildSteps } from './build-steps';
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
 
 export function createPlanGrid([minX, maxX, minZ, maxZ]: PlanBounds, step: number): PlanGrid {
-  const count = (from: number, to: number) => Math.max(2, Math.ceil((to - from) / step) + 1);
-  return { left: minX, top: minZ, step, columns: count(minX, maxX), rows: count(minZ, maxZ) };
+  const countPoints = (from: number, to: number) => Math.max(2, Math.ceil((to - from) / step) + 1);
+  return { left: minX, top: minZ, step, columns: countPoints(minX, maxX), rows: countPoints(minZ, maxZ) };
 }
 
 /**
@@ -147,17 +147,17 @@ function blurColumns(
 ): void {
   const sampleWeight = 1 / (2 * reach + 1);
   const sums = new Float64Array(columns);
-  const add = (row: number, weight: number) => {
+  const addRow = (row: number, weight: number) => {
     const first = Math.min(Math.max(row, top), bottom) * columns;
     for (let column = left; column <= right; column++) sums[column]! += weight * from[first + column]!;
   };
-  add(top, reach);
-  for (let row = top; row <= top + reach; row++) add(row, 1);
+  addRow(top, reach);
+  for (let row = top; row <= top + reach; row++) addRow(row, 1);
   for (let row = top; row <= bottom; row++) {
     const first = row * columns;
     for (let column = left; column <= right; column++) into[first + column] = sums[column]! * sampleWeight;
-    add(row + reach + 1, 1);
-    add(row - reach, -1);
+    addRow(row + reach + 1, 1);
+    addRow(row - reach, -1);
   }
 }
 

@@ -37,12 +37,12 @@ function splitGeometry({ attributes, index }: BufferGeometry, { x, z }: Vector3,
 
   const tiles = new Map<number, number[]>();
   for (let at = 0; at < vertices.length; at += 3) {
-    const middle = (axis: number) =>
+    const getMiddle = (axis: number) =>
       (positions[3 * vertices[at] + axis] +
         positions[3 * vertices[at + 1] + axis] +
         positions[3 * vertices[at + 2] + axis]) /
       3;
-    const key = Math.floor((middle(0) - x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middle(2) - z) / tileM);
+    const key = Math.floor((getMiddle(0) - x) / tileM) * (TILES_ACROSS + 1) + Math.floor((getMiddle(2) - z) / tileM);
     const tile = tiles.get(key);
     if (tile) tile.push(vertices[at], vertices[at + 1], vertices[at + 2]);
     else tiles.set(key, [vertices[at], vertices[at + 1], vertices[at + 2]]);

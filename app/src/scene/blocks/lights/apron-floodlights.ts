@@ -69,7 +69,7 @@ export function createApronFloodlights({
     root.add(light, light.target);
     return { light, source: null } as FloodlightSlot;
   });
-  const chosen: Candidate[] = [];
+  const chosenCandidates: Candidate[] = [];
   let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
@@ -90,12 +90,12 @@ export function createApronFloodlights({
   }
 
   function reassign(): void {
-    chosen.length = 0;
-    for (const candidate of candidates) if (updateRank(candidate)) chosen.push(candidate);
-    chosen.sort(compareRanks);
-    chosen.length = Math.min(chosen.length, slots.length);
+    chosenCandidates.length = 0;
+    for (const candidate of candidates) if (updateRank(candidate)) chosenCandidates.push(candidate);
+    chosenCandidates.sort(compareRanks);
+    chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
-    for (const { source, lamp, aim } of chosen) {
+    for (const { source, lamp, aim } of chosenCandidates) {
       let slot = findSlot(source);
       if (!slot) {
         slot = findSlot(null)!;
@@ -108,7 +108,7 @@ export function createApronFloodlights({
   }
 
   function isChosen(source: FloodlightSource): boolean {
-    for (const candidate of chosen) if (candidate.source === source) return true;
+    for (const candidate of chosenCandidates) if (candidate.source === source) return true;
     return false;
   }
 

@@ -88,7 +88,7 @@ export function* standLampsSteps(
   const nearby = new Map<number, number[]>();
   const addSpot = (at: PlanPoint): Spot => {
     const spot = { at, isInHouse: false };
-    const key = cellOf(at);
+    const key = getCellKey(at);
     const cell = cells.get(key);
     if (cell) cell.push(spot);
     else {
@@ -153,9 +153,9 @@ function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: n
 function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
   const here = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
   const named = here.filter(({ isOwn }) => isOwn);
-  const heightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
+  const getHeightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
   return (named.length > 0 ? named : here).reduce<PassingRoad | undefined>(
-    (best, crossing) => (best && heightGap(best) <= heightGap(crossing) ? best : crossing),
+    (best, crossing) => (best && getHeightGap(best) <= getHeightGap(crossing) ? best : crossing),
     undefined,
   );
 }
@@ -178,7 +178,7 @@ function findPassingRoads(
 ): PassingRoad[] {
   const [x, z] = at;
   const passingRoads: PassingRoad[] = [];
-  const segments = nearby.get(cellOf(at))!;
+  const segments = nearby.get(getCellKey(at))!;
   for (let next = 0; next < segments.length; next += 2) {
     const profile = surfaces[segments[next]].profile!;
     const i = segments[next + 1];
@@ -224,4 +224,4 @@ function visitCells([minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) =
 
 const NONE: readonly Spot[] = [];
 const cellKey = (column: number, row: number): number => column * CELL_KEY_FACTOR + row;
-const cellOf = ([x, z]: PlanPoint): number => cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M));
+const getCellKey = ([x, z]: PlanPoint): number => cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M));

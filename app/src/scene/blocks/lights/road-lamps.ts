@@ -309,7 +309,7 @@ function groupByTile(lamps: readonly RoadLampSite[], tileSize: number): TileGrou
 /** Builds the instanced meshes of a tile's lamps, and one mesh for the light on the pavement. */
 function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: LampMaterials) {
   const arms = lamps[0].doubleArm ? ([1, -1] as const) : ([1] as const);
-  const instances = (shape: BufferGeometry, material: MeshStandardMaterial, count: number, name: string) => {
+  const createInstances = (shape: BufferGeometry, material: MeshStandardMaterial, count: number, name: string) => {
     const mesh = new InstancedMesh(shape, material, count);
     mesh.name = name;
     mesh.receiveShadow = true;
@@ -317,17 +317,17 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   };
   const { stem, housing, pane } = parts;
   const headCount = lamps.length * arms.length;
-  const stems = instances(
+  const stems = createInstances(
     stem,
     materials.pole,
     lamps.length,
     'Taiwan tapered round poles with curved tubular arms and access hatches',
   );
-  const heads = instances(housing, materials.housing, headCount, 'Flat rounded LED housings with cooling fins');
-  const panes = instances(pane, materials.pane, headCount, 'Downward LED light panels');
+  const heads = createInstances(housing, materials.housing, headCount, 'Flat rounded LED housings with cooling fins');
+  const panes = createInstances(pane, materials.pane, headCount, 'Downward LED light panels');
 
   const sources: SoftLightSource[] = [];
-  const pools = createPools(headCount);
+  const pools = createPoolBuilder(headCount);
   const matrix = new Matrix4();
   const position = new Vector3();
   const rotation = new Quaternion();
@@ -369,42 +369,42 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
 }
 
 /** Collects `count` pools of light as triangle fans. They fade towards their edges and follow the slope of the road. */
-function createPools(count: number) {
+function createPoolBuilder(count: number) {
   const corners = POOL.sides + 2;
   const positions = new Float32Array(count * corners * 3);
   const colors = new Float32Array(count * corners * 4);
   const index = new Uint32Array(count * POOL.sides * 3);
   const { r, g, b } = new Color(roadLampStyle.color);
-  let corner = 0;
-  let used = 0;
+  let vertex = 0;
+  let indexCount = 0;
 
-  function addCorner(x: number, y: number, z: number, opacity: number): void {
-    positions[corner * 3] = x;
-    positions[corner * 3 + 1] = y;
-    positions[corner * 3 + 2] = z;
-    colors[corner * 4] = r;
-    colors[corner * 4 + 1] = g;
-    colors[corner * 4 + 2] = b;
-    colors[corner * 4 + 3] = opacity;
-    corner++;
+  function addVertex(x: number, y: number, z: number, opacity: number): void {
+    positions[vertex * 3] = x;
+    positions[vertex * 3 + 1] = y;
+    positions[vertex * 3 + 2] = z;
+    colors[vertex * 4] = r;
+    colors[vertex * 4 + 1] = g;
+    colors[vertex * 4 + 2] = b;
+    colors[vertex * 4 + 3] = opacity;
+    vertex++;
   }
 
   function add(
     { direction: [dx, dz], width, slope }: RoadLampSite,
     [x, y, z]: readonly [number, number, number],
   ): void {
-    const middle = corner;
-    addCorner(x, y + POOL.middleY, z, roadLampStyle.poolOpacity);
+    const middle = vertex;
+    addVertex(x, y + POOL.middleY, z, roadLampStyle.poolOpacity);
     const halfWidth = Math.min(width / 2 - POOL.kerbM, POOL.acrossM);
     for (let i = 0; i <= POOL.sides; i++) {
       const angle = (2 * Math.PI * i) / POOL.sides;
       const along = POOL.alongM * Math.sin(angle);
       const across = halfWidth * Math.cos(angle);
-      addCorner(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx, 0);
+      addVertex(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx, 0);
       if (i === 0) continue;
-      index[used++] = middle;
-      index[used++] = middle + i;
-      index[used++] = middle + i + 1;
+      index[indexCount++] = middle;
+      index[indexCount++] = middle + i;
+      index[indexCount++] = middle + i + 1;
     }
   }
 
@@ -412,7 +412,7 @@ function createPools(count: number) {
     const geometry = new BufferGeometry();
     geometry.setAttribute('position', new BufferAttribute(positions, 3));
     geometry.setAttribute('color', new BufferAttribute(colors, 4));
-    geometry.setIndex(compactIndex(index, corner));
+    geometry.setIndex(compactIndex(index, vertex));
     return geometry;
   }
 

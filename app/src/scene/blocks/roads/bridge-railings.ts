@@ -54,8 +54,8 @@ const SAFETY_BARRIER: readonly SectionPoint[] = [
 ];
 const RAILINGS = {
   fast: { barrier: SAFETY_BARRIER, wallTop: 0.82, rails: [], postEvery: 0 },
-  foot: { barrier: lowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
-  other: { barrier: lowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
+  foot: { barrier: createLowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
+  other: { barrier: createLowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
 } satisfies Record<string, RailingKind>;
 const FAST_ROAD = /^(motorway|trunk)/;
 const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
@@ -103,11 +103,11 @@ export function addBridgeRailings(
 
   for (const side of [-1, 1] as const) {
     for (const stretch of findBarrierStretches(getEdgeLine(side, 0), isLane)) {
-      const sweep = (section: readonly SectionPoint[]) =>
+      const buildSurface = (section: readonly SectionPoint[]) =>
         sweepSection(section, side, (out) => extractStretch(getEdgeLine(side, out), stretch));
-      if (deckEdge) parapets.push(sweep(DECK_EDGE));
-      parapets.push(sweep(railing.barrier));
-      for (const height of railing.rails) rails.push(sweep(squareTube(height)));
+      if (deckEdge) parapets.push(buildSurface(DECK_EDGE));
+      parapets.push(buildSurface(railing.barrier));
+      for (const height of railing.rails) rails.push(buildSurface(createSquareTube(height)));
       if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
@@ -239,7 +239,7 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
   parapets.length = rails.length = posts.length = 0;
 }
 
-function lowWall(top: number): SectionPoint[] {
+function createLowWall(top: number): SectionPoint[] {
   return [
     [-0.24, -0.02],
     [-0.24, top],
@@ -248,7 +248,7 @@ function lowWall(top: number): SectionPoint[] {
   ];
 }
 
-function squareTube(height: number): SectionPoint[] {
+function createSquareTube(height: number): SectionPoint[] {
   const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_WIDTH_M, -RAIL_INSIDE_M + RAIL_HALF_WIDTH_M];
   const [low, high] = [height - RAIL_HALF_WIDTH_M, height + RAIL_HALF_WIDTH_M];
   return [

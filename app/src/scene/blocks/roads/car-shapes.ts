@@ -86,7 +86,7 @@ function getCabinSize(type: CarType) {
 function addBody({ paint }: Pieces, type: CarType): void {
   const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
     getCabinSize(type);
-  const body = new ExtrudeGeometry(roundedSection(width / 2, underside, belt, 0.12, 0.1), {
+  const body = new ExtrudeGeometry(createRoundedSection(width / 2, underside, belt, 0.12, 0.1), {
     depth: length - 0.24,
     bevelSegments: 2,
     bevelSize: 0.06,
@@ -95,17 +95,17 @@ function addBody({ paint }: Pieces, type: CarType): void {
   });
   paint.push(body.translate(0, 0, 0.12 - length / 2));
 
-  const ring = (z: number, top: number, half: number): Point[] => [
+  const createRing = (z: number, top: number, half: number): Point[] => [
     [-half, belt, z],
     [half, belt, z],
     [half, top, z],
     [-half, top, z],
   ];
   const rings = [
-    ring(screenFoot, belt + 0.02, beltHalf),
-    ring(roofFront, roof, roofHalf),
-    ring(roofRear, roof, roofHalf),
-    ring(rearFoot, belt + 0.02, beltHalf),
+    createRing(screenFoot, belt + 0.02, beltHalf),
+    createRing(roofFront, roof, roofHalf),
+    createRing(roofRear, roof, roofHalf),
+    createRing(rearFoot, belt + 0.02, beltHalf),
   ];
   for (let i = 1; i < rings.length; i++) {
     const [front, rear] = [rings[i - 1], rings[i]];
@@ -113,7 +113,13 @@ function addBody({ paint }: Pieces, type: CarType): void {
   }
 }
 
-function roundedSection(half: number, bottom: number, top: number, lowerCorner: number, upperCorner: number): Shape {
+function createRoundedSection(
+  half: number,
+  bottom: number,
+  top: number,
+  lowerCorner: number,
+  upperCorner: number,
+): Shape {
   return new Shape()
     .moveTo(lowerCorner - half, bottom)
     .lineTo(half - lowerCorner, bottom)
@@ -130,7 +136,7 @@ function addWindows({ glass }: Pieces, type: CarType): void {
   const { belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } = getCabinSize(type);
   const [low, high] = [beltHalf - 0.1, roofHalf - 0.07];
   /** Returns both ends of a horizontal line on a slanted window, just above the body. */
-  const edge = (y: number, half: number, footZ: number, topZ: number): [left: Point, right: Point] => {
+  const createWindowEdge = (y: number, half: number, footZ: number, topZ: number): [left: Point, right: Point] => {
     const share = (y - belt - 0.02) / (roof - belt - 0.02);
     const z = footZ + (topZ - footZ) * share + Math.sign(footZ) * GLASS_OFFSET_M;
     return [
@@ -138,10 +144,10 @@ function addWindows({ glass }: Pieces, type: CarType): void {
       [half, y, z],
     ];
   };
-  const [screenLeft, screenRight] = edge(belt + 0.07, low, screenFoot, roofFront);
-  const [screenTopLeft, screenTopRight] = edge(roof - 0.07, high, screenFoot, roofFront);
-  const [rearLeft, rearRight] = edge(belt + 0.07, low, rearFoot, roofRear);
-  const [rearTopLeft, rearTopRight] = edge(roof - 0.08, high, rearFoot, roofRear);
+  const [screenLeft, screenRight] = createWindowEdge(belt + 0.07, low, screenFoot, roofFront);
+  const [screenTopLeft, screenTopRight] = createWindowEdge(roof - 0.07, high, screenFoot, roofFront);
+  const [rearLeft, rearRight] = createWindowEdge(belt + 0.07, low, rearFoot, roofRear);
+  const [rearTopLeft, rearTopRight] = createWindowEdge(roof - 0.08, high, rearFoot, roofRear);
   glass.push(
     createQuad(screenTopLeft, screenTopRight, screenRight, screenLeft),
     createQuad(rearTopRight, rearTopLeft, rearLeft, rearRight),
@@ -152,19 +158,24 @@ function addSide({ paint, glass, trim, metal }: Pieces, type: CarType, side: 1 |
   const { width, length, underside, belt, roof, screenFoot, roofFront, roofRear, rearFoot, beltHalf, roofHalf } =
     getCabinSize(type);
   /** Returns a point on the slanted side of the cabin. */
-  const onSide = (y: number, z: number): Point => {
+  const pointOnSide = (y: number, z: number): Point => {
     const inward = ((y - belt) / (roof - belt)) * (beltHalf - roofHalf);
     return [side * (beltHalf - inward + 0.012), y, z];
   };
-  const pane = (lowFront: number, lowRear: number, highFront: number, highRear: number) => {
+  const createPane = (lowFront: number, lowRear: number, highFront: number, highRear: number) => {
     const [low, high] = [belt + 0.07, roof - 0.08];
-    const corners = [onSide(low, lowFront), onSide(low, lowRear), onSide(high, highRear), onSide(high, highFront)];
+    const corners = [
+      pointOnSide(low, lowFront),
+      pointOnSide(low, lowRear),
+      pointOnSide(high, highRear),
+      pointOnSide(high, highFront),
+    ];
     if (side > 0) corners.reverse();
     return createQuad(corners[0], corners[1], corners[2], corners[3]);
   };
   glass.push(
-    pane(screenFoot + 0.12, 0.1, roofFront + 0.08, 0.1),
-    pane(0.22, rearFoot - 0.12, 0.22, roofRear - 0.08),
+    createPane(screenFoot + 0.12, 0.1, roofFront + 0.08, 0.1),
+    createPane(0.22, rearFoot - 0.12, 0.22, roofRear - 0.08),
     createBox([0.018, 0.07, 0.17], [side * (beltHalf + 0.23), belt + 0.1, screenFoot + 0.22]),
   );
   for (const z of [0.16, rearFoot - 0.04]) {
@@ -199,13 +210,13 @@ function addEnds({ trim, metal, head, tail, plate }: Pieces, type: CarType): voi
 function addWheel({ rubber, metal, trim }: Pieces, type: CarType, side: 1 | -1, z: number): void {
   const { width, tyre } = CAR_SIZES[type];
   const y = GROUND_Y + tyre;
-  const disc = (radius: number, thickness: number, segments: number, fromBody: number) =>
+  const createDisc = (radius: number, thickness: number, segments: number, fromBody: number) =>
     new CylinderGeometry(radius, radius, thickness, segments)
       .rotateZ(Math.PI / 2)
       .translate(side * (width / 2 + fromBody), y, z);
-  rubber.push(disc(tyre, 0.23, 12, -0.04));
-  metal.push(disc(0.64 * tyre, 0.025, 10, 0.085));
-  trim.push(disc(0.07, 0.035, 8, 0.1));
+  rubber.push(createDisc(tyre, 0.23, 12, -0.04));
+  metal.push(createDisc(0.64 * tyre, 0.025, 10, 0.085));
+  trim.push(createDisc(0.07, 0.035, 8, 0.1));
   for (let k = 0; k < SPOKES; k++) {
     const angle = (k / SPOKES) * 2 * Math.PI;
     const at = (radius: number): Point => [

@@ -114,7 +114,7 @@ export function* buildMappedRoadSteps(
     const heights = points.map((point) => heightAt(...point));
     return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
   });
-  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...linesBelow])), startProgress);
+  const index = yield* reportSteps(indexRoadSteps(findLinesNearBridges([...lines, ...linesBelow])), startProgress);
   const railedWays = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
@@ -176,7 +176,7 @@ function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
 }
 
 /** Returns the lines near bridges, a fraction of a town's streets. Barriers and piers need no others. */
-function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
+function findLinesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
   const getCellKey = ([x, z]: PlanPoint, column = 0, row = 0) =>
     (Math.floor(x / CELL_M) + column) * CELL_KEY_FACTOR + Math.floor(z / CELL_M) + row;
   const nearbyCells = new Set<number>();

@@ -50,7 +50,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   parent.add(group);
   if (spots.length === 0) return group;
 
-  const shapes: Record<CarType, BufferGeometry[]> = { sedan: carGeometry('sedan'), suv: carGeometry('suv') };
+  const shapes: Record<CarType, BufferGeometry[]> = { sedan: getCarGeometry('sedan'), suv: getCarGeometry('suv') };
   const materials = CAR_PARTS.map((part) => new MeshStandardMaterial(FINISHES[part]));
   const cars = spots.map(chooseCar);
   for (const type of new Set(cars.map((car) => car.type))) {
@@ -70,7 +70,7 @@ export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[])
   return group;
 }
 
-const carGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
+const getCarGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
 
 function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   const hash = Math.imul(index + 17, 2_654_435_761) >>> 0;

@@ -29,7 +29,7 @@ export const measureFromBridges = atOnce(measureFromBridgesSteps);
 
 export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSteps<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
-  const nodeAt = (point: PlanPoint): Node => {
+  const getNode = (point: PlanPoint): Node => {
     const key = roadPointKey(point);
     let node = nodes.get(key);
     if (!node) {
@@ -44,7 +44,7 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
     if (index % ITEMS_PER_STEP === 0) yield;
     let previousNode: Node | undefined;
     points.forEach((point, i) => {
-      const node = nodeAt(point);
+      const node = getNode(point);
       if (previousNode) {
         const length = distance(points[i - 1], point);
         previousNode.neighbours.push({ node, length });

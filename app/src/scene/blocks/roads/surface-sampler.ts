@@ -39,7 +39,7 @@ export function createRoadSurfaceSampler(
   const getBridgeDistance = measureFromBridges(roads.filter((road) => !isInTunnel(road) && !road.buried));
   const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), ramp);
   const ownRoads = new Set(ramp.own === 'beside' ? data.roads : []);
-  const ground = (x: number, z: number) => terrainHeightAt(model, x, z);
+  const getTerrainHeight = (x: number, z: number) => terrainHeightAt(model, x, z);
 
   function at(road: RoadSegment, i: number, t: number): number {
     const { points, elevations, height, bridge, width = USUAL_ROAD_WIDTH_M } = road;
@@ -48,7 +48,7 @@ export function createRoadSurfaceSampler(
       return from + ((elevations?.[i] ?? height ?? 0) - from) * t;
     }
     const [a, b] = [points[i - 1], points[i]];
-    const base = highestGroundUnderRoad(ground, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
+    const base = highestGroundUnderRoad(getTerrainHeight, a[0] + (b[0] - a[0]) * t, a[1] + (b[1] - a[1]) * t, width);
     if (bridge) return base + ramp.bridge;
     if (ramp.rampsFallEvenly) {
       const length = distance(a, b);
@@ -71,7 +71,7 @@ export function createRoadSurfaceSampler(
       minDistance = distance;
       nearest = segment;
     }
-    if (!nearest) return ground(x, z);
+    if (!nearest) return getTerrainHeight(x, z);
     return at(nearest.road, nearest.i, nearestOnSegment(nearest.a, nearest.b, x, z));
   }
 
@@ -90,7 +90,7 @@ function indexSegments(
     for (let i = 1; i < road.points.length; i++) {
       const [a, b] = [road.points[i - 1], road.points[i]];
       if ((a[0] === b[0] && a[1] === b[1]) || (!isNear(a) && !isNear(b))) continue;
-      for (const key of cellsAround(a, b, reach + INDEX_MARGIN_M)) {
+      for (const key of getCellsAround(a, b, reach + INDEX_MARGIN_M)) {
         const cell = cells.get(key);
         if (cell) cell.push({ road, i, a, b, reach });
         else cells.set(key, [{ road, i, a, b, reach }]);
@@ -103,7 +103,7 @@ function indexSegments(
 const NONE: readonly IndexedSegment[] = [];
 const getCellKey = (x: number, z: number): number => Math.floor(x / CELL_M) * CELL_KEY_FACTOR + Math.floor(z / CELL_M);
 
-function* cellsAround(a: PlanPoint, b: PlanPoint, margin: number): Iterable<number> {
+function* getCellsAround(a: PlanPoint, b: PlanPoint, margin: number): Iterable<number> {
   const [minX, maxX] = [Math.min(a[0], b[0]) - margin, Math.max(a[0], b[0]) + margin];
   const [minZ, maxZ] = [Math.min(a[1], b[1]) - margin, Math.max(a[1], b[1]) + margin];
   for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++) {
