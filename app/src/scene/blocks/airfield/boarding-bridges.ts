@@ -9,7 +9,7 @@ import {
   Vector3,
 } from 'three';
 import { aircraftDoorsFor } from '../../../aircraft/airframe/doors-windows';
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampStep, wrapAngle } from '../../../aircraft/motion/motion-units';
 import { type Footprint, footprintPart, unionOf } from '../../../aircraft/placement/footprints';
 import { aircraftFootprintOf } from '../../../aircraft/placement/model-placement';
 import { createStandPlacer } from '../../../aircraft/placement/stand-placement';
@@ -21,13 +21,7 @@ import { boundsRing, distance, type PlanPoint, type Polyline, planLine } from '.
 import { drawWithin } from '../../contracts/drawing';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { bridgePointKey, bridgeSegmentKey } from './bridge-keys';
-import {
-  type BridgePose,
-  type BridgeTipMotion,
-  createBridgeTipMotion,
-  interpolatePose,
-  shortestAngle,
-} from './bridge-motion';
+import { type BridgePose, type BridgeTipMotion, createBridgeTipMotion, interpolatePose } from './bridge-motion';
 import {
   buildBogieGeometry,
   buildBridgeCabinGeometry,
@@ -265,7 +259,7 @@ function hasLeft(object: Object3D, from: { x: number; z: number; yaw: number }):
   return (
     !visible ||
     Math.hypot(position.x - from.x, position.z - from.z) > MAX_DRIFT.distance ||
-    Math.abs(shortestAngle(from.yaw, getYaw(object))) > MAX_DRIFT.turn
+    Math.abs(wrapAngle(getYaw(object) - from.yaw)) > MAX_DRIFT.turn
   );
 }
 

@@ -1,4 +1,5 @@
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampStep, wrapAngle } from '../../../aircraft/motion/motion-units';
+import { smoothstep } from '../../../core/plan';
 
 /**
  * Pose of the outer end of a boarding bridge: position of its floor in scene metres, rotation about the vertical axis.
@@ -20,9 +21,6 @@ export type BridgeTipMotion = {
 const DURATION_S = 3.5;
 const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
-/** Returns the smallest rotation from one angle to another, radians. */
-export const shortestAngle = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
-
 /** Writes into `into` the pose between two others, where `share` runs from 0 to 1. */
 export function interpolatePose(
   into: BridgePose,
@@ -33,7 +31,7 @@ export function interpolatePose(
   into.x = from.x + (to.x - from.x) * share;
   into.y = from.y + (to.y - from.y) * share;
   into.z = from.z + (to.z - from.z) * share;
-  into.yaw = from.yaw + shortestAngle(from.yaw, to.yaw) * share;
+  into.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * share;
   return into;
 }
 
@@ -59,8 +57,7 @@ export function createBridgeTipMotion(
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
     elapsed = Math.min(duration, elapsed + clampStep(dt));
-    const share = elapsed / duration;
-    interpolatePose(pose, start, target, share * share * (3 - 2 * share));
+    interpolatePose(pose, start, target, smoothstep(0, duration, elapsed));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';
     return true;
   }
@@ -81,4 +78,4 @@ export function createBridgeTipMotion(
 
 const isSamePose = (a: Readonly<BridgePose>, b: Readonly<BridgePose>): boolean =>
   Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z) < POSE_TOLERANCE.distance &&
-  Math.abs(shortestAngle(a.yaw, b.yaw)) < POSE_TOLERANCE.turn;
+  Math.abs(wrapAngle(b.yaw - a.yaw)) < POSE_TOLERANCE.turn;

@@ -6,6 +6,7 @@ import type { BuildSteps } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { highestGroundUnderRoad } from '../roads/courses';
 import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
 import { createLandmarkMaterials, type LandmarkMaterials } from './landmark-materials';
 import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
@@ -50,7 +51,7 @@ const DEFAULT_FOCUS_DISTANCE_M = 650;
 
 const ROAD = { stepM: 32, raise: 0.48, tileM: 2000 };
 const ROAD_DASHES = { width: 0.14, dash: 4, gap: 8, raise: 0.04 };
-const RUNWAY = { stepM: 20, raise: 1.15, reach: 0.55 };
+const RUNWAY = { stepM: 20, raise: 1.15, widthFactor: 1.1 };
 const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
 
 /** Adds the landmarks to the model. Returns those that can be searched and selected. */
@@ -150,16 +151,8 @@ function buildRunway(
   { points, height: width = 0 }: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const reach = RUNWAY.reach * width;
   const surfaceAt: GroundHeight = (x, z) =>
-    RUNWAY.raise +
-    Math.max(
-      heightAt(x, z),
-      heightAt(x + reach, z),
-      heightAt(x - reach, z),
-      heightAt(x, z + reach),
-      heightAt(x, z - reach),
-    );
+    RUNWAY.raise + highestGroundUnderRoad(heightAt, x, z, RUNWAY.widthFactor * width);
   const line = resample(points, RUNWAY.stepM);
   const heights = line.map(([x, z]) => surfaceAt(x, z));
   shapes.add(buildRibbonGeometry(line, width, heights), asphalt);

@@ -1,4 +1,4 @@
-import { BufferAttribute, BufferGeometry, ShapeUtils, Vector2 } from 'three';
+import { BufferAttribute, BufferGeometry, MathUtils, ShapeUtils, Vector2 } from 'three';
 import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
 import { compactIndex } from '../geometry/surface-geometry';
 
@@ -47,7 +47,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
   const open = openRing(ring);
   const area = signedArea(open);
-  const tolerance = Math.min(2, Math.max(0.45, 0.035 * Math.sqrt(Math.abs(area))));
+  const tolerance = MathUtils.clamp(0.035 * Math.sqrt(Math.abs(area)), 0.45, 2);
   const winding = Math.sign(area) || 1;
 
   const simple = open.filter(([x, z], index) => {

@@ -4,12 +4,14 @@ import {
   LinearFilter,
   LinearMipmapLinearFilter,
   type Material,
+  MathUtils,
   RepeatWrapping,
   RGBAFormat,
   type Texture,
   Vector2,
   Vector4,
 } from 'three';
+import { smoothstep } from '../../../core/plan';
 import { GROUND_KINDS, GROUND_SHADER, type GroundKind, type GroundShaderCode } from './ground-shader';
 import type { PlanGrid } from './plan-map';
 import { addScenePositionPatch } from './shader-patch';
@@ -121,7 +123,7 @@ function createNoiseTexture(): DataTexture {
     const mean = sum / values.length;
     const contrast = 48 / Math.sqrt(squares / values.length - mean ** 2);
     for (let i = 0; i < values.length; i++) {
-      pixels[i * 4 + layer] = Math.min(255, Math.max(0, 127.5 + (values[i]! - mean) * contrast));
+      pixels[i * 4 + layer] = MathUtils.clamp(127.5 + (values[i]! - mean) * contrast, 0, 255);
     }
   }
   const texture = new DataTexture(pixels, NOISE_SIZE, NOISE_SIZE, RGBAFormat);
@@ -144,8 +146,7 @@ function addNoise(values: Float32Array, cells: number, amplitude: number, seed: 
   for (let i = 0; i < NOISE_SIZE; i++) {
     const at = (i * cells) / NOISE_SIZE;
     cellBefore[i] = Math.floor(at);
-    const t = at - cellBefore[i]!;
-    weight[i] = t * t * (3 - 2 * t);
+    weight[i] = smoothstep(0, 1, at - cellBefore[i]!);
   }
   for (let y = 0, texel = 0; y < NOISE_SIZE; y++) {
     const rowAbove = cellBefore[y]! * cells;

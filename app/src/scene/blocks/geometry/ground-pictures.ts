@@ -76,10 +76,10 @@ export function* pictureAroundSteps(
   for (let i = 0; i < streets.length; i++) streets[i]! *= YARD_GLOW;
   for (const [x, , z] of lamps) addInterpolated(streets, grid, x, z, LAMP_GLOW * lampWeight);
   for (const { points, tunnel } of roads) {
-    if (!tunnel)
-      visitAlong(points, AIRPORT_ROAD.everyM, (x, z) =>
-        addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
-      );
+    if (tunnel) continue;
+    visitAlong(points, AIRPORT_ROAD.everyM, (x, z) =>
+      addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
+    );
   }
   yield* spreadSteps(streets, grid, SURROUNDINGS.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
@@ -109,7 +109,7 @@ export function* pictureAroundSteps(
   return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
 }
 
-/** Visits points at equal distances along a line. */
+/** Visits points at equal distances along a line. Allocates nothing. */
 function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
   let next = 0;
   let passed = 0;

@@ -1,4 +1,5 @@
 import { BufferAttribute, type Object3D } from 'three';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
@@ -129,8 +130,7 @@ export function addFlashers(group: Object3D, flashers: SoftLights, phases: numbe
     for (const lights of all) lights.visible = on;
   }
   function update(dt: number): void {
-    if (!flashers.visible || !Number.isFinite(dt) || dt < 0) return;
-    sequenceTime.value = (sequenceTime.value + Math.min(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
+    if (flashers.visible) sequenceTime.value = (sequenceTime.value + clampStep(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
   }
   night(false);
   return { night, update };

@@ -4,6 +4,7 @@ import {
   CylinderGeometry,
   Group,
   type Material,
+  MathUtils,
   Matrix4,
   Mesh,
   MeshStandardMaterial,
@@ -167,7 +168,7 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
     z: z + 0.6 * distance * dz,
     dx,
     dz,
-    source: [mast[0], Math.min(34, Math.max(28, (concourse.height ?? 0) + 13)), mast[1]],
+    source: [mast[0], MathUtils.clamp((concourse.height ?? 0) + 13, 28, 34), mast[1]],
   };
 }
 

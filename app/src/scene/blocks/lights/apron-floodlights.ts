@@ -1,4 +1,5 @@
 import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import { isShown } from '../../contracts/drawing';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
@@ -119,7 +120,7 @@ export function createApronFloodlights({
       sinceReassignS = REASSIGN_INTERVAL_S;
       return;
     }
-    const step = Math.min(MAX_STEP_S, Math.max(0, dt || 0));
+    const step = clampStep(dt, MAX_STEP_S);
     sinceReassignS += step;
     if (sinceReassignS >= REASSIGN_INTERVAL_S) {
       sinceReassignS = 0;

@@ -1,4 +1,5 @@
 import { smoothstep } from '../../../core/plan';
+import { number } from '../../../core/shape';
 
 /** The weather data that affect the lighting. */
 export type LightingWeather = {
@@ -92,7 +93,7 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const hour = preview && altitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
   const overcast =
     weather.status === 'live' || weather.status === 'stale'
-      ? Math.max(0, numberOrZero(weather.cloud_cover) - 0.6) * 6 + numberOrZero(weather.rain) * 2
+      ? Math.max(0, (number(weather.cloud_cover) ?? 0) - 0.6) * 6 + (number(weather.rain) ?? 0) * 2
       : 0;
   const darkness = 1 - smoothstep(-4, 9 + overcast, altitude);
   const weekday = (taipei.getUTCDay() + 6) % 7;
@@ -118,8 +119,4 @@ function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
   const [fromHour, from] = curve[next - 1]!;
   const [toHour, to] = curve[next]!;
   return from + (to - from) * smoothstep(fromHour, toHour, hour);
-}
-
-function numberOrZero(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
 }

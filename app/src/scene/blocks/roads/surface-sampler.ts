@@ -1,5 +1,12 @@
 import { AIRPORT_FACTS } from '../../../airports/facts';
-import { distance, distanceToSegment, nearestOnSegment, type PlanPoint, type Polyline } from '../../../core/plan';
+import {
+  boundsOf,
+  distance,
+  distanceToSegment,
+  nearestOnSegment,
+  type PlanPoint,
+  type Polyline,
+} from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import { type RoadSurface, type SceneModel, terrainHeightAt } from '../../contracts/scene-model';
 import { highestGroundUnderRoad } from './courses';
@@ -104,8 +111,7 @@ const NONE: readonly IndexedSegment[] = [];
 const getCellKey = (x: number, z: number): number => Math.floor(x / CELL_M) * CELL_KEY_FACTOR + Math.floor(z / CELL_M);
 
 function* getCellsAround(a: PlanPoint, b: PlanPoint, margin: number): Iterable<number> {
-  const [minX, maxX] = [Math.min(a[0], b[0]) - margin, Math.max(a[0], b[0]) + margin];
-  const [minZ, maxZ] = [Math.min(a[1], b[1]) - margin, Math.max(a[1], b[1]) + margin];
+  const [minX, maxX, minZ, maxZ] = boundsOf([a, b], margin);
   for (let column = Math.floor(minX / CELL_M); column <= Math.floor(maxX / CELL_M); column++) {
     for (let row = Math.floor(minZ / CELL_M); row <= Math.floor(maxZ / CELL_M); row++)
       yield column * CELL_KEY_FACTOR + row;
