@@ -33,7 +33,7 @@ export type ContextFeature = {
   pitch?: Polyline;
   /** Station halls: the direction across the tracks, radians. */
   crossAxis?: number;
-  /** Station halls: openings in the walls. `from` and `to` are fractions of the side's length. */
+  /** Station halls: openings in the walls. `from` and `to` are shares of the side's length. */
   portals?: readonly (readonly [side: number, from: number, to: number])[];
   /** Station halls: outlines of the roof's strips. */
   strips?: readonly Polyline[];

@@ -26,7 +26,7 @@ varying vec4 vFacade; // amount, look, rows of windows, seed
 varying vec2 vFacadePlace; // on walls: windows along and rows up; on roofs: metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
-varying vec4 vFacadeGlass; // rgb, and the fraction of lit windows
+varying vec4 vFacadeGlass; // rgb, and the share of lit windows
 varying vec3 vFacadeReview; // place on a reviewed roof, profile
 ${LOOKS}`;
 

@@ -101,7 +101,7 @@ const NO_WINDOWS = [0, 0, 0, 0];
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `
 attribute float farBuildingUse;
-uniform vec4 farBuildingOccupancy; // fraction of lit windows, multiplied by the darkness
+uniform vec4 farBuildingOccupancy; // share of lit windows, multiplied by the darkness
 varying vec3 vFarBuildingGlow;`;
 const GLOW = /* glsl */ `
 float farGlow = farBuildingUse > 3.5 ? 0.0

@@ -100,9 +100,9 @@ export function buildStationHall(
   const distancesAcross = points.map(([x, z]) => getDistanceAcross(x, z));
   const first = Math.min(...distancesAcross);
   const span = Math.max(...distancesAcross) - first || 1;
-  const getFractionAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
+  const getShareAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
   const roofAt: GroundHeight = (x, z) => {
-    const share = getFractionAcross(x, z);
+    const share = getShareAcross(x, z);
     return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
@@ -144,14 +144,14 @@ export function buildStationHall(
     shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
     const getWaveHeight: GroundHeight = (x, z) =>
-      roofAt(x, z) + 1.5 + Math.cos((getFractionAcross(x, z) - 0.5) * 6 * Math.PI);
+      roofAt(x, z) + 1.5 + Math.cos((getShareAcross(x, z) - 0.5) * 6 * Math.PI);
     shapes.add(createRoofSheet(strip, getWaveHeight), materials.glass);
   });
 }
 
 type Stretch = { start: number; end: number };
 
-/** Returns the sections of a wall between its openings, as fractions of the wall's length. */
+/** Returns the sections of a wall between its openings, as shares of the wall's length. */
 function findWallSections(openings: readonly Stretch[]): Stretch[] {
   const gaps: Stretch[] = [];
   let coveredEnd = 0;

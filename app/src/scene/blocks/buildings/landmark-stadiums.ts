@@ -146,7 +146,7 @@ function buildStands(
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
     const startAt = (share: number) => between(start.inner!, start.outer!, share);
     const endAt = (share: number) => between(end.inner!, end.outer!, share);
-    /** Adds a surface across the sector, between two distances from the field (as fractions) and their heights. */
+    /** Adds a surface across the sector, between two distances from the field (as shares) and their heights. */
     const addSheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
       shapes.quad(
         toPoint(startAt(from), fromY),

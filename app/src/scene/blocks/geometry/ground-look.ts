@@ -86,7 +86,7 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
 }
 
 /**
- * Moves fragments away from the camera. Depth is logarithmic, so a step is the same fraction of the distance
+ * Moves fragments away from the camera. Depth is logarithmic, so a step is the same share of the distance
  * everywhere: 8 cm at 8 km.
  */
 const createDepthOffset = (steps: number) => /* glsl */ `

@@ -1,15 +1,15 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 
-const PROBE_FRACTIONS = [0.25, 0.5, 0.75];
+const PROBE_SHARES = [0.25, 0.5, 0.75];
 const MIN_SECTION_M = 2;
 
 /**
  * Finds the ridges between two points: where the ground rises more than `riseM` above the straight line from one to the
- * other. Appends each position as a fraction of the line. A surface that follows the ground needs a vertex at each.
+ * other. Appends each position as a share of the line. A surface that follows the ground needs a vertex at each.
  */
-export function addRidgeFractions(
-  fractions: number[],
+export function addRidges(
+  shares: number[],
   a: PlanPoint,
   b: PlanPoint,
   riseM: number,
@@ -21,19 +21,19 @@ export function addRidgeFractions(
 ): void {
   if (distance(a, b) * (to - from) < MIN_SECTION_M) return;
   let maxRise = riseM;
-  let ridgeFraction = -1;
+  let ridgeShare = -1;
   let ridgeHeight = 0;
-  for (const probe of PROBE_FRACTIONS) {
-    const fraction = from + (to - from) * probe;
-    const ground = heightAt(a[0] + (b[0] - a[0]) * fraction, a[1] + (b[1] - a[1]) * fraction);
+  for (const probe of PROBE_SHARES) {
+    const share = from + (to - from) * probe;
+    const ground = heightAt(a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share);
     const rise = ground - fromHeight - (toHeight - fromHeight) * probe;
     if (rise <= maxRise) continue;
     maxRise = rise;
-    ridgeFraction = fraction;
+    ridgeShare = share;
     ridgeHeight = ground;
   }
-  if (ridgeFraction < 0) return;
-  addRidgeFractions(fractions, a, b, riseM, heightAt, from, fromHeight, ridgeFraction, ridgeHeight);
-  fractions.push(ridgeFraction);
-  addRidgeFractions(fractions, a, b, riseM, heightAt, ridgeFraction, ridgeHeight, to, toHeight);
+  if (ridgeShare < 0) return;
+  addRidges(shares, a, b, riseM, heightAt, from, fromHeight, ridgeShare, ridgeHeight);
+  shares.push(ridgeShare);
+  addRidges(shares, a, b, riseM, heightAt, ridgeShare, ridgeHeight, to, toHeight);
 }

@@ -116,7 +116,7 @@ export function buildPolygonGeometry(polygons: PolygonSet, height: number): Buff
 const HORIZON_M = 100_000;
 const EDGE_STEP_M = 320;
 // Finer near the model: steps double towards the horizon.
-const RING_FRACTIONS = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
+const RING_SHARES = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
 
 /** Adds the ground from the edge of the model to the horizon. The scene's origin must lie inside `bounds`. */
 export function addOuterGround(group: Object3D, material: Material, bounds: PlanBounds, height: number): Mesh {
@@ -124,9 +124,9 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
   const count = edge.length;
   const positions: number[] = [];
   const index: number[] = [];
-  RING_FRACTIONS.forEach((fraction, ring) => {
+  RING_SHARES.forEach((share, ring) => {
     edge.forEach(([x, z], j) => {
-      const stretch = 1 + fraction * (HORIZON_M / Math.hypot(x, z) - 1);
+      const stretch = 1 + share * (HORIZON_M / Math.hypot(x, z) - 1);
       positions.push(x * stretch, height, z * stretch);
       if (ring === 0) return;
       const next = (j + 1) % count;

@@ -149,9 +149,9 @@ function updatePositions({ source: { node, pool }, lamp, aim }: Candidate): void
   node.updateWorldMatrix(true, false);
   node.localToWorld(lamp.set(...pool.source));
   node.localToWorld(aim.set(pool.x, 0, pool.z));
-  const lampFraction = Math.min(1, MAX_LAMP_DISTANCE_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
-  lamp.x = MathUtils.lerp(aim.x, lamp.x, lampFraction);
-  lamp.z = MathUtils.lerp(aim.z, lamp.z, lampFraction);
+  const lampShare = Math.min(1, MAX_LAMP_DISTANCE_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
+  lamp.x = MathUtils.lerp(aim.x, lamp.x, lampShare);
+  lamp.z = MathUtils.lerp(aim.z, lamp.z, lampShare);
 }
 
 const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;

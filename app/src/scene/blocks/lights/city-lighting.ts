@@ -25,7 +25,7 @@ export type CityLightingState = {
   towerColor: number;
   daylight: number;
   darkness: number;
-  /** Fraction of lit windows in homes, offices, shops and hotels. */
+  /** Share of lit windows in homes, offices, shops and hotels. */
   windows: [number, number, number, number];
   street: number;
   decorative: number;
@@ -34,7 +34,7 @@ export type CityLightingState = {
 
 type OccupancyCurve = readonly (readonly [hour: number, lit: number])[];
 
-// Fraction of lit windows by hour, for homes, offices, shops and hotels. Estimated.
+// Share of lit windows by hour, for homes, offices, shops and hotels. Estimated.
 const occupancyCurves: readonly OccupancyCurve[] = [
   [
     [0, 0.065],

@@ -103,7 +103,7 @@ const LIT_ROADS = new Set([
 const MIN_LIT_WIDTH_M = 4;
 const WIDE_ROAD = { minWidthM: 12, spacingM: 42, heightM: 9, reachM: ARM_LENGTH_M, headScale: 1 };
 const NARROW_ROAD = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
-const FIRST_LAMP_FRACTION = 0.45; // fraction of the spacing
+const FIRST_LAMP_SHARE = 0.45; // share of the spacing
 const MIN_SEGMENT_M = 0.001;
 const LAMP_CELL_M = 14;
 const KERB_OFFSET_M = 0.65;
@@ -140,7 +140,7 @@ export function placeRoadLamps(
   const lamps: RoadLampSite[] = [];
   const own = boundsOf(points);
   const nearbyExcluded = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
-  let nextLampM = FIRST_LAMP_FRACTION * spacingM;
+  let nextLampM = FIRST_LAMP_SHARE * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
     const [toX, toZ] = points[i];

@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry, CircleGeometry } from 'three';
 import { between, distance, nearestOnSegment, offsetPolyline, type PlanPoint, type Polyline } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
-import { addRidgeFractions } from '../geometry/ridges';
+import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
 /** The centre line of a road as it is drawn, with the height of the pavement at each point. */
@@ -44,7 +44,7 @@ export function cityRoadProfile(
 ): RoadPath {
   const points: PlanPoint[] = [line[0]];
   const heights = [highestGroundUnderRoad(heightAt, ...line[0], width) + lifts[0]];
-  const ridgeFractions: number[] = [];
+  const ridgeShares: number[] = [];
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
@@ -54,9 +54,9 @@ export function cityRoadProfile(
       const height =
         highestGroundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
-      ridgeFractions.length = 0;
-      addRidgeFractions(ridgeFractions, previousPoint, point, MIN_CLEARANCE_M, heightAt);
-      for (const share of ridgeFractions) {
+      ridgeShares.length = 0;
+      addRidges(ridgeShares, previousPoint, point, MIN_CLEARANCE_M, heightAt);
+      for (const share of ridgeShares) {
         const ridgePoint = between(previousPoint, point, share);
         const ground = highestGroundUnderRoad(heightAt, ...ridgePoint, width);
         if (previousHeight + (height - previousHeight) * share >= ground + MIN_CLEARANCE_M) continue;

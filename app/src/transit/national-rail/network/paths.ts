@@ -1,6 +1,6 @@
 import { MathUtils } from 'three';
 import { between, distance, type PlanPoint, resample, smoothstep } from '../../../core/plan';
-import { addRidgeFractions } from '../../../scene/blocks/geometry/ridges';
+import { addRidges } from '../../../scene/blocks/geometry/ridges';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { TrackPoint } from '../../kit/network-data';
 import { createTrackPath, type TrackPath } from '../../kit/track-path';
@@ -46,7 +46,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
       const ridges: number[] = [];
       if (index > 0 && level === 'surface')
-        addRidgeFractions(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
+        addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
       return [...ridges.map((share) => between(samples[index - 1], point, share)), point].map(([x, z]) => [x, 0, z]);
     });
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
