@@ -82,9 +82,9 @@ const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const TILE_M = { soft: 1000, plain: 800 };
 const NEVER_LIT = 4;
-const MAX_LEVEL_GROUND_M = 0.5;
-const SLOPE_SAMPLE_M = 10;
-const CITY_MIDDLE: PlanPoint = [0, 260];
+const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
+const SLOPE_SAMPLE_SPACING_M = 10;
+const CITY_CENTER: PlanPoint = [0, 260];
 const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
@@ -158,7 +158,9 @@ export function* buildContextBuildingSteps(
     const highest = Math.max(...ground);
     const lowest = Math.min(...ground);
     const base =
-      highest - lowest < MAX_LEVEL_GROUND_M ? lowest : Math.min(lowest, findLowestGround(building, terrainHeight));
+      highest - lowest < MAX_RISE_OF_LEVEL_GROUND_M
+        ? lowest
+        : Math.min(lowest, findLowestGround(building, terrainHeight));
     const entry: FarBuilding = {
       building,
       base,
@@ -172,7 +174,7 @@ export function* buildContextBuildingSteps(
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: included.length };
   }
 
-  const { plain, far, facadeMaterial, facade, lighting } = createLook(options, isLit, facadeArea);
+  const { plainMaterial, farMaterial, facadeMaterial, facade, lighting } = createLook(options, isLit, facadeArea);
   const group: ContextBuildingGroup = Object.assign(new Group(), {
     selectionGroups: new Map<string, Object3D>(),
     lighting,
@@ -183,7 +185,7 @@ export function* buildContextBuildingSteps(
   const meshes: TileMesh[] = [];
   const tileCount = tiles.size;
   for (const tile of tiles.values()) {
-    const tileMesh = buildTileMesh(tile, plain, far, {
+    const tileMesh = buildTileMesh(tile, plainMaterial, farMaterial, {
       addBlock,
       facadeSelected,
       paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
@@ -200,7 +202,7 @@ export function* buildContextBuildingSteps(
   if (included.length > 0) {
     // While all tiles are far away, none uses the detailed material. This invisible mesh does, so that the material's
     // shader program is compiled in advance.
-    const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plain);
+    const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plainMaterial);
     near.visible = false;
     group.add(near);
   }
@@ -209,7 +211,7 @@ export function* buildContextBuildingSteps(
     const setEnabled = (on: boolean) => {
       facade.setEnabled(on);
       for (const { mesh, setDetailMaterial } of meshes) {
-        if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plain);
+        if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plainMaterial);
       }
     };
     group.facadePilot = {
@@ -237,31 +239,38 @@ function createLook(
   isLit: boolean,
   facadeArea: ContextBuildingOptions['facadePilot'],
 ) {
-  const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
-  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
-  const far = createFarBuildingMaterial(WALLS.color);
-  const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
+  const plainMaterial = new MeshStandardMaterial({
+    ...WALLS,
+    emissiveIntensity: softEdges ? 0 : 1,
+    vertexColors: softEdges,
+  });
+  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
+  const distantLook = createFarBuildingMaterial(WALLS.color);
+  const lights: ContextBuildingGroup['lighting'][] = [distantLook.lighting];
   if (isLit) {
-    lights.push(applyWindowLighting(plain, lightingOptions));
+    lights.push(applyWindowLighting(plainMaterial, lightingOptions));
   } else {
-    const switchSteadyWindows = applySteadyFacadeWindows(plain);
+    const switchSteadyWindows = applySteadyFacadeWindows(plainMaterial);
     lights.push(({ night }) => {
       switchSteadyWindows(night);
-      if (facadeMaterial) facadeMaterial.emissiveIntensity = plain.emissiveIntensity;
+      if (facadeMaterial) facadeMaterial.emissiveIntensity = plainMaterial.emissiveIntensity;
     });
   }
-  const facadeMaterial = facadeArea && cloneWithShaderPatch(plain);
+  const facadeMaterial = facadeArea && cloneWithShaderPatch(plainMaterial);
   const facade = facadeMaterial && applyContextFacadeShader(facadeMaterial, { enabled: facadeArea.enabled ?? true });
   if (facade) lights.push(facade.lighting);
   const lighting = (state: SceneLight) => {
     for (const light of lights) light(state);
   };
-  return { plain, far: far.material, facadeMaterial, facade, lighting };
+  return { plainMaterial, farMaterial: distantLook.material, facadeMaterial, facade, lighting };
 }
 
 /** Returns the lowest ground along the walls, because a slope can be lower between two corners than at both. */
 const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
-  resample([...points, points[0]], SLOPE_SAMPLE_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
+  resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
+    (low, [x, z]) => Math.min(low, heightAt(x, z)),
+    Infinity,
+  );
 
 export const buildContextBuildings = atOnce(buildContextBuildingSteps);
 
@@ -302,7 +311,7 @@ function createExclusionTest(outlines: readonly FootprintRing[]): (building: Con
 
 function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
-  const away = distance(center, CITY_MIDDLE);
+  const away = distance(center, CITY_CENTER);
   return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
@@ -362,7 +371,7 @@ const isLandmark = ({ building }: FarBuilding): boolean => Boolean(building.land
 /** Builds the mesh of a tile. From a distance it gets a simplified geometry. */
 function buildTileMesh(
   tile: Tile,
-  plain: Material,
+  plainMaterial: Material,
   farMaterial: Material,
   { addBlock, facadeSelected, paletteOf, enabled }: TileLook,
 ): TileMesh {
@@ -376,7 +385,7 @@ function buildTileMesh(
   detail.boundingSphere = bounds;
   const landmarkGeometry =
     hasOrdinaryBuildings && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBlock) : null;
-  const mesh = new Mesh(detail, plain);
+  const mesh = new Mesh(detail, plainMaterial);
   if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
@@ -385,7 +394,7 @@ function buildTileMesh(
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
 
-  let detailMaterial = plain;
+  let detailMaterial = plainMaterial;
   let isFar = false;
   let landmarks: Mesh | undefined;
 

@@ -155,7 +155,7 @@ function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): Pass
   const named = here.filter(({ isOwn }) => isOwn);
   const getHeightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
   return (named.length > 0 ? named : here).reduce<PassingRoad | undefined>(
-    (best, crossing) => (best && getHeightGap(best) <= getHeightGap(crossing) ? best : crossing),
+    (best, road) => (best && getHeightGap(best) <= getHeightGap(road) ? best : road),
     undefined,
   );
 }

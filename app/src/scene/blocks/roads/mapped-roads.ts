@@ -62,7 +62,8 @@ type Tile = BridgeRailingBatch & {
 };
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
-const PIER_BELOW_ROAD_M = 0.3; // the pier is as deep in the ground; its top must not show through the pavement
+/** How far a pier's top lies below the pavement, so that it never shows through. Its foot lies as deep in the ground. */
+const PIER_BELOW_ROAD_M = 0.3;
 const PIER_DRAW_DISTANCE_M = 2500;
 /**
  * At this distance a pixel is 3 m wide. The simplified strips are raised by their maximum deviation, so that they never

@@ -45,8 +45,7 @@ export function createPathMaker({ airport, tracks, stations }: NationalRailData,
     const step = isFastTunnel && (opensFirst || opensLast) ? STEP_M.ramp : STEP_M.usual;
     const points = resample(line, step).flatMap((point, index, samples): TrackPoint[] => {
       const ridges: number[] = [];
-      if (index > 0 && level === 'surface')
-        addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
+      if (index > 0 && level === 'surface') addRidges(ridges, samples[index - 1], point, HIDDEN_RIDGE_M, terrainHeight);
       return [...ridges.map((share) => between(samples[index - 1], point, share)), point].map(([x, z]) => [x, 0, z]);
     });
     const path = createTrackPath({ points, system: track.system, level, piers: track.piers });
