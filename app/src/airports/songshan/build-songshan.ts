@@ -82,7 +82,7 @@ export function* buildSongshanSteps(
     paint,
     batches,
   });
-  look.styleMaterial(road, 'paving');
+  look.addGroundDetail(road, 'paving');
   const houses = data.context.map(({ points }) => points);
   const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks, houses);
 
@@ -90,8 +90,8 @@ export function* buildSongshanSteps(
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
   const drives = yield* buildSongshanForecourtSteps(groups.roads, forecourt);
-  look.styleMaterial(drives.materials.road, 'paving');
-  look.styleMaterial(drives.materials.white, 'paint');
+  look.addGroundDetail(drives.materials.road, 'paving');
+  look.addGroundDetail(drives.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
@@ -100,7 +100,7 @@ export function* buildSongshanSteps(
     groups.terrain,
     { ...data, city_parks: lawns },
     height,
-    look.styleMaterial,
+    look.addGroundDetail,
     landmarkRings,
     houses,
   );

@@ -63,8 +63,8 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   };
 
   yield;
-  buildTerrain(site, groundLook.styleMaterial);
-  yield* buildLandsideSteps({ ...site, dress: groundLook.styleMaterial, terminalOwnsP4: true });
+  buildTerrain(site, groundLook.addGroundDetail);
+  yield* buildLandsideSteps({ ...site, dress: groundLook.addGroundDetail, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
   buildParkingPodium(site);
@@ -135,10 +135,10 @@ function* dressGroundSteps(
         [1, 0],
       ];
   const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
-  look.styleMaterial(mats.grass, 'open');
-  look.styleMaterial(mats.yellow, 'paint');
-  for (const material of [mats.concrete, plannedApron]) look.styleMaterial(material, 'concrete');
-  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.styleMaterial(material, 'paving');
+  look.addGroundDetail(mats.grass, 'open');
+  look.addGroundDetail(mats.yellow, 'paint');
+  for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
+  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.addGroundDetail(material, 'paving');
   const wear = yield* pictureWearSteps(data, standGuideSegments(data));
   if (wear) look.setWearTexture(wear);
   yield;

@@ -1,11 +1,7 @@
 import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
 import type { PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import {
-  addScenePositionVaryings,
-  addShaderPatch,
-  cloneWithShaderPatch,
-} from '../../../scene/blocks/geometry/shader-patch';
+import { addShaderPatch, cloneWithShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
 import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -39,8 +35,8 @@ export function* buildCoastSteps(
     if (child instanceof Mesh && child.material === grass) child.removeFromParent().geometry.dispose();
   }
   const [water, green] = [new MeshStandardMaterial(WATER), plainMaterial(GREEN, 1)];
-  groundLook?.styleMaterial(water, 'water');
-  groundLook?.styleMaterial(green, 'park');
+  groundLook?.addGroundDetail(water, 'water');
+  groundLook?.addGroundDetail(green, 'park');
 
   if (horizon) {
     const distant = addGroup(groups.terrain, 'Continuous Kaohsiung coastal horizon', {
@@ -87,7 +83,7 @@ const addFlat = (group: Object3D, name: string, polygons: PolygonSet, level: num
 function createHorizonFadeMaterial<Kind extends Material>(material: Kind): Kind {
   const faded = Object.assign(cloneWithShaderPatch(material), { transparent: true, depthWrite: false });
   addShaderPatch(faded, 'khh-continuous-coastal-horizon-v1', (shader) => {
-    addScenePositionVaryings(shader);
+    passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <fog_fragment>',
       /* glsl */ `#include <fog_fragment>

@@ -20,10 +20,10 @@ const BANK_M = 3;
 /** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
 export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): BuildSteps<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
-  look.styleMaterial(mats.grass, 'basin');
-  look.styleMaterial(mats.river, 'water');
-  look.styleMaterial(mats.paint, 'paint');
-  for (const material of [mats.taxi, mats.asphalt]) look.styleMaterial(material, 'paving');
+  look.addGroundDetail(mats.grass, 'basin');
+  look.addGroundDetail(mats.river, 'water');
+  look.addGroundDetail(mats.paint, 'paint');
+  for (const material of [mats.taxi, mats.asphalt]) look.addGroundDetail(material, 'paving');
   const wear = yield* pictureWearSteps(
     data,
     data.stands.map(({ points }) => points),
@@ -43,7 +43,7 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   const { terrainSurface = [], waterSurface = [] } = data;
   const hillMesh = yield* hills.add(terrain, mats.grass);
   if (hillMesh) {
-    look.styleMaterial(hillMesh.material as Material, 'basin');
+    look.addGroundDetail(hillMesh.material as Material, 'basin');
     splitIntoTiles(hillMesh);
   }
   yield;

@@ -33,7 +33,7 @@ export function* buildCityParksAndPathsSteps(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
-  dress: GroundLook['styleMaterial'] = (material) => material,
+  dress: GroundLook['addGroundDetail'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
 ): BuildSteps<CityParks> {

@@ -49,7 +49,7 @@ export function* buildTaichungSurroundingsSteps(
   yield;
   yield* addLandSteps(site, root, terrain);
   const golf = yield* buildTaichungGolfCourseSteps(root, taichungGolfCourse, height);
-  groundLook.styleMaterial(golf.mesh.material, 'lawn');
+  groundLook.addGroundDetail(golf.mesh.material, 'lawn');
   addSelectable(site, GOLF_ID, golf.mesh);
   yield;
   yield* addWaterSteps(site, root, data, terrain);
@@ -66,7 +66,7 @@ export function* buildTaichungSurroundingsSteps(
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
-  const [paving, carParkPaving] = [0, 1].map(() => groundLook.styleMaterial(matte(0x5c6568, 0.95), 'paving'));
+  const [paving, carParkPaving] = [0, 1].map(() => groundLook.addGroundDetail(matte(0x5c6568, 0.95), 'paving'));
   const landside = yield* buildTaichungFrontageSteps(site, data, terrain, carParkPaving);
   yield* drawRoadSteps(roads, {
     roads: patched,
@@ -138,7 +138,7 @@ function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain
   root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
   for (const build of [terrain.nearMesh, terrain.farMesh]) {
     const land = yield* build();
-    site.groundLook.styleMaterial(land.material, 'plateau');
+    site.groundLook.addGroundDetail(land.material, 'plateau');
     root.add(land);
     splitIntoTiles(land);
   }
@@ -150,7 +150,7 @@ function* addWaterSteps(
   { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
   { height, origin }: TaichungTerrain,
 ): BuildSteps<void> {
-  const water = groundLook.styleMaterial(
+  const water = groundLook.addGroundDetail(
     new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
     'water',
   );
@@ -179,7 +179,7 @@ function addAirfieldPaving(
       drapePolygons(aprons, heightAt, LIFT_M.apron),
       ...lines.map((line) => drapeRibbon(line, heightAt, LIFT_M.taxiway)),
     ],
-    groundLook.styleMaterial(matte(...PALE_PAVING), 'overlay'),
+    groundLook.addGroundDetail(matte(...PALE_PAVING), 'overlay'),
     'Public OSM apron/taxiways and AIP schematic D paving · visual only',
   )!;
   paving.userData.chartTaxiways =

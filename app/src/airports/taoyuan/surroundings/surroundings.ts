@@ -82,7 +82,7 @@ function* taoyuanSurroundingSteps(
   const { groups } = model;
   const grass = model.materials['grass']!;
   const look = model.groundLook;
-  const dress: DressGround = look?.styleMaterial ?? ((material) => material);
+  const dress: DressGround = look?.addGroundDetail ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;

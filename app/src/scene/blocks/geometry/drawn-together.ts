@@ -10,7 +10,7 @@ export const TAP_LAYER = 1;
  * Draws many static meshes of one material as a single mesh. Each mesh can still be tapped and hidden on its own. Call
  * `refresh` after you have added or hidden meshes. Attributes that not all of them have are dropped.
  */
-export function createSelectableBatch(parent: Object3D, name: string) {
+export function createMeshBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
   /** For each member, the end of its part of `fullIndex`. */
   const indexEnds: number[] = [];
@@ -105,4 +105,4 @@ const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute 
     1,
   );
 
-export type SelectableBatch = ReturnType<typeof createSelectableBatch>;
+export type MeshBatch = ReturnType<typeof createMeshBatch>;

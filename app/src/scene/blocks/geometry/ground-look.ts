@@ -14,14 +14,14 @@ import {
 import { smoothstep } from '../../../core/plan';
 import { GROUND_KINDS, GROUND_SHADER, type GroundKind, type GroundShaderCode } from './ground-shader';
 import type { PlanGrid } from './plan-map';
-import { addScenePositionPatch } from './shader-patch';
+import { addPositionPatch } from './shader-patch';
 
 /** A texture that covers a part of the ground, and the grid of its texels. */
 export type GroundTexture = { texture: Texture; grid: PlanGrid };
 
 export type GroundLook = {
   /** Adds the grain, wear and stray light of this kind of ground to a material. Returns the material. */
-  styleMaterial<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
+  addGroundDetail<Kind extends Material>(material: Kind, kind: GroundKind): Kind;
   /**
    * Sets the texture that all kinds of ground read. Red holds the light of street lamps, green that of apron
    * floodlights, blue is 1 on the mown airfield, and alpha grows from the shore to open water.
@@ -61,8 +61,8 @@ export function createGroundLook({ countryside, axis }: GroundLookOptions): Grou
   };
 
   return {
-    styleMaterial(material, kind) {
-      addScenePositionPatch(material, `ground-${kind}`, (shader) => {
+    addGroundDetail(material, kind) {
+      addPositionPatch(material, `ground-${kind}`, (shader) => {
         Object.assign(shader.uniforms, uniforms);
         const { surface, depth, street = 1, light = '' }: GroundShaderCode = GROUND_KINDS[kind];
         shader.fragmentShader = shader.fragmentShader

@@ -25,14 +25,14 @@ export function addShaderPatch(
  * Changes a shader like `addShaderPatch`, with code that depends on the position in the scene but on nothing else of
  * the mesh. Meshes with such materials can be merged.
  */
-export function addScenePositionPatch(
+export function addPositionPatch(
   material: Material,
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
   const readsOnlyPosition = !hasShaderPatch(material) || readsOnlyScenePosition(material);
   addShaderPatch(material, key, (shader) => {
-    addScenePositionVaryings(shader);
+    passScenePosition(shader);
     patch(shader);
   });
   if (readsOnlyPosition) markScenePositionOnly(material);
@@ -41,7 +41,7 @@ export function addScenePositionPatch(
 const positionOnlyMaterials = new WeakSet<Material>();
 
 /**
- * Records that the shader's changes depend only on what `addScenePositionVaryings` provides, so that meshes can be
+ * Records that the shader's changes depend only on what `passScenePosition` provides, so that meshes can be
  * merged.
  */
 export const markScenePositionOnly = (material: Material): void => void positionOnlyMaterials.add(material);
@@ -65,7 +65,7 @@ const SCENE_VARYINGS = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
  * Provides a fragment's position in the scene (`vScenePlace`, metres) and the direction that its surface faces
  * (`vSceneNormal`, not normalized). May be called repeatedly for one shader.
  */
-export function addScenePositionVaryings(shader: WebGLProgramParametersWithUniforms): void {
+export function passScenePosition(shader: WebGLProgramParametersWithUniforms): void {
   if (shader.vertexShader.includes(SCENE_VARYINGS)) return;
   const declared = `#include <common>\n${SCENE_VARYINGS}`;
   shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared);
