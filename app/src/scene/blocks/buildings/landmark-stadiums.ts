@@ -146,7 +146,10 @@ function buildStands(
     if (!start.inner || !start.outer || !end.inner || !end.outer) continue;
     const startAt = (share: number) => between(start.inner!, start.outer!, share);
     const endAt = (share: number) => between(end.inner!, end.outer!, share);
-    /** Adds a surface across the sector, between two distances from the field (as shares) and their heights. */
+    /**
+     * Adds a surface across the sector, from one distance and height to another. Distances run from 0 at the field to 1
+     * at the outer wall.
+     */
     const addSheet = (material: LandmarkMaterial, from: number, fromY: number, to: number, toY: number) =>
       shapes.quad(
         toPoint(startAt(from), fromY),

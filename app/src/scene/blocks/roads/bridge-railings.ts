@@ -29,8 +29,8 @@ export type BridgeRailingBatch = {
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * Returns the check for lanes that all airports use. Barriers stand on each edge of a bridge, except where the edge
- * lies within a road. This can be the bridge's own road where it loops back beside itself.
+ * Returns a function that tells whether a point lies in the lanes of a road. Barriers stand on each edge of a bridge
+ * except there. The road can be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
