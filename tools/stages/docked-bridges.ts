@@ -5,7 +5,7 @@ import { settleAircraftOnGround } from '../../app/src/aircraft/placement/model-p
 import { createStandPlacer } from '../../app/src/aircraft/placement/stand-placement';
 import { buildTaoyuan } from '../../app/src/airports/taoyuan/build-taoyuan';
 import { createBoardingBridges, type DockableAircraft } from '../../app/src/scene/blocks/airfield/boarding-bridges';
-import { joinFixedBridges } from '../../app/src/scene/blocks/airfield/joined-bridges';
+import { mergeFixedBridges } from '../../app/src/scene/blocks/airfield/joined-bridges';
 import { createApronFloodlights } from '../../app/src/scene/blocks/lights/apron-floodlights';
 import type { AirportSceneData } from '../../app/src/scene/contracts/scene-data';
 import type { StageScene } from '../model-picture/page';
@@ -37,7 +37,7 @@ export default async function dockedBridgesStage({
     return [{ object, model: type, gateId: gate.id, ground: true, speed: 0 }];
   });
   const bridges = createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => aircraft });
-  joinFixedBridges(model);
+  mergeFixedBridges(model);
   for (let seconds = 0; seconds < 6; seconds += 0.1) bridges.update(0.1);
   model.night(night);
 

@@ -11,7 +11,7 @@ import {
   Vector3,
 } from 'three';
 import { compactIndex } from '../../scene/blocks/geometry/surface-geometry';
-import { createTriples } from '../../scene/blocks/geometry/triples';
+import { createTripleBuffer } from '../../scene/blocks/geometry/triples';
 import { createPairIndex } from './pair-index';
 
 export type MergeOptions = {
@@ -107,10 +107,10 @@ function materialAt({ material, geometry: { groups } }: Mesh, corner: number): M
 }
 
 function createTarget(cell: number, mergedCell: number | undefined) {
-  const positions = createTriples(Float32Array);
-  const normals = createTriples(Float32Array);
-  const colours = createTriples(Float32Array);
-  const indices = createTriples(Uint32Array);
+  const positions = createTripleBuffer(Float32Array);
+  const normals = createTripleBuffer(Float32Array);
+  const colours = createTripleBuffer(Float32Array);
+  const indices = createTripleBuffer(Uint32Array);
   const vertices = createPairIndex();
   const triangles = createPairIndex();
   const position = new Vector3();
@@ -168,10 +168,10 @@ function createTarget(cell: number, mergedCell: number | undefined) {
       const geometry = new BufferGeometry();
       for (const [name, triples] of Object.entries({ position: positions, normal: normals, color: colours })) {
         yield;
-        geometry.setAttribute(name, new BufferAttribute(triples.all(), 3));
+        geometry.setAttribute(name, new BufferAttribute(triples.toArray(), 3));
       }
       yield;
-      geometry.setIndex(compactIndex(indices.all(), vertices.size));
+      geometry.setIndex(compactIndex(indices.toArray(), vertices.size));
       yield;
       geometry.computeBoundingSphere();
       if (!mergedCell) return geometry;

@@ -77,7 +77,7 @@ export function addKaohsiungAirportLighting(model: SceneModel, data: AirportScen
     if (on === isOn) return;
     isOn = on;
     navigation.visible = on;
-    model.groundLook?.light(on ? 1 : 0);
+    model.groundLook?.setStreetLightLevel(on ? 1 : 0);
     for (const turn of switches) turn(on);
   }
   model.lights.add(({ street }) => night(street > LIT_FROM_STREET_LEVEL));

@@ -34,16 +34,17 @@ function* dressGroundSteps({ data, materials }: KaohsiungSite): BuildSteps<Groun
   const ends = data.features.find(({ kind }) => kind === 'runway')?.points ?? [];
   const { ux, uz } = ends.length > 1 ? planLine(ends[0], ends[1]) : { ux: 1, uz: 0 };
   const look = createGroundLook({ countryside: materials.grass.color.getHex(), axis: [ux, uz] });
-  look.dress(materials.grass, 'town');
-  look.dress(materials.concrete, 'concrete');
-  look.dress(materials.paint, 'paint');
-  for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt]) look.dress(material, 'paving');
+  look.addGroundDetail(materials.grass, 'town');
+  look.addGroundDetail(materials.concrete, 'concrete');
+  look.addGroundDetail(materials.paint, 'paint');
+  for (const material of [materials.asphalt, materials.taxi, materials.parkingAsphalt])
+    look.addGroundDetail(material, 'paving');
   yield;
   const leadIns = data.stands.map(({ points }) => points);
   const wear = yield* pictureWearSteps({ ...data, taxiways: data.taxiways.filter(isPaved) }, leadIns);
-  if (wear) look.showWear(wear);
+  if (wear) look.setWearTexture(wear);
   yield;
-  look.showSurroundings(yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] }));
+  look.setSurroundingsTexture(yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [], lamps: [] }));
   return look;
 }
 
@@ -51,7 +52,7 @@ function buildTerrain({ data, groups: { terrain }, materials }: KaohsiungSite, l
   addFlatRing(terrain, 'ground', boundsRing(data.meta.bounds), GROUND_Y, materials.grass);
   addOuterGround(terrain, materials.grass, data.meta.bounds, GROUND_Y);
   if (!data.waterSurface?.length) return;
-  const water = look.dress(plainMaterial(WATER.color), 'water');
+  const water = look.addGroundDetail(plainMaterial(WATER.color), 'water');
   addSurface(terrain, 'water', buildPolygonGeometry(data.waterSurface, WATER.y), water);
 }
 

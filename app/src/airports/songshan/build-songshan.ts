@@ -82,7 +82,7 @@ export function* buildSongshanSteps(
     paint,
     batches,
   });
-  look.dress(road, 'paving');
+  look.addGroundDetail(road, 'paving');
   const houses = data.context.map(({ points }) => points);
   const medianLamps = yield* buildMedianLampsSteps(groups.roads, roads, height, data.roadLightingTracks, houses);
 
@@ -90,8 +90,8 @@ export function* buildSongshanSteps(
   buildSongshanBoardingBridges(groups.gates, data.bridges, site);
   yield;
   const drives = yield* buildSongshanForecourtSteps(groups.roads, forecourt);
-  look.dress(drives.materials.road, 'paving');
-  look.dress(drives.materials.white, 'paint');
+  look.addGroundDetail(drives.materials.road, 'paving');
+  look.addGroundDetail(drives.materials.white, 'paint');
   yield;
   const hasCivicSquare = landmarkSites.some(({ id }) => id === 'civic-square');
   const lawns = (data.city_parks ?? []).filter(({ id }) => !hasCivicSquare || String(id) !== CIVIC_SQUARE_PARK_ID);
@@ -100,7 +100,7 @@ export function* buildSongshanSteps(
     groups.terrain,
     { ...data, city_parks: lawns },
     height,
-    look.dress,
+    look.addGroundDetail,
     landmarkRings,
     houses,
   );
@@ -154,7 +154,7 @@ export function* buildSongshanSteps(
   model.lights.add(({ street }) => {
     road.emissiveIntensity = ROAD_GLOW * street;
     riverBridges.night(street);
-    look.light(street);
+    look.setStreetLightLevel(street);
   });
   model.lights.add(({ night }) => {
     for (const part of switched) part.night(night);

@@ -63,8 +63,8 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
   };
 
   yield;
-  buildTerrain(site, groundLook.dress);
-  yield* buildLandsideSteps({ ...site, dress: groundLook.dress, terminalOwnsP4: true });
+  buildTerrain(site, groundLook.addGroundDetail);
+  yield* buildLandsideSteps({ ...site, dress: groundLook.addGroundDetail, terminalOwnsP4: true });
   buildAprons(site, plannedApron);
   yield;
   buildParkingPodium(site);
@@ -112,7 +112,7 @@ export function* buildTaoyuanSteps(source: AirportSceneData): BuildSteps<SceneMo
     ...createSceneLights(),
   };
   model.lights.add(context.lighting);
-  model.lights.add(({ street }) => groundLook.light(street));
+  model.lights.add(({ street }) => groundLook.setStreetLightLevel(street));
   model.lights.add(({ night }) => {
     airfieldLights.night(night);
     switchNightGlow(nightMaterials, night);
@@ -135,14 +135,14 @@ function* dressGroundSteps(
         [1, 0],
       ];
   const look = createGroundLook({ countryside: COUNTRYSIDE, axis: [end[0] - start[0], end[1] - start[1]] });
-  look.dress(mats.grass, 'open');
-  look.dress(mats.yellow, 'paint');
-  for (const material of [mats.concrete, plannedApron]) look.dress(material, 'concrete');
-  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.dress(material, 'paving');
+  look.addGroundDetail(mats.grass, 'open');
+  look.addGroundDetail(mats.yellow, 'paint');
+  for (const material of [mats.concrete, plannedApron]) look.addGroundDetail(material, 'concrete');
+  for (const material of [mats.taxi, mats.asphalt, mats.road]) look.addGroundDetail(material, 'paving');
   const wear = yield* pictureWearSteps(data, standGuideSegments(data));
-  if (wear) look.showWear(wear);
+  if (wear) look.setWearTexture(wear);
   yield;
-  look.showSurroundings(yield* pictureAroundSteps(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }));
+  look.setSurroundingsTexture(yield* pictureAroundSteps(data, { bounds: MODEL_BOUNDS, water: [], lamps: [] }));
   return look;
 }
 

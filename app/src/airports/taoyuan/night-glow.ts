@@ -6,7 +6,7 @@ import {
   type Object3D,
   type WebGLProgramParametersWithUniforms,
 } from 'three';
-import { passScenePlace, readsOnlyScenePlace } from '../../scene/blocks/geometry/shader-patch';
+import { markScenePositionOnly, passScenePosition } from '../../scene/blocks/geometry/shader-patch';
 import type { NightTags } from './palette';
 
 const WARM_WHITE = 0xffe7c6;
@@ -41,14 +41,14 @@ export function applyTransparentGlazing(materials: Iterable<MeshStandardMaterial
     // one program for all glazing
     material.onBeforeCompile = lightRooms;
     material.customProgramCacheKey = () => 'transparent-glazing-v2';
-    readsOnlyScenePlace(material);
+    markScenePositionOnly(material);
     material.needsUpdate = true;
   }
 }
 
 /** The glow of a pane comes from rooms behind it: unequally lit, brightest under the ceiling, whiter than the glass. */
 function lightRooms(shader: WebGLProgramParametersWithUniforms): void {
-  passScenePlace(shader);
+  passScenePosition(shader);
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <emissivemap_fragment>',
     /* glsl */ `#include <emissivemap_fragment>

@@ -1,7 +1,7 @@
 import type { OperationsSimulation } from '../../traffic/panels/operations-bar';
 import { createTrafficLayer } from '../../traffic/traffic-layer';
 import { createBoardingBridges } from '../blocks/airfield/boarding-bridges';
-import { joinFixedBridges } from '../blocks/airfield/joined-bridges';
+import { mergeFixedBridges } from '../blocks/airfield/joined-bridges';
 import { showToast } from '../panels/toast';
 import type { SceneContext } from '../start/scene-context';
 import { dockableAircraft } from './ground-footprints';
@@ -13,7 +13,7 @@ export function addBoardingBridges({ data, model, layers }: SceneContext): void 
   const bridges =
     model.passengerBridges ??
     createBoardingBridges({ data, group: model.groups.gates, getAircraft: () => dockableAircraft(layers) });
-  joinFixedBridges(model);
+  mergeFixedBridges(model);
   layers.boardingBridges = bridges;
   releaseOnLeave({ dispose: () => bridges.dispose?.() });
 }

@@ -76,7 +76,7 @@ async function addContextBuildings(context: SceneContext, buildings: ContextBuil
       sparseLighting: true,
       unlitAreas: boundary ? [boundary] : [],
       exclude: occupiedOutlines(data),
-      isShapedLater: isFartherThan(SHAPED_AT_ONCE_M.city),
+      isBuiltOnDemand: isFartherThan(SHAPED_AT_ONCE_M.city),
     },
     pace,
   );

@@ -9,7 +9,7 @@ import {
   TorusGeometry,
 } from 'three';
 import { createMergedShapes, type Point } from '../../scene/blocks/geometry/merged-shapes';
-import { placeShape } from '../../scene/blocks/geometry/turned-shape';
+import { rotateAndMove } from '../../scene/blocks/geometry/turned-shape';
 
 // A coach's own frame: x across with the doors on the +x side, y up, z forward. Metres.
 
@@ -57,7 +57,7 @@ export function buildCoachParts({
   const materials = new Map(keys.map((key) => [key, new MeshStandardMaterial(FINISHES[key])]));
   materials.get('glass')!.userData.busCabin = true;
   const shapes = createMergedShapes(new Group());
-  const add: Body['add'] = (key, shape, at, turn) => shapes.add(placeShape(shape, at, turn), materials.get(key)!);
+  const add: Body['add'] = (key, shape, at, turn) => shapes.add(rotateAndMove(shape, at, turn), materials.get(key)!);
   const body: Body = { length, width, add, box: (key, size, at, turn) => add(key, new BoxGeometry(...size), at, turn) };
   const doors: Door[] = apron
     ? SIDES.map((end) => ({ z: end * 0.14 * length, width: 1.55 }))

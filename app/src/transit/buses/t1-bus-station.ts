@@ -12,7 +12,7 @@ import {
 } from 'three';
 import { placeInTerminalFrame, sceneToTerminal } from '../../airports/taoyuan/terminals/terminal-frames';
 import { createMergedShapes, type MergedShapes } from '../../scene/blocks/geometry/merged-shapes';
-import { ribbonIndex } from '../../scene/blocks/geometry/surface-geometry';
+import { createRibbonIndex } from '../../scene/blocks/geometry/surface-geometry';
 import type { AirportSceneData, T1BusOpening } from '../../scene/contracts/scene-data';
 import type { GroundHeight, SceneModel } from '../../scene/contracts/scene-model';
 import { T1_BUS_ANCHOR, T1_BUS_FLOOR_Y, T1_BUS_PIT, T1_PLATFORM_RISE_M } from './t1-bus-place';
@@ -86,7 +86,7 @@ export function buildT1BusStation(
 
 function sheet(name: string, positions: number[], material: Material, index?: number[]): Mesh {
   const shape = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3));
-  shape.setIndex(index ?? [...ribbonIndex(positions.length / 6)]).computeVertexNormals();
+  shape.setIndex(index ?? [...createRibbonIndex(positions.length / 6)]).computeVertexNormals();
   return Object.assign(new Mesh(shape, material), { name, receiveShadow: true });
 }
 

@@ -1,5 +1,5 @@
 import { Group, type Material, MathUtils, Mesh, type MeshStandardMaterial, type Object3D } from 'three';
-import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
+import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
 import { type AircraftPose, copyPose, createPose } from '../aircraft-pose';
 import { isNumber, yawOfCourse } from '../motion-units';
 import type { ObservedAircraft } from './observed-aircraft';
@@ -125,7 +125,7 @@ export function createGhostLooks(models: Object3D): Group {
     for (const worn of [material].flat()) {
       const { type, side, vertexColors, map } = worn as MeshStandardMaterial;
       const look = [type, side, vertexColors, !map, worn.customProgramCacheKey()].join();
-      if (!looks.has(look)) looks.set(look, new Mesh(geometry, Object.assign(copyPatched(worn), TRANSLUCENT)));
+      if (!looks.has(look)) looks.set(look, new Mesh(geometry, Object.assign(cloneWithShaderPatch(worn), TRANSLUCENT)));
     }
   });
   const hidden = new Group().add(...looks.values());

@@ -112,5 +112,5 @@ function* showTownOnGroundSteps(
     yards: city.yardSurface,
     cellM: GROUND_PICTURE_CELL_M,
   };
-  groundLook.showSurroundings(yield* pictureAroundSteps(airport, around));
+  groundLook.setSurroundingsTexture(yield* pictureAroundSteps(airport, around));
 }

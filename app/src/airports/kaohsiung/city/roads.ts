@@ -15,9 +15,9 @@ import { kaohsiungRoadPatch } from './road-patch-table';
 
 const LOOK: MappedRoadLook = {
   tileM: 1500,
-  sampleM: 20,
+  maxSegmentM: 20,
   ramp: facts.roads,
-  dashes: { fromRoadWidthM: 10, fromPieceM: 8, startM: 3 },
+  dashes: { minRoadWidthM: 10, minSegmentM: 8, startM: 3 },
   isSolid: true,
   piers: { name: 'Regional road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.5, firstM: 18, everyM: 45 },
 };
@@ -55,8 +55,8 @@ export function* buildCityRoadSteps(
 ): BuildSteps<Group> {
   const group = addGroup(parent, 'Kaohsiung regional roads and junctions', { cityContext: true });
   const [asphalt, paint] = [plainMaterial(COLORS.asphalt, 1), plainMaterial(COLORS.markings, 1)];
-  groundLook?.dress(asphalt, 'paving');
-  groundLook?.dress(paint, 'paint');
+  groundLook?.addGroundDetail(asphalt, 'paving');
+  groundLook?.addGroundDetail(paint, 'paint');
   asphalt.side = DoubleSide; // ramps have no slab, and are seen from below
   yield* buildMappedRoadSteps(group, {
     roads,

@@ -10,9 +10,9 @@ import {
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
-import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
-import { copyPatched } from '../../../scene/blocks/geometry/shader-patch';
-import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { cloneWithShaderPatch } from '../../../scene/blocks/geometry/shader-patch';
+import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../kit/meshes';
 import type { ElevationGrid } from './records';
@@ -89,7 +89,7 @@ export function* createKaohsiungCityTerrainSteps(
   const table = yield* calibrateKaohsiungHeightsSteps(source);
   yield;
   const isLevel = new Uint8Array(table.length);
-  markInside(isLevel, grid, [...waterSurface, [airportRing]]);
+  markInsidePolygons(isLevel, grid, [...waterSurface, [airportRing]]);
   for (let row = 0, i = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, i++) {
       const [x, z] = [minX + column * step, minZ + row * step];
@@ -106,7 +106,7 @@ export function* createKaohsiungCityTerrainSteps(
   }
   function* add(group: Object3D, material: MeshStandardMaterial): BuildSteps<Mesh> {
     const hills = yield* hillGeometrySteps(grid, height, excludeBounds);
-    const tinted = copyPatched(material);
+    const tinted = cloneWithShaderPatch(material);
     tinted.setValues({ color: 0xffffff, vertexColors: true });
     return addSurface(group, 'Kaohsiung mapped coastal hills · MOI DTM', hills, tinted);
   }
@@ -148,7 +148,7 @@ function* hillGeometrySteps(
   }
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(positions, 3))
-    .setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3))
+    .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))
     .setAttribute('color', new BufferAttribute(colors, 3))
     .setIndex(compactIndex(index, heights.length));
 }

@@ -1,6 +1,6 @@
 import type { BufferGeometry, Group, Matrix4, Object3D } from 'three';
 import { type PlanPoint, type Polyline, placeFrom, planLine, seriesBelow } from '../../../core/plan';
-import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
+import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
 import { addInstancedMesh, boxInstanceMatrix, UNIT_BOX } from '../kit/instances';
@@ -60,7 +60,7 @@ function buildElevatedRoadStructure(
   const group = addGroup(parent, `elevated-road-structure-${id}`, {
     accuracy: 'Visual estimate:0.9m deck,30m support rhythm; not a surveyed bridge design',
   });
-  addSolid(group, 'bridge-deck-solid', slabUnderRibbon(surface, DECK.below, DECK.depth), concrete);
+  addSolid(group, 'bridge-deck-solid', buildSlabUnderRibbon(surface, DECK.below, DECK.depth), concrete);
 
   const [shafts, crossheads, footings]: Matrix4[][] = [[], [], []];
   function feetAt(along: number, asideShare: number): PlanPoint[] {

@@ -1,7 +1,7 @@
 import { type BufferGeometry, type Group, type Material, MathUtils, type Object3D } from 'three';
 import { distance, edgesOf, type PlanPoint, ribbonCorners, segmentsOf, stepsOf } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { slabUnderRibbon } from '../../../scene/blocks/geometry/slab';
+import { buildSlabUnderRibbon } from '../../../scene/blocks/geometry/slab';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { createBeamBatch } from '../kit/instances';
 import { addBox, addGroup, addSolid, quadCorners, triangleGeometry } from '../kit/meshes';
@@ -43,7 +43,7 @@ function addSlab(group: Object3D, name: string, slab: typeof FLOOR, material: Ma
   const line = [segments[0].toWorld(-BEYOND_WALLS_M), ...linkPoints, last.toWorld(last.length + BEYOND_WALLS_M)];
   const heights = [linkHeights[0], ...linkHeights, linkHeights.at(-1)!].map((floor) => floor + slab.top);
   const ribbon = buildRibbonGeometry(line, slab.width, heights);
-  addSolid(group, name, slabUnderRibbon(ribbon, 0, slab.thickness), material);
+  addSolid(group, name, buildSlabUnderRibbon(ribbon, 0, slab.thickness), material);
   ribbon.dispose();
 }
 

@@ -11,7 +11,7 @@ import {
 } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
-import { markInside, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
+import { markInsidePolygons, type PlanGrid } from '../../../scene/blocks/geometry/plan-map';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addSurface } from '../build-tools';
 import type { BasinElevation, TunnelSlope } from '../scene-data';
@@ -84,7 +84,7 @@ function* shapeReliefSteps(
   const [minX, maxX, minZ, maxZ] = bounds;
   const values = new Float32Array(grid.columns * grid.rows);
   const wet = new Uint8Array(values.length);
-  markInside(wet, grid, water);
+  markInsidePolygons(wet, grid, water);
   const protections = protectedHills.map(({ points }) => createProtection(points));
 
   for (let at = 0; at < values.length; at++) {

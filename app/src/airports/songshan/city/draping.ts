@@ -1,7 +1,7 @@
 import type { BufferGeometry } from 'three';
 import { between, distance, type PlanPoint, type Polyline, ribbonCorners } from '../../../core/plan';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { keepBends } from '../../../scene/blocks/roads/courses';
+import { markBends } from '../../../scene/blocks/roads/courses';
 import type { BasinHeight } from './basin-terrain';
 import { ROAD_STEP_M } from './road-network';
 import { SAME_POINT_M } from './round-corners';
@@ -101,6 +101,6 @@ export function thinDrapedLine({ points, elevations }: DrapedLine, height: Basin
     if (isKept) lastKept = point;
     return Number(isKept);
   });
-  keepBends([points], elevations, kept, UNSEEN_M);
+  markBends([points], elevations, kept, UNSEEN_M);
   return { points: points.filter((_, i) => kept[i]), elevations: elevations.filter((_, i) => kept[i]) };
 }

@@ -3,7 +3,7 @@ import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/cont
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createGroundLook, type GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { addOuterGround, buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addSurface } from '../build-tools';
 import type { SongshanMaterials } from '../palette';
@@ -20,17 +20,17 @@ const BANK_M = 3;
 /** Gives the flat layers their grain and the glow of the city at night, and keeps them apart from afar. */
 export function* dressGroundSteps(data: SongshanData, mats: SongshanMaterials): BuildSteps<GroundLook> {
   const look = createGroundLook({ countryside: mats.grass.color.getHex(), axis: [1, 0] });
-  look.dress(mats.grass, 'basin');
-  look.dress(mats.river, 'water');
-  look.dress(mats.paint, 'paint');
-  for (const material of [mats.taxi, mats.asphalt]) look.dress(material, 'paving');
+  look.addGroundDetail(mats.grass, 'basin');
+  look.addGroundDetail(mats.river, 'water');
+  look.addGroundDetail(mats.paint, 'paint');
+  for (const material of [mats.taxi, mats.asphalt]) look.addGroundDetail(material, 'paving');
   const wear = yield* pictureWearSteps(
     data,
     data.stands.map(({ points }) => points),
   );
-  if (wear) look.showWear(wear);
+  if (wear) look.setWearTexture(wear);
   yield;
-  look.showSurroundings(
+  look.setSurroundingsTexture(
     yield* pictureAroundSteps(data, { bounds: data.meta.bounds, water: [data.waterSurface ?? []], lamps: [] }),
   );
   return look;
@@ -43,8 +43,8 @@ export function* buildGroundSteps(site: SongshanSite, hills: TerrainHeightField)
   const { terrainSurface = [], waterSurface = [] } = data;
   const hillMesh = yield* hills.add(terrain, mats.grass);
   if (hillMesh) {
-    look.dress(hillMesh.material as Material, 'basin');
-    spreadMesh(hillMesh);
+    look.addGroundDetail(hillMesh.material as Material, 'basin');
+    splitIntoTiles(hillMesh);
   }
   yield;
   buildCivicSquares(terrain, height);

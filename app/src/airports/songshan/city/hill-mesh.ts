@@ -2,7 +2,7 @@ import { BufferAttribute, BufferGeometry, Color, Float32BufferAttribute } from '
 import { smoothstep } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { PlanGrid } from '../../../scene/blocks/geometry/plan-map';
-import { compactIndex, smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { compactIndex, computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import type { Cutting } from './portal-cutting';
 
@@ -74,7 +74,7 @@ export function* hillGeometrySteps(
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new Float32BufferAttribute(positions, 3));
   geometry.setAttribute('color', new Float32BufferAttribute(colors, 3));
-  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
   geometry.setIndex(compactIndex(index, positions.length / 3));
   return geometry;
 }

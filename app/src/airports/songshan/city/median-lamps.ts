@@ -13,7 +13,7 @@ import {
   stationsAlong,
 } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { type LampPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import { type LampToPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
@@ -168,8 +168,8 @@ export function* buildMedianLampsSteps(
 ): BuildSteps<RoadLampNetwork> {
   const sites = yield* planMedianLampSiteSteps(roads, height, tracks);
   const places = sites.map(
-    ({ x, y, z, kerb }): LampPlace => ({
-      feet: kerb ? [[x, z], kerb] : [[x, z]],
+    ({ x, y, z, kerb }): LampToPlace => ({
+      candidates: kerb ? [[x, z], kerb] : [[x, z]],
       y,
       height: HEIGHT_M,
       onMedian: true,

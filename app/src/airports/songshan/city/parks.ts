@@ -10,7 +10,7 @@ import {
 } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
 import type { CityLightingState } from '../../../scene/blocks/lights/city-lighting';
 import { addGroup, addSurface } from '../build-tools';
 import type { CityPark, SongshanData } from '../scene-data';
@@ -33,7 +33,7 @@ export function* buildCityParksAndPathsSteps(
   terrain: Object3D,
   data: Pick<SongshanData, 'city_parks' | 'waterfront_paths' | 'waterSurface'>,
   height: BasinHeight,
-  dress: GroundLook['dress'] = (material) => material,
+  dress: GroundLook['addGroundDetail'] = (material) => material,
   landmarks: readonly Polyline[] = [],
   houses: readonly Polyline[] = [],
 ): BuildSteps<CityParks> {
@@ -95,5 +95,5 @@ function addTrees(root: Object3D, trees: readonly Tree[], height: BasinHeight): 
     const middle = Math.min(TREES.crownY, TREES.restsAt * size); // a crown has no trunk: a small one rests on the grass
     return new Matrix4().makeScale(size, 1.1 * size, size).setPosition(x, height(x, z) + middle, z);
   });
-  spreadInstances(root, crown, places);
+  addTiledInstances(root, crown, places);
 }

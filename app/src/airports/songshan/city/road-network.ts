@@ -1,6 +1,6 @@
 import { between, distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { liftOnRamp, measureFromBridgesSteps, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
+import { heightOnRamp, measureFromBridgesSteps, rampLength, roadPointKey } from '../../../scene/blocks/roads/ramps';
 import { isInTunnel } from '../../../scene/blocks/roads/surface-sampler';
 import { type RoadSegment, USUAL_ROAD_WIDTH_M } from '../../../scene/blocks/roads/surfaces';
 import { facts } from '../facts';
@@ -155,7 +155,7 @@ function* measureRampSteps(
   return (point) => (isNear(point) ? measure(point) : Infinity);
 }
 
-const rampHeight = (fromFlyover: number) => liftOnRamp(fromFlyover, LEVEL_M);
+const rampHeight = (fromFlyover: number) => heightOnRamp(fromFlyover, LEVEL_M);
 
 /** Cuts a street into short pieces, which rise where a flyover is near. */
 function layOnRamps(path: RoadPath, fromFlyover: (point: PlanPoint) => number): void {

@@ -1,6 +1,6 @@
 import { type Group, type Material, Mesh, type Object3D } from 'three';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { createDrawnTogether, type DrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch, type MeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 import { addGroup } from '../build-tools';
 import type { LandmarkSite } from '../scene-data';
@@ -67,11 +67,10 @@ export function* buildTaipeiLandmarkSteps(
 
 /** The scene pools plain surfaces by itself, but not glass with lit windows: its bodies become one draw a surface. */
 function* drawGlassTogether(root: Object3D, ringGroups: readonly Group[]): BuildSteps<void> {
-  const bySurface = new Map<Material, DrawnTogether>();
+  const bySurface = new Map<Material, MeshBatch>();
   for (const body of ringGroups.flatMap(({ children }) => children)) {
     if (!(body instanceof Mesh) || !body.material.userData.cityWindowLighting) continue;
-    if (!bySurface.has(body.material))
-      bySurface.set(body.material, createDrawnTogether(root, `All landmark ${body.name}`));
+    if (!bySurface.has(body.material)) bySurface.set(body.material, createMeshBatch(root, `All landmark ${body.name}`));
     bySurface.get(body.material)!.add(body);
   }
   for (const together of bySurface.values()) {

@@ -3,7 +3,7 @@ import { type PlanPoint, seriesBelow } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes';
 import { type ApronFloodlightPool, applyApronIllumination } from '../../../scene/blocks/lights/apron-floodlight-pools';
-import { type LampPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
+import { type LampToPlace, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { createSoftLights, type SoftLightSource } from '../../../scene/blocks/lights/soft-lights';
 import { buildSongshanFloodlights } from '../airfield/floodlights';
 import { addGroup } from '../build-tools';
@@ -42,7 +42,7 @@ export function* buildSongshanForecourtLampsSteps(
 ): BuildSteps<{ root: Group; night(on: boolean): void }> {
   const { metal, lens } = createMaterials(MATERIALS);
   const places = lampPlaces(data.forecourt).map(
-    ([x, z]): LampPlace => ({ feet: ASIDE_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
+    ([x, z]): LampToPlace => ({ candidates: ASIDE_M.map((aside) => [x + aside, z]), y: 0, height: LAMP.poleM }),
   );
   const stands = yield* standLampsSteps(places, { roads: roadParent });
   const lamps = stands.flatMap((stand) => (stand ? [stand.foot] : []));

@@ -14,8 +14,8 @@ import {
   buildBridgeCabinGeometry,
   buildBridgeTunnelGeometry,
   buildDriveColumnGeometry,
-  painted,
   paintedBox,
+  setVertexColor,
 } from '../../../scene/blocks/airfield/bridge-shapes';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
@@ -155,6 +155,6 @@ function fixedParts(bridge: TaichungBridge): BufferGeometry[] {
     ]),
     paintedBox([3.8, 2.9, 3], [x, 7.6, head], shell),
     paintedBox([3.2, 1.3, 0.13], [x, 8.1, head - 1.55], glass),
-    painted(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
+    setVertexColor(new CylinderGeometry(2, 2, 2.9, 12).translate(pivotX, 7.6, pivotZ), shell),
   ];
 }

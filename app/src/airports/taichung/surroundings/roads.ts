@@ -12,9 +12,9 @@ import { addMergedMesh } from './draping';
 
 const LOOK: MappedRoadLook = {
   tileM: 1000,
-  sampleM: 20,
+  maxSegmentM: 20,
   ramp: facts.roads,
-  dashes: { fromRoadWidthM: 10, fromPieceM: 8, startM: 0 },
+  dashes: { minRoadWidthM: 10, minSegmentM: 8, startM: 0 },
   isSolid: false,
   piers: { name: 'Estimated supports under mapped bridges', color: 0xa2a9a6, widthM: 0.8, firstM: 40, everyM: 60 },
 };

@@ -4,7 +4,7 @@ import { buildContextBuildingSteps } from '../../../scene/blocks/buildings/conte
 import type { BuildSteps, Built } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps, pictureWearSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { addRegionalRoadLightSteps } from '../../../scene/blocks/lights/regional-road-lights';
 import { applyRoadPatch } from '../../../scene/blocks/roads/surfaces';
@@ -49,7 +49,7 @@ export function* buildTaichungSurroundingsSteps(
   yield;
   yield* addLandSteps(site, root, terrain);
   const golf = yield* buildTaichungGolfCourseSteps(root, taichungGolfCourse, height);
-  groundLook.dress(golf.mesh.material, 'lawn');
+  groundLook.addGroundDetail(golf.mesh.material, 'lawn');
   addSelectable(site, GOLF_ID, golf.mesh);
   yield;
   yield* addWaterSteps(site, root, data, terrain);
@@ -66,7 +66,7 @@ export function* buildTaichungSurroundingsSteps(
 
   const patched = applyRoadPatch(data.roads, taichungRoadPatch);
   const roads = namedGroup('Taichung mapped surrounding roads and parking', groups.roads);
-  const [paving, carParkPaving] = [0, 1].map(() => groundLook.dress(matte(0x5c6568, 0.95), 'paving'));
+  const [paving, carParkPaving] = [0, 1].map(() => groundLook.addGroundDetail(matte(0x5c6568, 0.95), 'paving'));
   const landside = yield* buildTaichungFrontageSteps(site, data, terrain, carParkPaving);
   yield* drawRoadSteps(roads, {
     roads: patched,
@@ -97,7 +97,7 @@ export function* buildTaichungSurroundingsSteps(
 
   for (const { lighting } of [buildings, facilities.context, roadLights]) site.lights.add(lighting);
   if (landside) site.lights.add(landside.night);
-  site.lights.add(({ street }) => groundLook.light(street));
+  site.lights.add(({ street }) => groundLook.setStreetLightLevel(street));
   return {
     root,
     terrain,
@@ -138,9 +138,9 @@ function* addLandSteps(site: TaichungSite, root: Group, terrain: TaichungTerrain
   root.add(buildLevelGround(site, terrain.core, 'Taichung preserved airport plane and B1 opening'));
   for (const build of [terrain.nearMesh, terrain.farMesh]) {
     const land = yield* build();
-    site.groundLook.dress(land.material, 'plateau');
+    site.groundLook.addGroundDetail(land.material, 'plateau');
     root.add(land);
-    spreadMesh(land);
+    splitIntoTiles(land);
   }
 }
 
@@ -150,7 +150,7 @@ function* addWaterSteps(
   { coastal_water, inland_water = [], streams }: TaichungSurroundingsData,
   { height, origin }: TaichungTerrain,
 ): BuildSteps<void> {
-  const water = groundLook.dress(
+  const water = groundLook.addGroundDetail(
     new MeshStandardMaterial({ color: 0x4b7b8e, roughness: 0.42, metalness: 0.06 }),
     'water',
   );
@@ -164,7 +164,7 @@ function* addWaterSteps(
     parts.push(drapeRibbon(stream, height, LIFT_M.stream));
   }
   const waters = addMergedMesh(root, parts, water, 'Mapped streams and ponds');
-  if (waters) spreadMesh(waters);
+  if (waters) splitIntoTiles(waters);
 }
 
 function addAirfieldPaving(
@@ -179,7 +179,7 @@ function addAirfieldPaving(
       drapePolygons(aprons, heightAt, LIFT_M.apron),
       ...lines.map((line) => drapeRibbon(line, heightAt, LIFT_M.taxiway)),
     ],
-    groundLook.dress(matte(...PALE_PAVING), 'overlay'),
+    groundLook.addGroundDetail(matte(...PALE_PAVING), 'overlay'),
     'Public OSM apron/taxiways and AIP schematic D paving · visual only',
   )!;
   paving.userData.chartTaxiways =
@@ -195,8 +195,8 @@ function* pictureGroundSteps(
 ): BuildSteps<void> {
   yield;
   const wear = yield* pictureWearSteps({ features: airport.features, taxiways }, []);
-  if (wear) groundLook.showWear(wear);
+  if (wear) groundLook.setWearTexture(wear);
   yield;
   const around = { bounds: meta.bounds ?? elevation.bounds, water: [], lamps };
-  groundLook.showSurroundings(yield* pictureAroundSteps({ ...airport, roads: [] }, around));
+  groundLook.setSurroundingsTexture(yield* pictureAroundSteps({ ...airport, roads: [] }, around));
 }

@@ -1,7 +1,7 @@
 import { ConeGeometry, Matrix4, Mesh, type Object3D } from 'three';
 import { boundsOf, type PlanPoint, pointInPolygonSet } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { spreadInstances } from '../../../scene/blocks/geometry/spread-instances';
+import { addTiledInstances } from '../../../scene/blocks/geometry/spread-instances';
 import { type LampSurroundings, standLampsSteps } from '../../../scene/blocks/lights/lamp-places';
 import { matte } from '../site';
 import type { LandcoverArea } from './data';
@@ -30,7 +30,7 @@ export function* plantWoodlandSteps(
   }
   // A tree needs the same room as a lamp.
   const wanted = lattice.map(([x, z]) => ({
-    feet: [[x, z]] as PlanPoint[],
+    candidates: [[x, z]] as PlanPoint[],
     y: groundAt(x, z),
     height: heightOf(x, z),
   }));
@@ -44,7 +44,7 @@ export function* plantWoodlandSteps(
     });
   const tree = new Mesh(new ConeGeometry(1, 1, TREES.sides), matte(0x506d47, 1));
   tree.name = 'Estimated trees within mapped woodland';
-  spreadInstances(group, tree, places);
+  addTiledInstances(group, tree, places);
   return places.length;
 }
 

@@ -12,7 +12,7 @@ import {
 import type { PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createMergedShapes, type MergedShapes, type Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { DistanceFlags } from '../../../scene/contracts/drawing';
 import type { SceneFeature } from '../../../scene/contracts/scene-data';
 import { paletteMaterial, tagForNight } from '../palette';
@@ -138,7 +138,7 @@ function shaftGeometry(): BufferGeometry {
     geometry.addGroup(start, corners.length, material);
     start += corners.length;
   });
-  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, geometry.index!.array), 3));
+  geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, geometry.index!.array), 3));
   return geometry;
 }
 

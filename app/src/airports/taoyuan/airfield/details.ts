@@ -9,7 +9,7 @@ import {
   type Object3D,
 } from 'three';
 import { edgesOf, midpoint, type PlanPoint, type Polyline, planLine, signedArea } from '../../../core/plan';
-import { endPavingTags } from '../../../scene/blocks/airfield/runway-end-paving';
+import { endPavingUserData } from '../../../scene/blocks/airfield/runway-end-paving';
 import { mergeAndRelease } from '../../../scene/blocks/geometry/join-geometries';
 import { buildRibbonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import { drawWithin } from '../../../scene/contracts/drawing';
@@ -51,7 +51,7 @@ export function buildTaoyuanRunwayEndPaving(
     const mesh = new Mesh(mergeAndRelease(ribbons), material);
     mesh.name = name;
     mesh.receiveShadow = true;
-    Object.assign(mesh.userData, endPavingTags);
+    Object.assign(mesh.userData, endPavingUserData);
     group.add(mesh);
     return mesh;
   };

@@ -35,7 +35,7 @@ const PLANNED_APRONS: readonly Polyline[] = [
 
 export function buildTerrain(
   { data, groups: { terrain }, mats, batchBox }: TaoyuanSite,
-  dress: GroundLook['dress'],
+  dress: GroundLook['addGroundDetail'],
 ): void {
   const ground = flatSurface(data.surfaceLayout?.terrain ?? [[boundsRing(MODEL_BOUNDS)]], mats.grass, TERRAIN_Y);
   ground.name = 'Airport terrain with excavated road approaches';

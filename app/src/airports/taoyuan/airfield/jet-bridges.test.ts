@@ -1,7 +1,7 @@
 import { type BoxGeometry, Group, Mesh, type Object3D, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
 import type { Polyline } from '../../../core/plan';
-import { joinFixedBridges } from '../../../scene/blocks/airfield/joined-bridges';
+import { mergeFixedBridges } from '../../../scene/blocks/airfield/joined-bridges';
 import { atOnce } from '../../../scene/blocks/geometry/build-steps';
 import type { AirportSceneData, BridgeLine, SceneFeature } from '../../../scene/contracts/scene-data';
 import { createBuildOperations, type TaoyuanSite } from '../build-operations';
@@ -107,7 +107,7 @@ test('the parts that stay are drawn together, and a tap still finds their gate',
   buildJetBridges(site);
   const [first] = site.groups.gates.children;
   for (const tip of marked(first, 'boardingTip')) tip.visible = false;
-  joinFixedBridges(site);
+  mergeFixedBridges(site);
   const drawn: Object3D[] = [];
   site.groups.gates.traverseVisible((object) => object instanceof Mesh && drawn.push(object));
   expect(drawn).toHaveLength(4 + 4); // tunnel, roofs, windows and steel; at Terminal 3 the roof has the tunnel's red

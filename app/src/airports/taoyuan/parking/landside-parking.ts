@@ -22,7 +22,7 @@ export type LandsideOptions = Pick<
   /** The terminal's own model draws the building in car park 4. */
   terminalOwnsP4: boolean;
   /** Gives surfaces the look of the scene's ground. */
-  dress?: GroundLook['dress'];
+  dress?: GroundLook['addGroundDetail'];
 };
 
 const LAND_COVER_Y = -0.04;

@@ -1,5 +1,5 @@
 import { Group, type Material, Mesh, MeshStandardMaterial, type Object3D } from 'three';
-import { addLampPosts, type LampPostStyle, lampPostSources } from '../../../scene/blocks/lights/lamp-posts';
+import { addLampPosts, createLampPostLights, type LampPostStyle } from '../../../scene/blocks/lights/lamp-posts';
 import { createSoftLights, type SoftLights } from '../../../scene/blocks/lights/soft-lights';
 import type { AirportSceneData } from '../../../scene/contracts/scene-data';
 import type { SceneModel } from '../../../scene/contracts/scene-model';
@@ -64,7 +64,7 @@ export function addTaoyuanParkingLighting(model: SceneModel, data: AirportSceneD
   poles.name = 'Parking road lamp poles';
   arms.name = 'Parking road lamp arms';
   heads.name = 'Parking road lamp lenses';
-  const glow = createSoftLights(lampPostSources(lamps, STYLE), GLOW);
+  const glow = createSoftLights(createLampPostLights(lamps, STYLE), GLOW);
   root.add(glow);
 
   let level: number | undefined;

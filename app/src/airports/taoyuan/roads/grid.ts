@@ -2,10 +2,10 @@ import { nearestOnSegment, type PlanPoint } from '../../../core/plan';
 import type { BuildSteps } from '../../../scene/blocks/geometry/build-steps';
 import { createLaneTest, type LaneTest } from '../../../scene/blocks/roads/bridge-railings';
 import {
-  endsAt,
-  heightOn,
+  heightOnSpan,
   indexRoadSteps,
-  isWithin,
+  isEndOfRoad,
+  isWithinSpan,
   type RoadIndex,
   type RoadSpan,
 } from '../../../scene/blocks/roads/road-index';
@@ -23,7 +23,7 @@ export type RoadGrid = {
   coveredByOtherRoad(road: RoadSegment, x: number, z: number, y: number): boolean;
   /** Beside a road that traffic may change to; `way` is the unit direction of the asking road. */
   onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean;
-  roadPassesBelow: RoadIndex['isOverOther'];
+  roadPassesBelow: RoadIndex['isAboveOtherRoad'];
   /** Where no barrier may stand. */
   isLane: LaneTest;
   /** The stretches of a line along an underground road over which no open cutting runs. */
@@ -36,12 +36,13 @@ export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<
   const index = yield* indexRoadSteps(roads.filter(({ pavementOnly }) => !pavementOnly).map(roadLine));
 
   function onLaneChangeNeighbour(road: RoadSegment, x: number, z: number, y: number, way: PlanPoint): boolean {
-    for (const span of index.at(x, z)) {
+    for (const span of index.spansAt(x, z)) {
       if (!road.laneChangeNeighbors?.includes(String(span.road.id))) continue;
       const [dx, dz] = [span.b[0] - span.a[0], span.b[1] - span.a[1]];
       if (Math.abs(dx * way[0] + dz * way[1]) <= PARALLEL * Math.hypot(dx, dz)) continue;
       const t = nearestOnSegment(span.a, span.b, x, z);
-      if (Math.abs(y - heightOn(span, t)) < SAME_PAVEMENT_M && isWithin(span, t, x, z, MARGIN_M.beside)) return true;
+      if (Math.abs(y - heightOnSpan(span, t)) < SAME_PAVEMENT_M && isWithinSpan(span, t, x, z, MARGIN_M.beside))
+        return true;
     }
     return false;
   }
@@ -49,20 +50,21 @@ export function* createRoadGridSteps(roads: readonly RoadSegment[]): BuildSteps<
   function clearOfSunkenCrossings(road: RoadSegment, a: PlanPoint, b: PlanPoint): Interval[] {
     const roofWidth = roadWidth(road) + ROOF_OVERHANG_M;
     const crossings: RoadSpan[] = [];
-    for (const span of index.along(a, b, roofWidth / 2 + MARGIN_M.roof)) {
+    for (const span of index.spansNear(a, b, roofWidth / 2 + MARGIN_M.roof)) {
       if (span.road === road || span.road.buried || Math.min(span.ya, span.yb) >= SUNKEN_BELOW_M) continue;
-      if ((span.isCutA && endsAt(road, span.a)) || (span.isCutB && endsAt(road, span.b))) continue; // its own way out
+      if ((span.continuesAtA && isEndOfRoad(road, span.a)) || (span.continuesAtB && isEndOfRoad(road, span.b)))
+        continue; // its own way out
       crossings.push({ ...span, width: span.width + roofWidth, ya: -1, yb: -1 });
     }
     return freeSunkenIntervals(a, b, -1, -1, crossings);
   }
 
   return {
-    coveredByOtherRoad: (road, x, z, y) => index.isOnOther(road, x, z, y, MARGIN_M.covered),
+    coveredByOtherRoad: (road, x, z, y) => index.touchesOtherRoad(road, x, z, y, MARGIN_M.covered),
     onLaneChangeNeighbour,
-    roadPassesBelow: index.isOverOther,
+    roadPassesBelow: index.isAboveOtherRoad,
     isLane: createLaneTest(index),
     clearOfSunkenCrossings,
-    joiningSpansAlong: (road, a, b) => [...index.along(a, b, 0)].filter((span) => span.road !== road),
+    joiningSpansAlong: (road, a, b) => [...index.spansNear(a, b, 0)].filter((span) => span.road !== road),
   };
 }

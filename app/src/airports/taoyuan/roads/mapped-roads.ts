@@ -6,8 +6,8 @@ import { createMergedShapes } from '../../../scene/blocks/geometry/merged-shapes
 import {
   buildPolygonGeometry,
   compactIndex,
-  ribbonIndex,
-  smoothNormals,
+  computeSmoothNormals,
+  createRibbonIndex,
   surfaceLayerHeights,
 } from '../../../scene/blocks/geometry/surface-geometry';
 import { type RoadSegment, registerDrivingSurface } from '../../../scene/blocks/roads/surfaces';
@@ -125,12 +125,12 @@ function preparedSurface(polygons: PolygonSet, height: number): BufferGeometry {
 
 /** Prepared surfaces hold the flat parts of all roads already. */
 function buildRoadSurface({ road, edges }: RoadCourse, layout: SurfaceLayout | undefined): BufferGeometry {
-  const whole = ribbonIndex(edges.length / 6);
+  const whole = createRibbonIndex(edges.length / 6);
   const drawn = layout ? withoutPreparedTriangles(edges, whole, road, layout) : whole;
   const surface = new BufferGeometry();
   surface.setAttribute('position', new BufferAttribute(edges, 3));
   surface.setIndex(compactIndex(drawn, edges.length / 3));
-  if (drawn.length > 0) surface.setAttribute('normal', new BufferAttribute(smoothNormals(edges, whole), 3));
+  if (drawn.length > 0) surface.setAttribute('normal', new BufferAttribute(computeSmoothNormals(edges, whole), 3));
   return surface;
 }
 

@@ -1,6 +1,6 @@
 import { boundsOf, nearestOnSegment, type PlanBounds } from '../../../core/plan';
 import { finishSteps } from '../../../scene/blocks/geometry/build-steps';
-import { indexRoadSteps, isWithin, type RoadSpan } from '../../../scene/blocks/roads/road-index';
+import { indexRoadSteps, isWithinSpan, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 import type { RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import { roadLine } from './lines';
 
@@ -22,5 +22,7 @@ export function createRoadProximity(
   });
   const index = finishSteps(indexRoadSteps(near));
   return (x, z, margin) =>
-    index.at(x, z).some((span) => counts(span) && isWithin(span, nearestOnSegment(span.a, span.b, x, z), x, z, margin));
+    index
+      .spansAt(x, z)
+      .some((span) => counts(span) && isWithinSpan(span, nearestOnSegment(span.a, span.b, x, z), x, z, margin));
 }

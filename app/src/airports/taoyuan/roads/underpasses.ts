@@ -1,5 +1,5 @@
 import type { PlanPoint } from '../../../core/plan';
-import { type RoadSpan, SAME_LEVEL_M } from '../../../scene/blocks/roads/road-index';
+import { MAX_LEVEL_GAP_M, type RoadSpan } from '../../../scene/blocks/roads/road-index';
 
 /** A stretch of a line, as shares of its length: 0 at its start, 1 at its end. */
 export type Interval = readonly [from: number, to: number];
@@ -102,16 +102,16 @@ function joinedStretches(
 
   let body = clipInterval(sunken, along, alongSlope, 0, 1);
   body = clipInterval(body, aside, asideSlope, -radius, radius);
-  body = clipInterval(body, above, aboveSlope, -SAME_LEVEL_M, SAME_LEVEL_M);
+  body = clipInterval(body, above, aboveSlope, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
   const roundEnd = (low: number, high: number, end: PlanPoint, height: number) => {
     const beyond = clipInterval(sunken, along, alongSlope, low, high);
     const near = clipIntervalToDisc(beyond, a, way, end, radius);
-    return clipInterval(near, ya - height, yb - ya, -SAME_LEVEL_M, SAME_LEVEL_M);
+    return clipInterval(near, ya - height, yb - ya, -MAX_LEVEL_GAP_M, MAX_LEVEL_GAP_M);
   };
   return [
     body,
-    other.isCutA ? null : roundEnd(-Infinity, 0, other.a, other.ya),
-    other.isCutB ? null : roundEnd(1, Infinity, other.b, other.yb),
+    other.continuesAtA ? null : roundEnd(-Infinity, 0, other.a, other.ya),
+    other.continuesAtB ? null : roundEnd(1, Infinity, other.b, other.yb),
   ].filter((stretch) => stretch !== null);
 }
 

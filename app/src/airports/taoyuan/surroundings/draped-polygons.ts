@@ -1,7 +1,7 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import type { PolygonSet } from '../../../core/plan';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTriples } from '../../../scene/blocks/geometry/triples';
+import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { TerrainHeight } from './terrain';
 
 const BELOW_GROUND_M = 0.01; // under the roads, over the terrain's mesh
@@ -21,7 +21,7 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   const flat = buildPolygonGeometry(polygons, 0);
   const source = flat.getAttribute('position').array;
   const corners = flat.index!.array;
-  const positions = createTriples(Float32Array);
+  const positions = createTripleBuffer(Float32Array);
   for (let at = 0; at < corners.length; at += 3) {
     const [a, b, c] = [corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3];
     let pieces: Outline[] = [[source[a], source[a + 2], source[b], source[b + 2], source[c], source[c + 2]]];
@@ -39,7 +39,7 @@ export function drapePolygonsOnTerrain(polygons: PolygonSet, heightAt: TerrainHe
   }
   flat.dispose();
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new BufferAttribute(positions.all(), 3));
+  geometry.setAttribute('position', new BufferAttribute(positions.toArray(), 3));
   geometry.computeVertexNormals();
   return geometry;
 

@@ -2,8 +2,8 @@ import { type Group, type Material, Mesh, MeshStandardMaterial, type Object3D } 
 import type { PolygonSet } from '../../../core/plan';
 import type { GroundLook } from '../../../scene/blocks/geometry/ground-look';
 import type { GroundKind } from '../../../scene/blocks/geometry/ground-shader';
-import { addShaderPatch, passScenePlace } from '../../../scene/blocks/geometry/shader-patch';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { addShaderPatch, passScenePosition } from '../../../scene/blocks/geometry/shader-patch';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildPolygonGeometry } from '../../../scene/blocks/geometry/surface-geometry';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
 import { drapePolygonsOnTerrain } from './draped-polygons';
@@ -16,7 +16,7 @@ const LANDCOVER_COLORS: Record<string, number> = { forest: 0x637b50, farmland: 0
 const OTHER_LANDCOVER = 0x7d8d61;
 
 /** What the ground wears: nothing more than its colour where the scene has no look for it. */
-export type DressGround = GroundLook['dress'];
+export type DressGround = GroundLook['addGroundDetail'];
 
 const LANDCOVER_KINDS: Record<string, GroundKind> = { forest: 'woods', farmland: 'fields' };
 
@@ -48,7 +48,7 @@ export function* addLandSteps(
   yield progress;
   const hills = terrain.add(group, grass, 'Taoyuan surrounding terrain · 100m DEM');
   dress(hills.material as Material, 'hills');
-  spreadMesh(hills);
+  splitIntoTiles(hills);
   yield progress;
 
   for (const { kind, polygons } of data.landcover) {
@@ -59,7 +59,7 @@ export function* addLandSteps(
         : dress(new MeshStandardMaterial({ color, roughness: 1 }), LANDCOVER_KINDS[kind] ?? 'park');
     const cover = new Mesh(drapePolygonsOnTerrain(polygons, terrain.height), material);
     addMesh(group, cover, `Mapped ${kind}`);
-    spreadMesh(cover);
+    splitIntoTiles(cover);
     yield progress;
   }
 }
@@ -81,7 +81,7 @@ function horizonFadeMaterial(fading: Material): Material {
   fading.transparent = true;
   fading.depthWrite = false;
   addShaderPatch(fading, 'tpe-mapped-coastal-horizon-v1', (shader) => {
-    passScenePlace(shader);
+    passScenePosition(shader);
     shader.fragmentShader = shader.fragmentShader.replace(
       '#include <opaque_fragment>',
       'diffuseColor.a *= 1.0 - smoothstep(60000.0, 95000.0, length(vScenePlace.xz));\n#include <opaque_fragment>',

@@ -30,9 +30,9 @@ export type SurroundingRoadOptions = {
 
 const LOOK: MappedRoadLook = {
   tileM: 1200,
-  sampleM: 12,
+  maxSegmentM: 12,
   ramp: facts.roads,
-  dashes: { fromRoadWidthM: 10, fromPieceM: 6, startM: 0 },
+  dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
   isSolid: false,
   piers: { name: 'Surrounding road bridge piers · estimated', color: 0xa9b1b0, widthM: 1.4, firstM: 24, everyM: 48 },
 };

@@ -10,7 +10,7 @@ import { buildContextLandmarksSteps } from '../../../scene/blocks/buildings/cont
 import { atOnce, finishSteps, reportSteps } from '../../../scene/blocks/geometry/build-steps';
 import { pictureAroundSteps } from '../../../scene/blocks/geometry/ground-pictures';
 import type { ElevationGrid } from '../../../scene/blocks/geometry/height-grid';
-import { spreadMesh } from '../../../scene/blocks/geometry/spread-mesh';
+import { splitIntoTiles } from '../../../scene/blocks/geometry/spread-mesh';
 import { buildRoadLampSteps, type RoadLampNetwork, type RoadLampSite } from '../../../scene/blocks/lights/road-lamps';
 import { applyRoadPatch, type RoadSegment } from '../../../scene/blocks/roads/surfaces';
 import type { SceneProgress } from '../../../scene/contracts/load-status';
@@ -82,7 +82,7 @@ function* taoyuanSurroundingSteps(
   const { groups } = model;
   const grass = model.materials['grass']!;
   const look = model.groundLook;
-  const dress: DressGround = look?.dress ?? ((material) => material);
+  const dress: DressGround = look?.addGroundDetail ?? ((material) => material);
   removePlainGround(groups.terrain, grass);
   const distant = addGroup(groups.terrain, 'Taoyuan continuous mapped coastal horizon');
   distant.userData['contextOnly'] = true;
@@ -92,7 +92,7 @@ function* taoyuanSurroundingSteps(
   const { farTerrain, terrain } = terrainPair ?? taoyuanTerrainPair(data);
   const hills = farTerrain.add(distant, grass, 'Taoyuan distant hills · 500m DEM');
   dress(hills.material as Material, 'hills');
-  spreadMesh(hills);
+  splitIntoTiles(hills);
   yield { phase: 'terrain', message: '建立機場周邊地形…' };
 
   const root = addGroup(groups.terrain, 'Taoyuan mapped surroundings, coast and hills');
@@ -118,7 +118,7 @@ function* taoyuanSurroundingSteps(
   if (look) {
     const water = [data.waterSurface, data.horizon.waterSurface];
     const around = { bounds: data.meta.bounds, water, lamps: lamps.map((lamp) => lamp.center) };
-    look.showSurroundings(yield* reportSteps(pictureAroundSteps(airport, around), GROUND_BEGUN));
+    look.setSurroundingsTexture(yield* reportSteps(pictureAroundSteps(airport, around), GROUND_BEGUN));
   }
   let roadLights: RoadLampNetwork | undefined;
   if (facadePilot) {
@@ -205,7 +205,7 @@ function* addBuildingSteps(
       lightingOptions: CITY_LIGHTS,
       selectionId: ({ selection_id: id }) => (id !== undefined && placeById.has(id) ? id : null),
       facadePilot,
-      isShapedLater,
+      isBuiltOnDemand: isShapedLater,
     },
   );
   group.name = 'Taoyuan expanded mapped white buildings';

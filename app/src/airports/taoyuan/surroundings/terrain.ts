@@ -9,9 +9,9 @@ import {
 } from 'three';
 import { type PlanBounds, type PolygonSet, smoothstep } from '../../../core/plan';
 import { type ElevationGrid, heightOnTriangles } from '../../../scene/blocks/geometry/height-grid';
-import { markInside } from '../../../scene/blocks/geometry/plan-map';
-import { smoothSurface } from '../../../scene/blocks/geometry/surface-geometry';
-import { createTriples } from '../../../scene/blocks/geometry/triples';
+import { markInsidePolygons } from '../../../scene/blocks/geometry/plan-map';
+import { createSmoothGeometry } from '../../../scene/blocks/geometry/surface-geometry';
+import { createTripleBuffer } from '../../../scene/blocks/geometry/triples';
 import type { GroundHeight } from '../../../scene/contracts/scene-model';
 
 /** What the terrain reads of the surroundings' file. */
@@ -106,8 +106,8 @@ function settleHeights(
   const values = medianHeights(grid);
   const wet = new Uint8Array(values.length);
   const samples = { left: minX, top: minZ, step, columns, rows };
-  markInside(wet, samples, waterSurface);
-  markInside(wet, samples, horizon.waterSurface);
+  markInsidePolygons(wet, samples, waterSurface);
+  markInsidePolygons(wet, samples, horizon.waterSurface);
 
   for (let row = 0, at = 0; row < rows; row++) {
     const z = minZ + row * step;
@@ -155,9 +155,9 @@ function buildTerrainGeometry(
   heightAt: GroundHeight,
   hole?: PlanBounds,
 ): BufferGeometry {
-  const positions = createTriples(Float32Array);
-  const colors = createTriples(Float32Array);
-  const index = createTriples(Uint32Array);
+  const positions = createTripleBuffer(Float32Array);
+  const colors = createTripleBuffer(Float32Array);
+  const index = createTripleBuffer(Uint32Array);
   let corners = 0;
   const shade = new Color();
   const corner = new Float64Array(4);
@@ -188,7 +188,10 @@ function buildTerrainGeometry(
       }
     }
   }
-  return smoothSurface(positions.all(), index.all()).setAttribute('color', new BufferAttribute(colors.all(), 3));
+  return createSmoothGeometry(positions.toArray(), index.toArray()).setAttribute(
+    'color',
+    new BufferAttribute(colors.toArray(), 3),
+  );
 }
 
 /** The edges of each cell along one axis, with the cuts that fall inside it. */

@@ -1,6 +1,6 @@
 import { BufferAttribute, BufferGeometry, type Material } from 'three';
 import type { MergedShapes, Point } from '../../../scene/blocks/geometry/merged-shapes';
-import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 
 /** A rectangle in the plan and how finely it is cut along each axis. Metres. */
 export type SheetPlan = { x0: number; x1: number; z0: number; z1: number; segmentsX: number; segmentsZ: number };
@@ -35,7 +35,7 @@ export function warpedGrid(
   }
   const grid = new BufferGeometry();
   grid.setAttribute('position', new BufferAttribute(positions, 3));
-  grid.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  grid.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
   grid.setAttribute('uv', new BufferAttribute(uvs, 2));
   grid.setIndex(new BufferAttribute(index, 1));
   return grid;

@@ -15,7 +15,7 @@ const bridge = (changes: Partial<BridgeLine> = {}): BridgeLine => ({
 });
 const gate: SceneFeature = { id: 'GATE-1', kind: 'gate', center: [0, -40], stand: [0, 5], terminal: 'T2' };
 
-/** Its nose towards +x, its front left door a little before the bridge at rest. */
+/** An aircraft that points towards +x. Its front left door is slightly in front of the retracted bridge. */
 function parked(model: string, changes: Partial<DockableAircraft> = {}): DockableAircraft {
   const object = new Object3D();
   object.position.set(-12, 3.4, 0);
@@ -43,7 +43,7 @@ const cabinAt = (root: Group): Vector3 => {
   return new Vector3().setFromMatrixPosition(matrix);
 };
 
-test('a bridge swings to the front left door, and home before the aircraft may leave', () => {
+test('docks at the front left door, and retracts before the aircraft may leave', () => {
   const jet = parked('A320');
   aircraft = [jet];
   const { records, root, run } = airport();
@@ -55,7 +55,7 @@ test('a bridge swings to the front left door, and home before the aircraft may l
   run(0.2);
   expect(record.motion.state).toBe('docked');
   const cabin = cabinAt(root);
-  expect(cabin.z).toBeCloseTo(-3.95 / 2 - 2.2, 1); // the cabin's middle, beside the skin
+  expect(cabin.z).toBeCloseTo(-3.95 / 2 - 2.2, 1); // centre of the cabin, beside the hull
   expect(cabin.x).toBeGreaterThan(-2);
   expect(cabin.y).toBeGreaterThan(2.5);
 
@@ -74,18 +74,18 @@ test('a bridge swings to the front left door, and home before the aircraft may l
 test.each([
   ['a turboprop', parked('AT76')],
   ['a freighter', parked('B77F')],
-  ['one at another gate', parked('A320', { gateId: 'GATE-2' })],
-  ['one that rolls', parked('A320', { speed: 4 })],
-  ['one that a tug moves', parked('A320', { phase: { tug: {} } })],
-  ['one in the air', parked('A320', { ground: false })],
-])('%s gets no bridge', (_, row) => {
+  ['an aircraft at another gate', parked('A320', { gateId: 'GATE-2' })],
+  ['a rolling aircraft', parked('A320', { speed: 4 })],
+  ['an aircraft behind a tug', parked('A320', { phase: { tug: {} } })],
+  ['an aircraft in the air', parked('A320', { ground: false })],
+])('does not dock at %s', (_, row) => {
   aircraft = [row];
   const { records, run } = airport();
   run(2);
   expect(records[0].motion.state).toBe('idle');
 });
 
-test('a bridge reaches 35 m, and not through another aircraft', () => {
+test('reaches at most 35 m, and not through another aircraft', () => {
   const far = parked('A320');
   far.object.position.x += 36;
   aircraft = [far];
@@ -103,7 +103,7 @@ test('a bridge reaches 35 m, and not through another aircraft', () => {
   expect(records[0].owner).toBe(aircraft[0].object);
 });
 
-test('an aircraft that creeps or turns loses its bridge, however slowly it goes', () => {
+test('retracts when the aircraft moves or turns, even very slowly', () => {
   const jet = parked('A320');
   aircraft = [jet];
   const { records, run } = airport();
@@ -124,7 +124,7 @@ test('an aircraft that creeps or turns loses its bridge, however slowly it goes'
   expect(records[0].owner).toBeNull();
 });
 
-test('time that is no number moves nothing, and a long frame no more than a short one', () => {
+test('ignores NaN as a time step, and limits long time steps', () => {
   aircraft = [parked('A320')];
   const [steady, jumping] = [airport(), airport()];
   steady.update(0.1);
@@ -134,7 +134,7 @@ test('time that is no number moves nothing, and a long frame no more than a shor
   expect(cabinAt(jumping.root).z).not.toBe(-14);
 });
 
-test('fixed ends give way to moving ones; ends at one place move as one', () => {
+test('hides the fixed ends that it replaces, and creates one moving end for bridges that share a position', () => {
   const group = new Group();
   const marks = [
     { boardingSegment: '0.00,-14.00|0.00,-30.00' },
@@ -152,7 +152,7 @@ test('fixed ends give way to moving ones; ends at one place move as one', () => 
   expect(group.children.slice(0, 5).map(({ visible }) => visible)).toEqual([false, false, false, true, true]);
 });
 
-test('a bridge at rest hangs between its joint and its wheels; an airport without bridges shows nothing', () => {
+test('a retracted bridge spans from its joint to its wheels; without bridges nothing is visible', () => {
   const { root, dispose, group } = airport();
   const boxOf = (name: string) => {
     const mesh = root.getObjectByName(name) as InstancedMesh;
@@ -170,7 +170,7 @@ test('a bridge at rest hangs between its joint and its wheels; an airport withou
   expect([empty.visible, empty.children.length]).toEqual([false, 3]);
 });
 
-test('a bridge goes home when the group of its aircraft is hidden', () => {
+test('retracts when the group of its aircraft is hidden', () => {
   const jet = parked('A320');
   const estimates = new Group().add(jet.object);
   aircraft = [jet];

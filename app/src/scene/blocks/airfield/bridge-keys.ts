@@ -1,9 +1,9 @@
-// The fixed bridges carry these keys as marks; a moving bridge finds by them the parts that it replaces.
+// Keys in the userData of the parts of fixed bridges. Moving bridges use them to find the parts that they replace.
 
 import type { PlanPoint } from '../../../core/plan';
-/** Places that agree to the centimetre are one. */
+/** Points that agree to the centimetre have the same key. */
 export const bridgePointKey = ([x, z]: PlanPoint): string => `${x.toFixed(2)},${z.toFixed(2)}`;
 
-/** The same from either end. */
+/** The order of the two ends does not matter. */
 export const bridgeSegmentKey = (a: PlanPoint, b: PlanPoint): string =>
   [bridgePointKey(a), bridgePointKey(b)].sort().join('|');

@@ -1,28 +1,28 @@
-import { clampStep } from '../../../aircraft/motion/motion-units';
+import { clampStep, wrapAngle } from '../../../aircraft/motion/motion-units';
+import { smoothstep } from '../../../core/plan';
 
-/** Where the outer end of a boarding bridge is: its floor, scene metres, and its turn about the vertical axis. */
+/**
+ * Pose of the outer end of a boarding bridge: position of its floor in scene metres, rotation about the vertical axis.
+ */
 export type BridgePose = { x: number; y: number; z: number; yaw: number };
 
 export type BridgeTipMotion = {
   readonly pose: Readonly<BridgePose>;
   readonly state: 'idle' | 'docking' | 'docked' | 'retracting';
-  /** At rest at home. */
+  /** Whether the bridge is retracted and stands still. */
   readonly ready: boolean;
-  /** Sets out from wherever the tip is; `dock` tells whether to an aircraft or home. */
+  /** Starts to move from the present pose to `target`. `dock` is true towards an aircraft, false on the way back. */
   set(target: Readonly<BridgePose>, dock: boolean): void;
   home(): void;
-  /** True when the tip moved. */
+  /** Returns whether the bridge has moved. */
   update(dt: number): boolean;
 };
 
 const DURATION_S = 3.5;
-const SAME = { distance: 0.01, turn: 0.001 };
+const POSE_TOLERANCE = { distance: 0.01, turn: 0.001 };
 
-/** From one direction to another the short way round. */
-export const shortestTurn = (from: number, to: number): number => Math.atan2(Math.sin(to - from), Math.cos(to - from));
-
-/** Writes the pose that lies a share of the way between two. */
-export function mixPoses(
+/** Writes into `into` the pose between two others, where `share` runs from 0 to 1. */
+export function interpolatePose(
   into: BridgePose,
   from: Readonly<BridgePose>,
   to: Readonly<BridgePose>,
@@ -31,7 +31,7 @@ export function mixPoses(
   into.x = from.x + (to.x - from.x) * share;
   into.y = from.y + (to.y - from.y) * share;
   into.z = from.z + (to.z - from.z) * share;
-  into.yaw = from.yaw + shortestTurn(from.yaw, to.yaw) * share;
+  into.yaw = from.yaw + wrapAngle(to.yaw - from.yaw) * share;
   return into;
 }
 
@@ -46,8 +46,8 @@ export function createBridgeTipMotion(
   let state: BridgeTipMotion['state'] = 'idle';
 
   function set(next: Readonly<BridgePose>, dock: boolean): void {
-    const docks = state === 'docking' || state === 'docked';
-    if (docks === dock && isSamePose(next, target)) return;
+    const isDocking = state === 'docking' || state === 'docked';
+    if (isDocking === dock && isSamePose(next, target)) return;
     Object.assign(start, pose);
     Object.assign(target, next);
     elapsed = 0;
@@ -57,8 +57,7 @@ export function createBridgeTipMotion(
   function update(dt: number): boolean {
     if (state === 'idle' || state === 'docked') return false;
     elapsed = Math.min(duration, elapsed + clampStep(dt));
-    const share = elapsed / duration;
-    mixPoses(pose, start, target, share * share * (3 - 2 * share));
+    interpolatePose(pose, start, target, smoothstep(0, duration, elapsed));
     if (elapsed === duration) state = state === 'docking' ? 'docked' : 'idle';
     return true;
   }
@@ -78,4 +77,5 @@ export function createBridgeTipMotion(
 }
 
 const isSamePose = (a: Readonly<BridgePose>, b: Readonly<BridgePose>): boolean =>
-  Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z) < SAME.distance && Math.abs(shortestTurn(a.yaw, b.yaw)) < SAME.turn;
+  Math.hypot(a.x - b.x, a.y - b.y, a.z - b.z) < POSE_TOLERANCE.distance &&
+  Math.abs(wrapAngle(b.yaw - a.yaw)) < POSE_TOLERANCE.turn;

@@ -1,7 +1,8 @@
 import { BoxGeometry, type BufferGeometry, Color, CylinderGeometry, Float32BufferAttribute } from 'three';
 import { mergeAndRelease } from '../geometry/join-geometries';
 
-// A cabin's frame: y up from its floor, its open front towards -z, the tunnel behind it. Sizes by eye after photographs.
+// Coordinates are relative to the cabin: y up from its floor, the open front towards −z, the tunnel behind. Sizes are
+// estimated from photographs.
 
 export const BRIDGE_COLORS = {
   floor: 0x505a61,
@@ -14,26 +15,26 @@ export const BRIDGE_COLORS = {
   tyre: 0x282c2d,
 };
 
-/** The round cabin: everything but its open front, seen from the middle of the circle. */
+/** The circle of the round cabin. Its wall leaves the front open, `ROUND_WALL.opening` radians to each side of −z. */
 export const ROUND_CABIN = { radius: 2.25, z: 0.35 };
 const ROUND_WALL = { panels: 28, opening: 0.82, overlap: 0.025, height: 2.7, thickness: 0.17 };
 const CABIN = { width: 3.8, depth: 3.2, floorY: 0.11, roofY: 2.79, plate: 0.22 };
-/** The folds reach a little into the curved skin of an aircraft, and on a round cabin back to its wall. */
+/** The folds reach slightly into the aircraft's curved hull, and on a round cabin back to its wall. */
 const CANOPY = { frames: 8, behindRound: 4, firstZ: -1.6, pitch: 0.11, thickness: 0.075 };
 
 export type CabinShape = 'round' | 'rectangular';
 type Size = readonly [width: number, height: number, depth: number];
-type Place = readonly [x: number, y: number, z: number];
+type Position = readonly [x: number, y: number, z: number];
 
 export function buildBridgeCabinGeometry({ shape = 'rectangular' }: { shape?: CabinShape } = {}): BufferGeometry {
-  const round = shape === 'round';
+  const isRound = shape === 'round';
   return mergeAndRelease([
-    ...(round ? roundRoom() : rectangularRoom()),
-    ...floorAndCanopy(round ? CANOPY.behindRound : 0),
+    ...(isRound ? createRoundCabin() : createRectangularCabin()),
+    ...createFloorAndCanopy(isRound ? CANOPY.behindRound : 0),
   ]);
 }
 
-/** One metre long, along z, around its middle. */
+/** Builds a tunnel of 1 m along z, centred at the origin. It is scaled to its length. */
 export function buildBridgeTunnelGeometry(): BufferGeometry {
   return mergeAndRelease([
     paintedBox([3.4, 0.2, 1], [0, -1.35, 0], BRIDGE_COLORS.steel),
@@ -45,7 +46,7 @@ export function buildBridgeTunnelGeometry(): BufferGeometry {
   ]);
 }
 
-/** One metre high. */
+/** Builds a column of 1 m, which is scaled to its height. */
 export function buildDriveColumnGeometry(): BufferGeometry {
   return mergeAndRelease([
     paintedBox([0.65, 1, 1], [0, 0.5, 0], BRIDGE_COLORS.steel),
@@ -57,13 +58,13 @@ export function buildBogieGeometry(beamColor = BRIDGE_COLORS.steel): BufferGeome
   const wheels = [-1.82, 1.82].flatMap((x) =>
     [-0.38, 0.38].map((z) => {
       const wheel = new CylinderGeometry(0.32, 0.32, 0.24, 12).rotateZ(Math.PI / 2).translate(x, 0.32, z);
-      return painted(wheel, BRIDGE_COLORS.tyre);
+      return setVertexColor(wheel, BRIDGE_COLORS.tyre);
     }),
   );
   return mergeAndRelease([paintedBox([3.8, 0.24, 1.3], [0, 0.62, 0], beamColor), ...wheels]);
 }
 
-function rectangularRoom(): BufferGeometry[] {
+function createRectangularCabin(): BufferGeometry[] {
   const { width, depth, plate, floorY, roofY } = CABIN;
   return [
     paintedBox([width, plate, depth], [0, floorY, 0], BRIDGE_COLORS.floor),
@@ -73,23 +74,23 @@ function rectangularRoom(): BufferGeometry[] {
   ];
 }
 
-function roundRoom(): BufferGeometry[] {
+function createRoundCabin(): BufferGeometry[] {
   const { radius, z } = ROUND_CABIN;
   const { panels, opening, overlap, height, thickness } = ROUND_WALL;
-  const step = (2 * (Math.PI - opening)) / panels;
+  const panelAngle = (2 * (Math.PI - opening)) / panels;
   const walls = Array.from({ length: panels }, (_, k) => {
-    const angle = opening - Math.PI + (k + 0.5) * step;
-    const panel = new BoxGeometry(step * radius + overlap, height, thickness)
+    const angle = opening - Math.PI + (k + 0.5) * panelAngle;
+    const panel = new BoxGeometry(panelAngle * radius + overlap, height, thickness)
       .rotateY(angle)
       .translate(radius * Math.sin(angle), 1.45, radius * Math.cos(angle) + z);
-    return painted(panel, BRIDGE_COLORS.wall);
+    return setVertexColor(panel, BRIDGE_COLORS.wall);
   });
-  const disc = (y: number, color: number) =>
-    painted(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
-  return [...walls, disc(CABIN.floorY, BRIDGE_COLORS.floor), disc(CABIN.roofY, BRIDGE_COLORS.roof)];
+  const createDisc = (y: number, color: number) =>
+    setVertexColor(new CylinderGeometry(radius, radius, CABIN.plate, 32).translate(0, y, z), color);
+  return [...walls, createDisc(CABIN.floorY, BRIDGE_COLORS.floor), createDisc(CABIN.roofY, BRIDGE_COLORS.roof)];
 }
 
-function floorAndCanopy(framesBehind: number): BufferGeometry[] {
+function createFloorAndCanopy(framesBehind: number): BufferGeometry[] {
   const { frames, firstZ, pitch, thickness } = CANOPY;
   const folds = Array.from({ length: framesBehind + frames }, (_, k) => {
     const z = firstZ - pitch * (k - framesBehind);
@@ -103,10 +104,10 @@ function floorAndCanopy(framesBehind: number): BufferGeometry[] {
   return [paintedBox([3.2, 0.08, 2.8], [0, 0.27, 0], BRIDGE_COLORS.mat), ...folds.flat()];
 }
 
-export const paintedBox = (size: Size, place: Place, color: number): BufferGeometry =>
-  painted(new BoxGeometry(...size).translate(...place), color);
+export const paintedBox = (size: Size, position: Position, color: number): BufferGeometry =>
+  setVertexColor(new BoxGeometry(...size).translate(...position), color);
 
-export function painted(geometry: BufferGeometry, color: number): BufferGeometry {
+export function setVertexColor(geometry: BufferGeometry, color: number): BufferGeometry {
   const rgb = new Color(color).toArray();
   const count = geometry.getAttribute('position').count;
   const colors = new Float32Array(count * 3);

@@ -7,10 +7,11 @@ import { copyGeometry } from '../geometry/surface-geometry';
 type Part = { mesh: Mesh; owner: Object3D; planned: boolean };
 
 /**
- * Draws the fixed parts of all bridges in one mesh a material, where each would cost a draw call. A tap still tells whose
- * bridge it hit. Only for when the moving ends have replaced theirs: afterwards no part can be hidden any more.
+ * Merges the fixed parts of all bridges into one mesh for each material, to save draw calls. A tap still selects the
+ * bridge that it hits. Call this after `createBoardingBridges` has hidden the outer ends, because merged parts cannot
+ * be hidden.
  */
-export function joinFixedBridges({
+export function mergeFixedBridges({
   groups: { gates },
   planned = [],
   selectables,
@@ -19,51 +20,51 @@ export function joinFixedBridges({
   for (const owner of gates.children) {
     owner.traverseVisible((mesh) => {
       if (!(mesh instanceof Mesh) || mesh === owner) return;
-      // At Songshan a bridge is one group, and its segments are groups within it.
+      // At Songshan each bridge is a group, with a group for each segment.
       if (isFixedPart(mesh) || owner.userData.bridgeId) parts.push({ mesh, owner, planned: planned.includes(owner) });
     });
   }
-  for (const alike of groupBy(parts, drawingOf).values()) {
-    const joined = joinParts(alike);
-    gates.add(joined);
-    selectables.push(joined);
-    if (alike[0].planned) planned.push(joined);
+  for (const matchingParts of groupBy(parts, getMergeKey).values()) {
+    const merged = mergeParts(matchingParts);
+    gates.add(merged);
+    selectables.push(merged);
+    if (matchingParts[0].planned) planned.push(merged);
   }
 }
 
 const isFixedPart = ({ userData }: Object3D): boolean =>
   userData.boardingSegment !== undefined || userData.boardingTip !== undefined;
 
-/** The same for parts that may be drawn together. */
-function drawingOf({ mesh, planned }: Part): string {
+/** Returns the same key for parts that can be merged. */
+function getMergeKey({ mesh, planned }: Part): string {
   const { castShadow, receiveShadow, geometry } = mesh;
   const layout = [geometry.index !== null, ...Object.keys(geometry.attributes)];
   return [planned, (mesh.material as Material).uuid, castShadow, receiveShadow, ...layout].join();
 }
 
-function joinParts(parts: readonly Part[]): Mesh {
-  let faces = 0;
+function mergeParts(parts: readonly Part[]): Mesh {
+  let triangleCount = 0;
   const ranges: { owner: Object3D; end: number }[] = [];
-  const placed = parts.map(({ mesh, owner }) => {
+  const geometries = parts.map(({ mesh, owner }) => {
     const geometry = copyGeometry(mesh.geometry);
     for (let part: Object3D = mesh; part !== owner.parent; part = part.parent!) {
       part.updateMatrix();
       geometry.applyMatrix4(part.matrix);
     }
-    faces += (geometry.index ?? geometry.getAttribute('position')).count / 3;
-    ranges.push({ owner, end: faces });
+    triangleCount += (geometry.index ?? geometry.getAttribute('position')).count / 3;
+    ranges.push({ owner, end: triangleCount });
     mesh.removeFromParent();
     return geometry;
   });
-  const joined = new Mesh(mergeAndRelease(placed), parts[0].mesh.material);
-  joined.name = 'Fixed boarding bridges';
-  joined.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
-  joined.castShadow = parts[0].mesh.castShadow;
-  joined.receiveShadow = parts[0].mesh.receiveShadow;
-  joined.raycast = (raycaster, hits) => {
+  const merged = new Mesh(mergeAndRelease(geometries), parts[0].mesh.material);
+  merged.name = 'Fixed boarding bridges';
+  merged.userData.boardingSegments = [...new Set(parts.flatMap(({ mesh }) => mesh.userData.boardingSegment ?? []))];
+  merged.castShadow = parts[0].mesh.castShadow;
+  merged.receiveShadow = parts[0].mesh.receiveShadow;
+  merged.raycast = (raycaster, hits) => {
     const first = hits.length;
-    Mesh.prototype.raycast.call(joined, raycaster, hits);
+    Mesh.prototype.raycast.call(merged, raycaster, hits);
     for (const hit of hits.slice(first)) hit.object = ranges.find(({ end }) => hit.faceIndex! < end)!.owner;
   };
-  return joined;
+  return merged;
 }

@@ -18,10 +18,10 @@ const plan = (fields: object = {}) => ({
 });
 const place = () => ({ groups: { buildings: new Group() } });
 
-test('the wall follows the ground in pieces of at most 8 m, and goes once', () => {
+test('follows the ground in pieces of at most 8 m, and can be disposed twice', () => {
   const model = place();
   const wall = buildPerimeterWall(model, plan(), (x) => x / 10);
-  expect(wall.root.geometry.getAttribute('position').count).toBe(3 * 3 * 6); // pieces, quads, corners
+  expect(wall.root.geometry.getAttribute('position').count).toBe(3 * 3 * 6); // pieces, quads, vertices
   const size = new Box3().setFromObject(wall.root);
   expect([size.min.y, size.max.y]).toEqual([0, expect.closeTo(2 + 2.4)]);
   expect(size.max.z).toBeCloseTo(0.125);
@@ -45,12 +45,12 @@ test.each([
   ['圍牆線段無效', plan({ lines: [[[5, 5], [5, 5]]] }), undefined], // biome-ignore format: a row
   ['圍牆線段無效', plan({ lines: [[[0, 0], [10_001, 0]]] }), undefined], // biome-ignore format: a row
   ['圍牆高度無效', plan(), () => Number.NaN],
-])('%s: nothing is built', (message, given, heightAt) => {
+])('throws "%s" and builds nothing', (message, given, heightAt) => {
   const model = place();
   expect(() => buildPerimeterWall(model, given, heightAt)).toThrow(message);
   expect(model.groups.buildings.children).toHaveLength(0);
 });
 
-test('a plan without lines is an empty wall', () => {
+test('builds an empty wall from a plan without lines', () => {
   expect(buildPerimeterWall(place(), plan({ lines: [] })).root.geometry.getAttribute('position').count).toBe(0);
 });

@@ -2,7 +2,7 @@ import type { PlanPoint, Polyline } from '../../../core/plan';
 /** Points are [metres outward from the runway's end, metres to the right when facing outward]. */
 export type RunwayEndPaving = {
   pavements: readonly (readonly [color: number, outline: Polyline])[];
-  /** The chevrons and half chevrons. */
+  /** Centre lines of the chevrons. */
   paths: readonly Polyline[];
   width?: number;
 };
@@ -19,7 +19,7 @@ const line = (from: PlanPoint, to: PlanPoint): Polyline => [from, to];
 const row = (count: number, from: number, arm: number, side: number, lateral = 0) =>
   Array.from({ length: count }, (_, k) => chevron(from + 30 * k, arm, side, lateral));
 
-/** Estimated from aerial pictures; keyed by the runway's id, then by designator. */
+/** The paving by the runway's id, then by the designator of the end. Estimated from aerial pictures. */
 // biome-ignore format: outlines read best on one line
 export const runwayEndPavingTable: Readonly<Record<string, Readonly<Record<string, RunwayEndPaving>>>> = {
   'RWY-10': {

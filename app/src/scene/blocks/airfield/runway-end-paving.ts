@@ -8,11 +8,14 @@ import { runwayEndPavingTable } from './runway-end-paving-table';
 const CHEVRON_M = 0.9;
 const PAINT_ABOVE_M = 0.04;
 
-// Shared by all runways for the life of the page.
+// Materials are shared by all runways and never disposed.
 let chevronPaint: Material | undefined;
-const pavings = new Map<number, Material>();
+const pavingMaterials = new Map<number, Material>();
 
-/** The paving beyond the ends of a runway, which no aircraft uses, with its yellow chevrons; nothing when none is known. */
+/**
+ * Adds the paving beyond the ends of a runway, which aircraft do not use, with its yellow chevrons. Adds nothing if the
+ * table has no entry for the runway.
+ */
 export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, height: number): void {
   const ends = runwayEndPavingTable[runway.id];
   const points = runway.points ?? [];
@@ -23,35 +26,35 @@ export function buildRunwayEndPaving(group: Object3D, runway: SceneFeature, heig
     if (!entry) return;
     const [end, other] = index === 0 ? [points[0], last] : [last, points[0]];
     const length = distance(end, other);
-    const away: PlanPoint = [(end[0] - other[0]) / length, (end[1] - other[1]) / length];
-    const place = ([outward, right]: PlanPoint) => placeFrom(end, away, outward, right);
+    const outwardDirection: PlanPoint = [(end[0] - other[0]) / length, (end[1] - other[1]) / length];
+    const toScene = ([outward, right]: PlanPoint) => placeFrom(end, outwardDirection, outward, right);
     const add = (mesh: Mesh, name: string) => {
       mesh.name = `RWY ${designator} ${name}`;
       mesh.receiveShadow = true;
-      Object.assign(mesh.userData, endPavingTags);
+      Object.assign(mesh.userData, endPavingUserData);
       group.add(mesh);
     };
     for (const [color, outline] of entry.pavements) {
       add(
-        new Mesh(buildPolygonGeometry([[outline.map(place)]], height), pavingMaterial(color)),
+        new Mesh(buildPolygonGeometry([[outline.map(toScene)]], height), getPavingMaterial(color)),
         'non-operational end paving',
       );
     }
     const width = entry.width ?? CHEVRON_M;
-    const strokes = entry.paths.map((path) => buildRibbonGeometry(path.map(place), width, height + PAINT_ABOVE_M));
+    const strokes = entry.paths.map((path) => buildRibbonGeometry(path.map(toScene), width, height + PAINT_ABOVE_M));
     chevronPaint ??= new MeshStandardMaterial({ color: 0xe4bd62, roughness: 0.86 });
     add(new Mesh(mergeAndRelease(strokes), chevronPaint), 'yellow runway-end chevrons');
   });
 }
 
-export const endPavingTags = {
+export const endPavingUserData = {
   coreAirfieldMarking: true,
   nonOperationalEndPaving: true,
   estimatedPaintDimensions: true,
 } as const;
 
-function pavingMaterial(color: number): Material {
-  let material = pavings.get(color);
-  if (!material) pavings.set(color, (material = new MeshStandardMaterial({ color, roughness: 0.98 })));
+function getPavingMaterial(color: number): Material {
+  let material = pavingMaterials.get(color);
+  if (!material) pavingMaterials.set(color, (material = new MeshStandardMaterial({ color, roughness: 0.98 })));
   return material;
 }

@@ -4,7 +4,7 @@ import type { SceneFeature } from '../../contracts/scene-data';
 import { buildRunwayEndPaving } from './runway-end-paving';
 import { buildRunwayMarkings, planRunwayPaintStrokes, type RunwayPaintKind } from './runway-markings';
 
-// along +x, so that a place's x is its distance from the first threshold and +z lies to the right
+// The runway points along +x, so that x is the distance from the first threshold, and +z is to the right.
 const runway = (fields: Partial<SceneFeature> = {}): SceneFeature => ({
   id: 'RWY',
   kind: 'runway',
@@ -36,12 +36,12 @@ test.each([
   expect(outermost).toBeLessThan(width / 2);
 });
 
-test('the numbers can be read by who lands: digits from left to right, the letter before them', () => {
+test('a landing pilot reads the digits from left to right, behind the letter', () => {
   const digits = strokes('designation');
   const [zero, letter] = [digits.slice(0, 4), digits.slice(-2)];
   expect(Math.max(...zero.flatMap(({ points }) => points.map(([, z]) => z)))).toBeLessThan(0); // to the left
   expect(Math.max(...letter.flatMap(({ points }) => points.map(([x]) => x)))).toBe(49 + 18);
-  // the same from the other end, where left is the other way
+  // from the other end, left is the opposite side
   const far = strokes('designation', {}, '23R').slice(0, 5);
   expect(Math.min(...far.flatMap(({ points }) => points.map(([, z]) => z)))).toBeGreaterThan(0);
   expect(strokes('designation', { name: '9/27' }, '9').flatMap(({ points }) => points.map(([, z]) => z))).toContain(
@@ -63,7 +63,7 @@ test.each([
   expect(arrows.filter((_, i) => i % 3 === 1).map(([, tip]) => tip - displaced)).toEqual(tips);
 });
 
-test('the touchdown zone spares the aiming point and ends in the middle', () => {
+test('the touchdown zone leaves out the aiming point and ends halfway to the other threshold', () => {
   const rows = (length: number) => [
     ...new Set(along('touchdown-zone', { points: [[0, 0], [length, 0]] }).map(([from]) => from)), // biome-ignore format: short
   ];
@@ -71,7 +71,7 @@ test('the touchdown zone spares the aiming point and ends in the middle', () => 
   expect(rows(1500)).toEqual([150, 300, 600]);
 });
 
-test('a runway that makes no sense stays unpainted', () => {
+test('an invalid runway gets no markings', () => {
   const far: SceneFeature['points'] = [[0, 0], [299, 0]]; // biome-ignore format: short
   const outside = [{ ref: '05L', point: [-50, 0] as [number, number] }, { ref: '23R', point: [3000, 0] as [number, number] }]; // biome-ignore format: short
   for (const fields of [{ points: far }, { width: undefined }, { thresholds: outside }, { points: undefined }]) {
@@ -88,7 +88,7 @@ test('a runway that makes no sense stays unpainted', () => {
   ]);
 });
 
-test('known runways have paving and chevrons beyond both ends, others none', () => {
+test('only the runways in the table have paving and chevrons beyond both ends', () => {
   const group = new Group();
   buildRunwayEndPaving(group, runway(), 0.24);
   expect(group.children).toHaveLength(0);

@@ -16,7 +16,7 @@ export type RunwayPaintKind =
   | 'aiming-point'
   | 'touchdown-zone';
 
-/** One painted straight stroke; `thresholdReference` names the threshold it belongs to. */
+/** A straight stroke of paint. `thresholdReference` is the designator of its threshold. */
 export type RunwayPaintStroke = {
   kind: RunwayPaintKind;
   points: [PlanPoint, PlanPoint];
@@ -25,19 +25,19 @@ export type RunwayPaintStroke = {
 };
 
 export type RunwayPaintOptions = {
-  /** The runway's points run against the order of the designators in its name. */
+  /** Whether the runway's points run in the opposite order of the designators in its name. */
   reverse?: boolean;
-  /** Metres from the threshold to the aiming point. */
+  /** Distance from the threshold to the aiming point, metres. */
   aiming?: number;
   touchdown?: boolean;
-  /** Metres from each threshold to the first dash of the centre line. */
+  /** Distance from each threshold to the first dash of the centre line, metres. */
   centerlineStart?: number;
 };
 
 const MIN_RUNWAY_M = 300;
 const LINE_M = 0.9;
 const DASH_M = { length: 30, every: 60 };
-const STRIPES_M = { from: 6, to: 36, widest: 1.8 };
+const STRIPES_M = { from: 6, to: 36, maxWidth: 1.8 };
 const STRIPES_FROM_WIDTH_M = [
   [60, 16],
   [45, 12],
@@ -55,11 +55,11 @@ const TOUCHDOWN_ROWS = [
   [900, 1],
 ] as const;
 
-/** A place over a threshold: metres into the runway, and to the right of an aircraft that lands there. */
+/** A point relative to a threshold: metres along the runway, and metres to the right of a landing aircraft. */
 type ThresholdPoint = readonly [station: number, lateral: number];
 type Threshold = { ref: string; station: number };
 
-/** The paint of a runway, from its ends, width, thresholds and name alone; empty when they make no sense. */
+/** Returns the markings of a runway, computed from its ends, width, thresholds and name. Empty if these are invalid. */
 export function planRunwayPaintStrokes(
   runway: SceneFeature,
   { reverse = false, aiming = 400, touchdown = true, centerlineStart = 140 }: RunwayPaintOptions = {},
@@ -76,34 +76,39 @@ export function planRunwayPaintStrokes(
   if (!thresholds) return [];
 
   const strokes: RunwayPaintStroke[] = [];
-  const at = (along: number, lateral: number): PlanPoint => [
+  const pointAt = (along: number, lateral: number): PlanPoint => [
     start[0] + dx * along - dz * lateral,
     start[1] + dz * along + dx * lateral,
   ];
 
   for (const side of [-1, 1]) {
     const lateral = side * (width / 2 - 0.5);
-    strokes.push({ kind: 'edge', points: [at(0, lateral), at(length, lateral)], width: LINE_M });
+    strokes.push({ kind: 'edge', points: [pointAt(0, lateral), pointAt(length, lateral)], width: LINE_M });
   }
   const [first, second] = thresholds;
   const lastDash = second.station - centerlineStart;
   for (let from = first.station + centerlineStart; from < lastDash; from += DASH_M.every) {
     const to = Math.min(from + DASH_M.length, lastDash);
-    strokes.push({ kind: 'centerline', points: [at(from, 0), at(to, 0)], width: LINE_M });
+    strokes.push({ kind: 'centerline', points: [pointAt(from, 0), pointAt(to, 0)], width: LINE_M });
   }
 
-  const between = second.station - first.station;
+  const thresholdDistance = second.station - first.station;
   thresholds.forEach((threshold, index) => {
     const paint = (kind: RunwayPaintKind, from: ThresholdPoint, to: ThresholdPoint, strokeWidth: number) => {
-      const place = ([station, lateral]: ThresholdPoint) =>
-        index === 0 ? at(threshold.station + station, lateral) : at(threshold.station - station, -lateral);
-      strokes.push({ kind, points: [place(from), place(to)], width: strokeWidth, thresholdReference: threshold.ref });
+      const toPoint = ([station, lateral]: ThresholdPoint) =>
+        index === 0 ? pointAt(threshold.station + station, lateral) : pointAt(threshold.station - station, -lateral);
+      strokes.push({
+        kind,
+        points: [toPoint(from), toPoint(to)],
+        width: strokeWidth,
+        thresholdReference: threshold.ref,
+      });
     };
     paintStripes(paint, width);
     paintDisplacement(paint, width, index === 0 ? threshold.station : length - threshold.station);
     paintDesignation(paint, threshold.ref);
     for (const lateral of [-12, 12]) paint('aiming-point', [aiming, lateral], [aiming + 45, lateral], 6);
-    if (touchdown) paintTouchdownZone(paint, between, aiming);
+    if (touchdown) paintTouchdownZone(paint, thresholdDistance, aiming);
   });
   return strokes;
 }
@@ -126,18 +131,18 @@ function findThresholds(
         { ref: secondName, station: length - (runway.displaced?.[1] ?? 0) },
       ];
   const [first, second] = found;
-  const sound =
+  const isValid =
     found.length === 2 &&
     Number.isFinite(first.station) &&
     Number.isFinite(second.station) &&
     first.station >= -0.1 &&
     second.station <= length + 0.1;
-  return sound ? [first, second] : undefined;
+  return isValid ? [first, second] : undefined;
 }
 
 function paintStripes(paint: Paint, runwayWidth: number): void {
   const count = STRIPES_FROM_WIDTH_M.find(([from]) => runwayWidth >= from)?.[1] ?? 4;
-  const stripe = Math.min(STRIPES_M.widest, Math.min(runwayWidth - 6, 54) / (2 * count));
+  const stripe = Math.min(STRIPES_M.maxWidth, Math.min(runwayWidth - 6, 54) / (2 * count));
   for (const side of [-1, 1]) {
     for (let k = 0; k < count / 2; k++) {
       const lateral = side * stripe * (1.5 + 2 * k);
@@ -162,25 +167,25 @@ function paintDisplacement(paint: Paint, runwayWidth: number, displacement: numb
 
 function paintDesignation(paint: Paint, ref: string): void {
   const [, digits, letter] = /^(.*?)([LRC]?)$/.exec(ref) ?? ['', ref, ''];
-  const glyph = (character: string, lateral: number, station: number, length: number) => {
+  const paintGlyph = (character: string, lateral: number, station: number, length: number) => {
     for (const [x1, y1, x2, y2] of runwayStrokeFont[character] ?? []) {
-      const place = (x: number, y: number): ThresholdPoint => [station + length * y, lateral + DIGITS_M.width * x];
-      paint('designation', place(x1, y1), place(x2, y2), DIGITS_M.stroke);
+      const toPoint = (x: number, y: number): ThresholdPoint => [station + length * y, lateral + DIGITS_M.width * x];
+      paint('designation', toPoint(x1, y1), toPoint(x2, y2), DIGITS_M.stroke);
     }
   };
-  const left = (DIGITS_M.pitch * digits.length - 4) / 2;
+  const leftOffset = (DIGITS_M.pitch * digits.length - 4) / 2;
   [...digits].forEach((digit, i) => {
-    glyph(digit, i * DIGITS_M.pitch - left, DIGITS_M.station, DIGITS_M.length);
+    paintGlyph(digit, i * DIGITS_M.pitch - leftOffset, DIGITS_M.station, DIGITS_M.length);
   });
-  if (letter) glyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterStation, DIGITS_M.letterLength);
+  if (letter) paintGlyph(letter, -DIGITS_M.width / 2, DIGITS_M.letterStation, DIGITS_M.letterLength);
 }
 
-function paintTouchdownZone(paint: Paint, betweenThresholds: number, aiming: number): void {
+function paintTouchdownZone(paint: Paint, thresholdDistance: number, aiming: number): void {
   const { length, width, nearest, pitch } = TOUCHDOWN_M;
   for (const [from, barsPerSide] of TOUCHDOWN_ROWS) {
     const to = from + length;
     const atAimingPoint = from <= aiming + 95 && to >= aiming - 50;
-    if (to > betweenThresholds / 2 || atAimingPoint) continue;
+    if (to > thresholdDistance / 2 || atAimingPoint) continue;
     for (const side of [-1, 1]) {
       for (let k = 0; k < barsPerSide; k++) {
         const lateral = side * (nearest + pitch * k);
@@ -190,7 +195,7 @@ function paintTouchdownZone(paint: Paint, betweenThresholds: number, aiming: num
   }
 }
 
-/** Adds the runway's paint as one mesh; null when there is nothing to paint. */
+/** Adds the markings of a runway as one mesh. Null if there are none. */
 export function buildRunwayMarkings(
   group: Object3D,
   runway: SceneFeature,

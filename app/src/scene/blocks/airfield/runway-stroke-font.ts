@@ -1,8 +1,8 @@
 type GlyphStroke = readonly [x1: number, y1: number, x2: number, y2: number];
 
 /**
- * The figures painted on runways, in a box 1 wide (left to right as the landing pilot reads) and 2 high (from the end
- * nearer to the threshold).
+ * The characters painted on runways, as strokes in a box 1 wide and 2 high. As a landing pilot sees them, x runs to the
+ * right and y away from the threshold.
  */
 // biome-ignore format: one glyph a line
 export const runwayStrokeFont: Readonly<Record<string, readonly GlyphStroke[]>> = {

@@ -6,8 +6,8 @@ import {
   chooseWindowStyle,
   classifyBuilding,
   classifyWindowFacade,
+  deriveRandom,
   facadeSeed,
-  fractionOf,
   hashUnit,
   resolveRoofMaterial,
   roofMaterials,
@@ -33,7 +33,7 @@ const house = (more: Partial<ContextBuilding> = {}): ContextBuilding => ({
 
 test.each<[Partial<ContextBuilding>, number, string]>([
   [{ building: 'apartments' }, 0, 'source-tag'],
-  [{ building_type: 'warehouse', tags: { building: 'yes' } }, 2, 'source-tag'], // windows by the one, class by the other
+  [{ building_type: 'warehouse', tags: { building: 'yes' } }, 2, 'source-tag'], // tags: windows; building_type: class
   [{ tags: { building: 'office', man_made: 'radar' } }, 3, 'source-infrastructure'],
   [{ tags: { building: 'office', historic: 'yes' } }, 3, 'source-historic-or-museum'],
   [{ tags: { building: 'yes', power: 'substation' } }, 3, 'source-infrastructure'],
@@ -46,7 +46,7 @@ test.each<[Partial<ContextBuilding>, number, string]>([
   [{ points: box(40, 25), height: 30, tags: { building: 'yes' } }, 0, 'illustrative-inference'],
   [{ tags: { building: 'yes' }, lighting_use: 2 }, 1, 'illustrative-inference'],
   [{ landmarkReview: {}, building: 'office' }, 4, 'reserved-landmark'],
-])('%o is of kind %i: %s', (facts, kind, basis) => {
+])('classifies %o as kind %i: %s', (facts, kind, basis) => {
   expect(classifyBuilding(house(facts))).toMatchObject({ kind, basis });
   expect(classifyWindowFacade(house(facts)).windows).toBe(kind < 3);
 });
@@ -74,7 +74,12 @@ test('script and shader choose the same colours', () => {
   for (let id = 0; id < 400; id += 1) {
     const building = house({ id, building: types[id % types.length]! });
     const seed = facadeSeed(building);
-    const [x, y, z, w] = [17, 31, 47, 73].map((factor) => fractionOf(seed, factor)) as [number, number, number, number];
+    const [x, y, z, w] = [17, 31, 47, 73].map((factor) => deriveRandom(seed, factor)) as [
+      number,
+      number,
+      number,
+      number,
+    ];
     const material = roofMaterials.indexOf(resolveRoofMaterial(building));
     const { wall, roof } = shader(classifyBuilding(building).kind, material, { x, y, z, w });
     const tint = [0.012, 0.008, -0.008];
@@ -90,12 +95,12 @@ test('script and shader choose the same colours', () => {
     );
     expectColour(
       palette.roof,
-      roof.map((part: number) => part * (0.88 + 0.2 * fractionOf(seed, 109))),
+      roof.map((part: number) => part * (0.88 + 0.2 * deriveRandom(seed, 109))),
     );
   }
 });
 
-test('reviews reach the building that they are about', () => {
+test('applies a review to the building with the same id', () => {
   const tags = { w123: { name: 'way' }, w9: { name: 'other way' }, r9: { name: 'relation', building: 'hotel' } };
   const records = [
     house({ osm_id: 'OSM-WAY-123' }),

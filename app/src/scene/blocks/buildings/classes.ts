@@ -17,12 +17,13 @@ export type ContextBuilding = {
   osm_id?: string;
   source_way?: string | number;
   source?: { way?: string | number };
+  /** Set for buildings that have a detailed model. */
   landmarkReview?: Record<string, unknown>;
   opacity?: number;
   selection_id?: string;
 };
 
-/** Classes of facades; the place in the list is the class's `kind`. */
+/** Types of facades. A type's index is its `kind`. */
 const facadeTypes = ['residential', 'office', 'industrial', 'infrastructure', 'reserved-landmark'] as const;
 export type FacadeKind = 0 | 1 | 2 | 3 | 4;
 export type BuildingClass = { kind: FacadeKind; type: (typeof facadeTypes)[number]; basis: ClassBasis };
@@ -37,81 +38,89 @@ export type ClassBasis =
   | 'source-tag'
   | 'illustrative-inference';
 export type WindowStyle = 'none' | 'full-height' | 'grille' | 'standard';
-/** The order is that of the numbers by which the shader knows them. */
+/** The shader uses the indices of this list. */
 export const roofMaterials = ['concrete', 'metal', 'tile'] as const;
 export type RoofMaterial = (typeof roofMaterials)[number];
 
+/** Assumed for buildings without a height in the data. */
 const UNKNOWN_HEIGHT_M = 9;
 
-const PLANTS = /storage_tank|reservoir|water_tank|silo|chimney|gasometer|cooling_tower/;
-const POWER = /substation|transformer/;
-const WITHOUT_WINDOWS = words(`greenhouse shed garage garages roof hut farm_auxiliary outbuilding service parking
+const TANKS_AND_CHIMNEYS = /storage_tank|reservoir|water_tank|silo|chimney|gasometer|cooling_tower/;
+const POWER_FACILITIES = /substation|transformer/;
+const WITHOUT_WINDOWS = splitWords(`greenhouse shed garage garages roof hut farm_auxiliary outbuilding service parking
   grandstand stadium temple religious church toilets`);
-const WITH_WINDOWS = words(`yes apartments residential house detached semidetached_house terrace dormitory hotel motel
+const WITH_WINDOWS =
+  splitWords(`yes apartments residential house detached semidetached_house terrace dormitory hotel motel
   commercial office retail public government civic school university college kindergarten hospital clinic fire_station
   police restaurant library supermarket sports_centre sports_hall industrial warehouse factory manufacture
   manufacturing hangar depot bungalow cabin`);
 const KIND_OF_TYPE = new Map<string, FacadeKind>([
-  ...each(0, 'apartments residential house detached terrace dormitory hotel'),
-  ...each(
+  ...createEntries(0, 'apartments residential house detached terrace dormitory hotel'),
+  ...createEntries(
     1,
     `office commercial retail government civic public school university college kindergarten hospital clinic police
     fire_station library`,
   ),
-  ...each(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
+  ...createEntries(2, 'industrial warehouse factory manufacture manufacturing storage hangar depot'),
 ]);
 
-/** Tanks and towers are round; halls are large and low. */
+/** Limits for guesses from a building's shape: round ones are tanks or towers, large low ones are halls. */
 const ROUND = { points: 8, roundness: 0.86 };
 const HALL = { areaM2: 900, belowM: 18 };
-const TILED = { upToM: 12, above: 0.8 };
-const GRILLES = { upToM: 22, above: 0.4 };
+const TILED = { maxHeightM: 12, minRandom: 0.8 };
+const GRILLES = { maxHeightM: 22, minRandom: 0.4 };
 
-export const buildingHeight = ({ height }: Pick<ContextBuilding, 'height'>): number => height ?? UNKNOWN_HEIGHT_M;
+export const getBuildingHeight = ({ height }: Pick<ContextBuilding, 'height'>): number => height ?? UNKNOWN_HEIGHT_M;
 
 export function classifyWindowFacade(building: ContextBuilding): { windows: boolean; basis: ClassBasis } {
-  const { landmarkReview, tags = {}, building_type, building: word, points = [] } = building;
-  const no = (basis: ClassBasis) => ({ windows: false, basis });
-  if (landmarkReview) return no('reserved-landmark');
-  const type = lowerCase(tags['building'] || building_type || word);
-  const manMade = lowerCase(tags['man_made']);
-  if (manMade === 'radar') return no('source-infrastructure');
-  if (tags['historic'] || tags['tourism'] === 'museum') return no('source-historic-or-museum');
-  if (PLANTS.test(`${type} ${manMade}`) || POWER.test(lowerCase(tags['power']))) return no('source-infrastructure');
-  if (WITHOUT_WINDOWS.has(type)) return no('source-special-structure');
-  if ((type === '' || type === 'yes') && isRound(points)) return no('uncertain-round-structure');
+  const { landmarkReview, tags = {}, building_type, building: buildingTag, points = [] } = building;
+  const withoutWindows = (basis: ClassBasis) => ({ windows: false, basis });
+  if (landmarkReview) return withoutWindows('reserved-landmark');
+  const type = toLowerCase(tags['building'] || building_type || buildingTag);
+  const manMade = toLowerCase(tags['man_made']);
+  if (manMade === 'radar') return withoutWindows('source-infrastructure');
+  if (tags['historic'] || tags['tourism'] === 'museum') return withoutWindows('source-historic-or-museum');
+  if (TANKS_AND_CHIMNEYS.test(`${type} ${manMade}`) || POWER_FACILITIES.test(toLowerCase(tags['power'])))
+    return withoutWindows('source-infrastructure');
+  if (WITHOUT_WINDOWS.has(type)) return withoutWindows('source-special-structure');
+  if ((type === '' || type === 'yes') && isRound(points)) return withoutWindows('uncertain-round-structure');
   if (WITH_WINDOWS.has(type)) return { windows: true, basis: 'source-building' };
-  return no(type ? 'source-special-structure' : 'unverified-no-windows');
+  return withoutWindows(type ? 'source-special-structure' : 'unverified-no-windows');
 }
 
-/** Asks for the type in another order than the test for windows does: what a building is used for comes first here. */
+/**
+ * Classifies a building by its use, its shape and its size. Looks at the tags in another order than
+ * `classifyWindowFacade`, because here the building's use comes first.
+ */
 export function classifyBuilding(building: ContextBuilding): BuildingClass {
-  const { landmarkReview, tags = {}, building_type, building: word, use, lighting_use, points } = building;
-  if (landmarkReview) return classOf(4, 'reserved-landmark');
+  const { landmarkReview, tags = {}, building_type, building: buildingTag, use, lighting_use, points } = building;
+  if (landmarkReview) return createClass(4, 'reserved-landmark');
   const { windows, basis } = classifyWindowFacade(building);
-  if (!windows) return classOf(3, basis);
-  const known = KIND_OF_TYPE.get(lowerCase(building_type || word || tags['building'] || use || tags['building:use']));
-  if (known !== undefined) return classOf(known, 'source-tag');
-  if (lighting_use === 1 || lighting_use === 2) return classOf(1, 'illustrative-inference');
-  const isHall = buildingHeight(building) < HALL.belowM && footprintArea(points) > HALL.areaM2;
-  return classOf(isHall ? 2 : 0, 'illustrative-inference');
+  if (!windows) return createClass(3, basis);
+  const knownKind = KIND_OF_TYPE.get(
+    toLowerCase(building_type || buildingTag || tags['building'] || use || tags['building:use']),
+  );
+  if (knownKind !== undefined) return createClass(knownKind, 'source-tag');
+  if (lighting_use === 1 || lighting_use === 2) return createClass(1, 'illustrative-inference');
+  const isHall = getBuildingHeight(building) < HALL.belowM && footprintArea(points) > HALL.areaM2;
+  return createClass(isHall ? 2 : 0, 'illustrative-inference');
 }
 
-const classOf = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
+const createClass = (kind: FacadeKind, basis: ClassBasis): BuildingClass => ({ kind, type: facadeTypes[kind], basis });
 
-// What is known already may be handed on, so that thousands of buildings are classified only once.
+// Callers with thousands of buildings pass in the class that they already have, so that it is not computed again.
 
 export function resolveRoofMaterial(building: ContextBuilding, { kind } = classifyBuilding(building)): RoofMaterial {
   if (kind >= 3) return 'concrete';
-  const source = lowerCase(building.roof_material || building.tags?.['roof:material']);
+  const source = toLowerCase(building.roof_material || building.tags?.['roof:material']);
   if (/metal|steel|zinc|sheet|aluminium/.test(source)) return 'metal';
   if (/tile|slate|terracotta/.test(source)) return 'tile';
   if (/concrete|asphalt|bitumen/.test(source)) return 'concrete';
   if (kind === 2) return 'metal';
   const isTiled =
     kind === 0 &&
-    buildingHeight(building) <= TILED.upToM &&
-    fractionOf(Math.fround(hashUnit(building.id)), 211) > TILED.above;
+    getBuildingHeight(building) <= TILED.maxHeightM &&
+    deriveRandom(Math.fround(hashUnit(building.id)), 211) > TILED.minRandom;
   return isTiled ? 'tile' : 'concrete';
 }
 
@@ -122,29 +131,33 @@ export function chooseWindowStyle(
 ): WindowStyle {
   if (kind >= 3) return 'none';
   if (kind === 1) return 'full-height';
-  const hasGrilles = kind === 0 && buildingHeight(building) <= GRILLES.upToM && fractionOf(seed, 73) > GRILLES.above;
+  const hasGrilles =
+    kind === 0 && getBuildingHeight(building) <= GRILLES.maxHeightM && deriveRandom(seed, 73) > GRILLES.minRandom;
   return hasGrilles ? 'grille' : 'standard';
 }
 
-/** The same number from 0 up to 1 for the same text, always (FNV-1a). */
+/** Returns a pseudo-random number from 0 up to 1, always the same for the same text (FNV-1a). */
 export function hashUnit(value: unknown): number {
   let hash = 2166136261;
   for (const character of String(value)) hash = Math.imul(hash ^ character.charCodeAt(0), 16777619);
   return (hash >>> 0) / 2 ** 32;
 }
 
-/** The building's hash and its roof material in one number, as the shader gets them. */
+/** Returns the building's hash and its roof material in one number, for the shader. */
 export const facadeSeedCode = (building: ContextBuilding, roof = resolveRoofMaterial(building)): number =>
   hashUnit(building.id) + 2 * roofMaterials.indexOf(roof);
 
-/** What the shader reads back from the seed code in single precision: both must pick the same colours from it. */
+/**
+ * Returns the hash as the shader reads it from the seed code, in single precision. Otherwise script and shader would
+ * choose different colours.
+ */
 export function facadeSeed(building: ContextBuilding, roof = resolveRoofMaterial(building)): number {
   const code = Math.fround(facadeSeedCode(building, roof));
   return code - Math.floor(code);
 }
 
-/** A further number from 0 up to 1 out of a seed, rounded as on the graphics card. */
-export function fractionOf(seed: number, factor: number): number {
+/** Derives another pseudo-random number from 0 up to 1 from a seed, rounded as on the graphics card. */
+export function deriveRandom(seed: number, factor: number): number {
   const product = Math.fround(seed * factor);
   return product - Math.floor(product);
 }
@@ -161,14 +174,14 @@ function isRound(ring: FootprintRing): boolean {
   return (4 * Math.PI * footprintArea(ring)) / perimeter ** 2 > ROUND.roundness;
 }
 
-function lowerCase(text: unknown): string {
+function toLowerCase(text: unknown): string {
   return String(text ?? '').toLowerCase();
 }
 
-function words(list: string): Set<string> {
+function splitWords(list: string): Set<string> {
   return new Set(list.split(/\s+/));
 }
 
-function each(kind: FacadeKind, types: string): [string, FacadeKind][] {
-  return [...words(types)].map((type) => [type, kind]);
+function createEntries(kind: FacadeKind, types: string): [string, FacadeKind][] {
+  return [...splitWords(types)].map((type) => [type, kind]);
 }

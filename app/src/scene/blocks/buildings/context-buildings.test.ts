@@ -32,7 +32,7 @@ const values = (mesh: Mesh, name: string, component = 0) => {
   return [...new Set(Array.from({ length: attribute.count }, (_, i) => attribute.getComponent(i, component)))];
 };
 
-test('a building that touches an excluded outline is left out, also when it surrounds it', () => {
+test('leaves out buildings that touch an excluded outline or surround it', () => {
   const city = [house('corner', 0, 0), house('around', 100, 0, { points: square(100, 0, 40) }), house('free', 50, 0)];
   const exclude = [square(8, 8), square(110, 0, 2), square(50, 0).slice(0, 2)];
   const group = buildContextBuildings(new Group(), city, { exclude });
@@ -40,7 +40,7 @@ test('a building that touches an excluded outline is left out, also when it surr
   expect(buildContextBuildings(new Group(), []).userData['buildingCount']).toBe(0);
 });
 
-test('buildings are drawn by tile and selection, and stand on sloping ground', () => {
+test('merges buildings by tile and selection, and places them on sloping ground', () => {
   const group = buildContextBuildings(
     new Group(),
     [house('a', 10, 10), house('b', 40, 10), house('c', 900, 10), house('d', 60, 10, { selection_id: 'PLACE' })],
@@ -57,7 +57,7 @@ test('buildings are drawn by tile and selection, and stand on sloping ground', (
   expect(tiles[1]!.geometry.boundingBox).toMatchObject({ min: { y: 89.5 }, max: { y: 100.5 } });
 });
 
-test('light and haze of a building', () => {
+test('writes the window use and the visibility through haze of a building', () => {
   const [mesh] = tilesOf(
     buildContextBuildings(
       new Group(),
@@ -71,7 +71,7 @@ test('light and haze of a building', () => {
   expect(values(distant!, 'color', 3)).toEqual([31 / 255]);
 });
 
-test('from afar a tile is plain, but for its landmarks; without facades it stays as it is', () => {
+test('simplifies distant tiles except their landmarks, and nothing while facades are off', () => {
   const root = new Group();
   const group = buildContextBuildings(
     root,
@@ -104,7 +104,7 @@ test('from afar a tile is plain, but for its landmarks; without facades it stays
   createSceneLights().lights.add(group.lighting);
 });
 
-test('the example of a roof is that of the last building in the list, wherever it stands', () => {
+test('uses the last building in the list as the example of its roof', () => {
   const roof_material = 'metal';
   const city = [house('first', 10, 10), house('elsewhere', 900, 10), house('last', 40, 10)].map((one) => ({
     ...one,
@@ -114,11 +114,11 @@ test('the example of a roof is that of the last building in the list, wherever i
   expect(userData['facadePilotRoofSamples']).toMatchObject({ metal: { id: 'last', center: [40, 10] } });
 });
 
-test('a tile that is shaped later is plain at first, and detailed once somebody has come near', () => {
+test('a tile that is built on demand is simplified at first, and detailed when the camera comes near', () => {
   const root = new Group();
   const town = Array.from({ length: 200 }, (_, i) => house(`${i}`, 10 + i, 10));
   const detailed = buildContextBuildings(new Group(), town);
-  const [mesh] = tilesOf(buildContextBuildings(root, town, { isShapedLater: () => true })) as [Mesh];
+  const [mesh] = tilesOf(buildContextBuildings(root, town, { isBuiltOnDemand: () => true })) as [Mesh];
   const camera = new PerspectiveCamera(60, 1, 1, 10_000);
   const lookFrom = (y: number) => {
     camera.position.set(100, y, 10);
@@ -143,7 +143,7 @@ test('a tile that is shaped later is plain at first, and detailed once somebody 
   expect(isPlain()).toBe(true);
 });
 
-test('a long build reports each step, lets the page answer, and joins its parent at the end', async () => {
+test('reports progress, yields to the page, and adds the group to its parent at the end', async () => {
   const parent = new Group();
   const steps: string[] = [];
   let pauses = 0;

@@ -22,8 +22,8 @@ import {
 import type { SceneLight } from '../../contracts/scene-lights';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { atOnce, type BuildSteps, finishSteps } from '../geometry/build-steps';
-import { addShaderPatch, copyPatched } from '../geometry/shader-patch';
-import { fadeIntoHaze } from '../geometry/vertex-haze';
+import { addShaderPatch, cloneWithShaderPatch } from '../geometry/shader-patch';
+import { addVertexHaze } from '../geometry/vertex-haze';
 import {
   applyContextFacadeShader,
   applySteadyFacadeWindows,
@@ -31,39 +31,41 @@ import {
   type FacadeHandle,
   type WindowLightingOptions,
 } from '../lights/window-lighting';
-import { buildingHeight, type ContextBuilding } from './classes';
+import { type ContextBuilding, getBuildingHeight } from './classes';
 import { registerDistantBlock } from './distant-blocks';
 import { applyFacadeAttributes, insideFacadeBounds } from './facade-attributes';
-import { offerFacadeSamples } from './facade-samples';
+import { defineFacadeSamples } from './facade-samples';
 import { createFarBuildingMaterial, type FarBuilding, farBuildingSteps } from './far-buildings';
-import { type Blocks, countBlockCorners, createBlocks, type FootprintRing } from './footprints';
+import { type BlockBuilder, countBlockVertices, createBlockBuilder, type FootprintRing } from './footprints';
 import { pickFacadePalette } from './palettes';
 import { getBuildingReview, reviewedBuildings } from './review';
 
 export type ContextBuildingOptions = {
   terrainHeight?: GroundHeight;
-  /** Buildings fade into the haze towards the edge of the model. */
+  /** Whether buildings fade into the haze towards the edge of the model. */
   softEdges?: boolean;
-  /** How much of a building at this place is left of the haze, 0 to 1; in place of the rule by distance. */
+  /**
+   * Returns how visible a building is through the haze, 0 to 1. By default its distance from the city's centre decides.
+   */
   edgeOpacity?(center: PlanPoint): number;
-  /** Windows are lit by occupancy, as they are with soft edges, too. */
+  /** Whether the number of lit windows follows the hour. With `softEdges` it always does. */
   sparseLighting?: boolean;
-  /** Buildings that touch one of these outlines are left out. */
+  /** Outlines of areas without buildings. Buildings that touch one are left out. */
   exclude?: readonly FootprintRing[];
-  /** Buildings in these areas never light up. */
+  /** Areas whose buildings have no lit windows. */
   unlitAreas?: readonly FootprintRing[];
   lightingOptions?: Pick<WindowLightingOptions, 'range' | 'strength'>;
   selectionId?(building: ContextBuilding): string | null;
-  /** Whether the tile at this place gets its shapes from a level-of-detail manager, when the view first needs them. */
-  isShapedLater?(center: PlanPoint): boolean;
-  /** Where buildings have whole facades. */
+  /** Whether the tile at this point is built only when it first comes into view. Needs `createDistantBlockLod`. */
+  isBuiltOnDemand?(center: PlanPoint): boolean;
+  /** The area whose buildings have complete facades. */
   facadePilot?: { bounds: PlanBounds; enabled?: boolean } | null;
 };
 
 export type ContextBuildingGroup = Group & {
-  /** Selectable buildings by the id under which they are selected. */
+  /** Groups of the selectable buildings, by their `selectionId`. */
   selectionGroups: Map<string, Object3D>;
-  /** The handle of the drawn facades, where there are any. */
+  /** Switches the facades. Undefined without facades. */
   facadePilot?: FacadeHandle;
   lighting(light: SceneLight): void;
 };
@@ -79,32 +81,32 @@ const WHITE = { wall: 0xffffff, roof: 0xffffff, window: 'standard' };
 const EVERYWHERE: PlanBounds = [-1_000_000, 1_000_000, -1_000_000, 1_000_000];
 const TILE_M = { soft: 1000, plain: 800 };
 const NEVER_LIT = 4;
-const LEVEL_M = 0.5;
-const ON_SLOPE_EVERY_M = 10;
-const CITY_MIDDLE: PlanPoint = [0, 260];
-const HAZE = { fromM: 2200, toM: 6500, least: 0.12 };
+const MAX_RISE_OF_LEVEL_GROUND_M = 0.5;
+const SLOPE_SAMPLE_SPACING_M = 10;
+const CITY_CENTER: PlanPoint = [0, 260];
+const HAZE = { fromM: 2200, toM: 6500, min: 0.12 };
 const BUILDINGS_PER_STEP = 64;
 const TILES_PER_STEP = 8;
 
-/** Buildings that are drawn together. */
+/** Buildings that are merged into one mesh. */
 type Tile = {
   key: string;
   selectionId: string | null;
-  corners: number;
-  isShapedLater: boolean;
-  blocks?: Blocks;
+  vertexCount: number;
+  isBuiltOnDemand: boolean;
+  blocks?: BlockBuilder;
   entries: FarBuilding[];
 };
-type TileMesh = { mesh: Mesh; wearDetail(material: Material): void };
+type TileMesh = { mesh: Mesh; setDetailMaterial(material: Material): void };
 
-/** Builds the mapped city in steps; the group joins its parent with the last one. */
+/** Builds the buildings of a mapped city. The group is added to its parent at the end. */
 export function* buildContextBuildingSteps(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
   options: ContextBuildingOptions = {},
 ): Generator<ContextBuildingProgress, ContextBuildingGroup, void> {
   const { softEdges = false, terrainHeight = () => 0, unlitAreas = [], selectionId = () => null } = options;
-  const { isShapedLater = () => false } = options;
+  const { isBuiltOnDemand = () => false } = options;
   const isLit = softEdges || (options.sparseLighting ?? false);
   const review = getBuildingReview();
   const facadeArea = options.facadePilot ?? (review && { bounds: EVERYWHERE });
@@ -113,25 +115,25 @@ export function* buildContextBuildingSteps(
 
   const tiles = new Map<string, Tile>();
   const tileM = softEdges ? TILE_M.soft : TILE_M.plain;
-  function tileFor(building: ContextBuilding): Tile {
+  function getTile(building: ContextBuilding): Tile {
     const [x, z] = building.center;
     const id = selectionId(building);
     const key = `${Math.floor(x / tileM)},${Math.floor(z / tileM)}|${id ?? ''}`;
     const known = tiles.get(key);
     if (known) return known;
-    const tile = { key, selectionId: id, corners: 0, isShapedLater: !id && isShapedLater([x, z]), entries: [] };
+    const tile = { key, selectionId: id, vertexCount: 0, isBuiltOnDemand: !id && isBuiltOnDemand([x, z]), entries: [] };
     tiles.set(key, tile);
     return tile;
   }
 
-  const kept: { building: ContextBuilding; tile: Tile }[] = [];
-  const isExcluded = createExclusion(options.exclude ?? []);
+  const included: { building: ContextBuilding; tile: Tile }[] = [];
+  const isExcluded = createExclusionTest(options.exclude ?? []);
   const records = review ? reviewedBuildings(buildings) : buildings;
   for (const [index, building] of records.entries()) {
     if (!isExcluded(building)) {
-      const tile = tileFor(building);
-      tile.corners += countBlockCorners(building.points);
-      kept.push({ building, tile });
+      const tile = getTile(building);
+      tile.vertexCount += countBlockVertices(building.points);
+      included.push({ building, tile });
     }
     if ((index + 1) % BUILDINGS_PER_STEP === 0) {
       yield { kind: 'filter-buildings', done: index + 1, total: records.length };
@@ -141,60 +143,64 @@ export function* buildContextBuildingSteps(
   const darkAreas = unlitAreas.filter((area) => area.length >= 3);
   const windowUse = ({ landmarkReview, center: [x, z], lighting_use = 0 }: ContextBuilding) =>
     landmarkReview || darkAreas.some((area) => pointInPolygon(area, x, z)) ? NEVER_LIT : lighting_use;
-  function addBlock({ geometry, add }: Blocks, { building, base, top, opacity, windowUse }: FarBuilding): void {
+  function addBlock({ geometry, add }: BlockBuilder, { building, base, top, opacity, windowUse }: FarBuilding): void {
     const { first, end } = add(building.points, base, top);
     if (facadeArea) applyFacadeAttributes(geometry, building, facadeSelected(building), first);
-    if (isLit) bytesOf(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
+    if (isLit) getByteAttribute(geometry, 'cityUse', 1, false).fill(windowUse!, first, end);
     if (!softEdges) return;
-    const colours = bytesOf(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
+    const colours = getByteAttribute(geometry, 'color', 4, true).fill(255, first * 4, end * 4);
     for (let vertex = first; vertex < end; vertex++) colours[vertex * 4 + 3] = Math.round(255 * opacity!);
   }
 
-  const faces: FarBuilding[] = [];
-  for (const [index, { building, tile }] of kept.entries()) {
+  const facadeBuildings: FarBuilding[] = [];
+  for (const [index, { building, tile }] of included.entries()) {
     const ground = building.points.map(([x, z]) => terrainHeight(x, z));
     const highest = Math.max(...ground);
     const lowest = Math.min(...ground);
-    const base = highest - lowest < LEVEL_M ? lowest : Math.min(lowest, lowestUnderWalls(building, terrainHeight));
+    const base =
+      highest - lowest < MAX_RISE_OF_LEVEL_GROUND_M
+        ? lowest
+        : Math.min(lowest, findLowestGround(building, terrainHeight));
     const entry: FarBuilding = {
       building,
       base,
-      top: buildingHeight(building) + highest,
-      opacity: softEdges ? hazeOpacity(building, options.edgeOpacity) : 1,
+      top: getBuildingHeight(building) + highest,
+      opacity: softEdges ? getHazeOpacity(building, options.edgeOpacity) : 1,
       windowUse: windowUse(building),
     };
-    if (facadeSelected(building)) faces.push(entry);
+    if (facadeSelected(building)) facadeBuildings.push(entry);
     tile.entries.push(entry);
-    if (!tile.isShapedLater) addBlock((tile.blocks ??= createBlocks(tile.corners)), entry);
-    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: kept.length };
+    if (!tile.isBuiltOnDemand) addBlock((tile.blocks ??= createBlockBuilder(tile.vertexCount)), entry);
+    if ((index + 1) % BUILDINGS_PER_STEP === 0) yield { kind: 'buildings', done: index + 1, total: included.length };
   }
 
-  const { plain, far, faced, facade, lighting } = createLook(options, isLit, facadeArea);
+  const { plainMaterial, farMaterial, facadeMaterial, facade, lighting } = createLook(options, isLit, facadeArea);
   const group: ContextBuildingGroup = Object.assign(new Group(), {
     selectionGroups: new Map<string, Object3D>(),
     lighting,
   });
   group.name = 'Mapped surrounding white buildings';
-  group.userData['buildingCount'] = kept.length;
+  group.userData['buildingCount'] = included.length;
 
   const meshes: TileMesh[] = [];
   for (const tile of tiles.values()) {
-    const tileMesh = buildTileMesh(tile, plain, far, {
+    const tileMesh = buildTileMesh(tile, plainMaterial, farMaterial, {
       addBlock,
       facadeSelected,
       paletteOf: (building) => (facadeSelected(building) ? pickFacadePalette(building) : WHITE),
       enabled: () => facade?.enabled ?? true,
     });
-    parentFor(tile, group).add(tileMesh.mesh);
+    getTileParent(tile, group).add(tileMesh.mesh);
     meshes.push(tileMesh);
     if (meshes.length % TILES_PER_STEP === 0) {
       yield { kind: 'building-meshes', done: meshes.length, total: tiles.size };
     }
   }
 
-  if (kept.length > 0) {
-    // While all stand far away nobody wears what they show from near: its program is made ahead for this one.
-    const near = new Mesh(shapeOf(kept[0].tile.entries.slice(0, 1), addBlock), faced ?? plain);
+  if (included.length > 0) {
+    // While all tiles are far away, none uses the detailed material. This invisible mesh does, so that the material's
+    // shader program is compiled in advance.
+    const near = new Mesh(buildShapes(included[0].tile.entries.slice(0, 1), addBlock), facadeMaterial ?? plainMaterial);
     near.visible = false;
     group.add(near);
   }
@@ -202,8 +208,8 @@ export function* buildContextBuildingSteps(
   if (facade) {
     const setEnabled = (on: boolean) => {
       facade.setEnabled(on);
-      for (const { mesh, wearDetail } of meshes) {
-        if (mesh.userData['contextFacadeSelected']) wearDetail(on ? faced! : plain);
+      for (const { mesh, setDetailMaterial } of meshes) {
+        if (mesh.userData['contextFacadeSelected']) setDetailMaterial(on ? facadeMaterial! : plainMaterial);
       }
     };
     group.facadePilot = {
@@ -214,43 +220,50 @@ export function* buildContextBuildingSteps(
       lighting: facade.lighting,
     };
     setEnabled(facade.enabled);
-    offerFacadeSamples(group.userData, faces, facadeArea!.bounds);
+    defineFacadeSamples(group.userData, facadeBuildings, facadeArea!.bounds);
   }
   parent.add(group);
   return group;
 }
 
-/** What the buildings wear from near, from afar and where they have facades, and how all that is lit. */
+/** Creates the materials of near and far buildings and of facades, and a function that sets their lighting. */
 function createLook(
   { softEdges = false, lightingOptions }: ContextBuildingOptions,
   isLit: boolean,
   facadeArea: ContextBuildingOptions['facadePilot'],
 ) {
-  const plain = new MeshStandardMaterial({ ...WALLS, emissiveIntensity: softEdges ? 0 : 1, vertexColors: softEdges });
-  if (softEdges) addShaderPatch(plain, 'quiet-city-atmospheric-fade-v1', fadeIntoHaze);
-  const far = createFarBuildingMaterial(WALLS.color);
-  const lights: ContextBuildingGroup['lighting'][] = [far.lighting];
+  const plainMaterial = new MeshStandardMaterial({
+    ...WALLS,
+    emissiveIntensity: softEdges ? 0 : 1,
+    vertexColors: softEdges,
+  });
+  if (softEdges) addShaderPatch(plainMaterial, 'quiet-city-atmospheric-fade-v1', addVertexHaze);
+  const distantLook = createFarBuildingMaterial(WALLS.color);
+  const lights: ContextBuildingGroup['lighting'][] = [distantLook.lighting];
   if (isLit) {
-    lights.push(applyWindowLighting(plain, lightingOptions));
+    lights.push(applyWindowLighting(plainMaterial, lightingOptions));
   } else {
-    const switchSteadyWindows = applySteadyFacadeWindows(plain);
+    const switchSteadyWindows = applySteadyFacadeWindows(plainMaterial);
     lights.push(({ night }) => {
       switchSteadyWindows(night);
-      if (faced) faced.emissiveIntensity = plain.emissiveIntensity;
+      if (facadeMaterial) facadeMaterial.emissiveIntensity = plainMaterial.emissiveIntensity;
     });
   }
-  const faced = facadeArea && copyPatched(plain);
-  const facade = faced && applyContextFacadeShader(faced, { enabled: facadeArea.enabled ?? true });
+  const facadeMaterial = facadeArea && cloneWithShaderPatch(plainMaterial);
+  const facade = facadeMaterial && applyContextFacadeShader(facadeMaterial, { enabled: facadeArea.enabled ?? true });
   if (facade) lights.push(facade.lighting);
   const lighting = (state: SceneLight) => {
     for (const light of lights) light(state);
   };
-  return { plain, far: far.material, faced, facade, lighting };
+  return { plainMaterial, farMaterial: distantLook.material, facadeMaterial, facade, lighting };
 }
 
-/** A hillside may lie lower between two corners than at both. */
-const lowestUnderWalls = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
-  resample([...points, points[0]], ON_SLOPE_EVERY_M).reduce((low, [x, z]) => Math.min(low, heightAt(x, z)), Infinity);
+/** Returns the lowest ground along the walls, because a slope can be lower between two corners than at both. */
+const findLowestGround = ({ points }: ContextBuilding, heightAt: GroundHeight): number =>
+  resample([...points, points[0]], SLOPE_SAMPLE_SPACING_M).reduce(
+    (low, [x, z]) => Math.min(low, heightAt(x, z)),
+    Infinity,
+  );
 
 export const buildContextBuildings = atOnce(buildContextBuildingSteps);
 
@@ -259,12 +272,12 @@ export type ContextBuildingRun = {
   onProgress?(step: ContextBuildingProgress): void;
 };
 
-/** The same while the page goes on answering between the steps. */
+/** Builds the buildings without blocking the main thread. */
 export async function buildContextBuildingsAsync(
   parent: Object3D,
   buildings: readonly ContextBuilding[],
   options: ContextBuildingOptions = {},
-  { yieldControl = nextTurn, onProgress = () => {} }: ContextBuildingRun = {},
+  { yieldControl = waitForNextTask, onProgress = () => {} }: ContextBuildingRun = {},
 ): Promise<ContextBuildingGroup> {
   const steps = buildContextBuildingSteps(parent, buildings, options);
   for (;;) {
@@ -275,10 +288,10 @@ export async function buildContextBuildingsAsync(
   }
 }
 
-const nextTurn = () => new Promise((done) => setTimeout(done, 0));
+const waitForNextTask = () => new Promise((done) => setTimeout(done, 0));
 
-/** Tells buildings that touch one of the outlines: a corner of one lies in the other. */
-function createExclusion(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
+/** Returns a function that tells whether a building touches one of the outlines: a corner of one lies in the other. */
+function createExclusionTest(outlines: readonly FootprintRing[]): (building: ContextBuilding) => boolean {
   const areas = outlines.filter((ring) => ring.length >= 3).map((ring) => ({ ring, box: boundsOf(ring) }));
   return ({ points }) => {
     const own = boundsOf(points);
@@ -289,14 +302,14 @@ function createExclusion(outlines: readonly FootprintRing[]): (building: Context
   };
 }
 
-function hazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
+function getHazeOpacity({ center, opacity = 1 }: ContextBuilding, edgeOpacity: ContextBuildingOptions['edgeOpacity']) {
   if (edgeOpacity) return opacity * MathUtils.clamp(edgeOpacity(center), 0, 1);
-  const away = distance(center, CITY_MIDDLE);
-  return opacity * MathUtils.lerp(1, HAZE.least, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
+  const away = distance(center, CITY_CENTER);
+  return opacity * MathUtils.lerp(1, HAZE.min, MathUtils.smoothstep(away, HAZE.fromM, HAZE.toM));
 }
 
-/** The attribute's bytes, which are zero at first. */
-function bytesOf(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
+/** Returns the array of a byte attribute. Adds the attribute, filled with zeros, if there is none. */
+function getByteAttribute(geometry: BufferGeometry, name: string, itemSize: number, normalized: boolean): Uint8Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Uint8Array;
   const bytes = new Uint8Array(geometry.getAttribute('position').count * itemSize);
@@ -304,7 +317,7 @@ function bytesOf(geometry: BufferGeometry, name: string, itemSize: number, norma
   return bytes;
 }
 
-function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
+function getTileParent({ selectionId }: Tile, group: ContextBuildingGroup): Object3D {
   if (!selectionId) return group;
   let selectable = group.selectionGroups.get(selectionId);
   if (!selectable) {
@@ -317,7 +330,7 @@ function parentFor({ selectionId }: Tile, group: ContextBuildingGroup): Object3D
 }
 
 type TileLook = {
-  addBlock(blocks: Blocks, entry: FarBuilding): void;
+  addBlock(blocks: BlockBuilder, entry: FarBuilding): void;
   facadeSelected(building: ContextBuilding): boolean;
   paletteOf: Parameters<typeof farBuildingSteps>[1];
   enabled(): boolean;
@@ -327,41 +340,45 @@ function* shapeSteps(
   entries: readonly FarBuilding[],
   addBlock: TileLook['addBlock'],
 ): Generator<undefined, BufferGeometry, void> {
-  const blocks = createBlocks(entries.reduce((sum, { building }) => sum + countBlockCorners(building.points), 0));
+  const blocks = createBlockBuilder(
+    entries.reduce((sum, { building }) => sum + countBlockVertices(building.points), 0),
+  );
   for (const [index, entry] of entries.entries()) {
     addBlock(blocks, entry);
     if ((index + 1) % BUILDINGS_PER_STEP === 0) yield;
   }
   return blocks.finish();
 }
-const shapeOf = atOnce(shapeSteps);
+const buildShapes = atOnce(shapeSteps);
 
-/** The same as that of the whole shape, without it. */
-const sphereAround = (entries: readonly FarBuilding[]): Sphere =>
+/** Computes the bounding sphere without building the geometry. */
+const createBoundingSphere = (entries: readonly FarBuilding[]): Sphere =>
   new Sphere().setFromPoints(
     entries.flatMap(({ building, base, top }) =>
       building.points.flatMap(([x, z]) => [new Vector3(x, base, z), new Vector3(x, top, z)]),
     ),
   );
 
-/** One mesh for the tile, which takes a plain shape when it is far away. */
+const isLandmark = ({ building }: FarBuilding): boolean => Boolean(building.landmarkReview);
+
+/** Builds the mesh of a tile. From a distance it gets a simplified geometry. */
 function buildTileMesh(
   tile: Tile,
-  plain: Material,
+  plainMaterial: Material,
   farMaterial: Material,
   { addBlock, facadeSelected, paletteOf, enabled }: TileLook,
 ): TileMesh {
   const { key, selectionId, entries, blocks } = tile;
-  const isLandmark = ({ building }: FarBuilding) => Boolean(building.landmarkReview);
-  const far = entries.filter((entry) => !isLandmark(entry));
   const landmarkEntries = entries.filter(isLandmark);
-  const bounds = sphereAround(entries);
-  const isBare = !blocks && far.length > 0;
-  let detail = blocks?.finish() ?? (isBare ? new BufferGeometry() : shapeOf(entries, addBlock));
+  const ordinaryEntries = entries.filter((entry) => !isLandmark(entry));
+  const bounds = createBoundingSphere(entries);
+  const startsEmpty = !blocks && ordinaryEntries.length > 0;
+  let detail = blocks?.finish() ?? (startsEmpty ? new BufferGeometry() : buildShapes(entries, addBlock));
   detail.boundingSphere = bounds;
-  const landmarkShape = far.length > 0 && landmarkEntries.length > 0 ? shapeOf(landmarkEntries, addBlock) : null;
-  const mesh = new Mesh(detail, plain);
-  if (isBare) mesh.layers.disableAll();
+  const landmarkGeometry =
+    ordinaryEntries.length > 0 && landmarkEntries.length > 0 ? buildShapes(landmarkEntries, addBlock) : null;
+  const mesh = new Mesh(detail, plainMaterial);
+  if (startsEmpty) mesh.layers.disableAll();
   mesh.name = `White buildings ${key}`;
   mesh.receiveShadow = true;
   mesh.userData['buildingCount'] = entries.length;
@@ -369,11 +386,11 @@ function buildTileMesh(
   if (selectionId) mesh.userData['featureId'] = selectionId;
   else mesh.userData['qualityContext'] = true;
 
-  let detailMaterial = plain;
+  let detailMaterial = plainMaterial;
   let isFar = false;
   let landmarks: Mesh | undefined;
 
-  function wearDetail(material: Material): void {
+  function setDetailMaterial(material: Material): void {
     detailMaterial = material;
     if (!isFar) mesh.material = material;
     if (landmarks) landmarks.material = material;
@@ -394,23 +411,23 @@ function buildTileMesh(
     detail.boundingSphere = bounds;
   }
 
-  if (far.length > 0) {
-    const farSteps = farBuildingSteps(far, paletteOf);
+  if (ordinaryEntries.length > 0) {
+    const farSteps = farBuildingSteps(ordinaryEntries, paletteOf);
     registerDistantBlock(mesh, {
       bounds: () => bounds,
       build: () => finishSteps(farSteps),
-      ...(isBare && { later: { far: farSteps, detail: detailSteps() } }),
+      ...(startsEmpty && { onDemand: { far: farSteps, detail: detailSteps() } }),
       enabled,
       show(geometry) {
-        if (isBare) mesh.layers.set(0);
+        if (startsEmpty) mesh.layers.set(0);
         isFar = geometry !== null;
         mesh.geometry = geometry ?? detail;
         mesh.material = geometry ? farMaterial : detailMaterial;
         mesh.receiveShadow = !isFar;
-        if (landmarkShape) showLandmarks(landmarkShape);
+        if (landmarkGeometry) showLandmarks(landmarkGeometry);
       },
-      ...(selectionId || landmarkShape ? {} : { batchMaterial: farMaterial }),
+      ...(selectionId || landmarkGeometry ? {} : { batchMaterial: farMaterial }),
     });
   }
-  return { mesh, wearDetail };
+  return { mesh, setDetailMaterial };
 }

@@ -29,7 +29,7 @@ test.each<[string, Partial<ContextFeature>, number, number]>([
   ['station-office', { levels: 10 }, 0, 6 + 38 - 0.22 + 0.85],
   ['museum', { height: 12 }, 0, 15.4],
   ['tra-hall', {}, -0.15, 18 + 5 * Math.sin(0.4 * Math.PI) + 0.18], // its columns reach up to the arch
-])('a %s of %o stands from %f to %f m above its ground', (kind, facts, lowest, highest) => {
+])('a %s with %o reaches from %f to %f m above the ground', (kind, facts, lowest, highest) => {
   const { groups } = build([{ kind, name: 'it', points: square(), ...facts }]);
   const [bottom, top] = heights(groups.buildings.getObjectByName('it')!);
   expect(bottom).toBeCloseTo(lowest);
@@ -48,7 +48,7 @@ test('a plain block has a band of glass for each storey, and at least one', () =
   expect(bands(3)).toHaveLength(1);
 });
 
-test('what lies on the ground has the colour of its surface', () => {
+test('flat features have the colour of their surface', () => {
   const { groups } = build([
     { kind: 'field', name: 'clay', points: square(), surface: '' },
     { kind: 'field', name: 'grass', points: square(), surface: 'grass' },
@@ -59,7 +59,7 @@ test('what lies on the ground has the colour of its surface', () => {
   expect(groups.buildings.children).toHaveLength(0);
 });
 
-test('a landmark with a place can be selected', () => {
+test('a landmark with a `place` can be selected', () => {
   const place = { id: 'PLACE-1', name: 'Gallery' };
   const built = build([{ kind: 'gallery', name: 'Gallery', points: square(100, 50), height: 12, place }]);
   expect(built.places).toEqual([
@@ -70,7 +70,7 @@ test('a landmark with a place can be selected', () => {
   expect(group.children.every(({ userData }) => userData['featureId'] === 'PLACE-1')).toBe(true);
 });
 
-test('roads are drawn together by the tile in which their middle lies', () => {
+test('merges roads by the tile that contains their middle', () => {
   const road = (x: number, paint = false): ContextFeature => ({
     kind: 'road',
     name: 'road',
@@ -89,7 +89,7 @@ test('roads are drawn together by the tile in which their middle lies', () => {
   ]);
 });
 
-test('the ball park has its stands around the field and its scoreboard beyond centre field', () => {
+test('the baseball stadium has stands around the field, and a scoreboard beyond centre field', () => {
   const { groups } = build([
     { kind: 'stadium', name: 'park', pitch: square(-7632, 4855, 60), points: square(-7632, 4855, 100) },
   ]);

@@ -6,37 +6,38 @@ import type { BuildSteps } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
 import { createMergedShapes, type MergedShapes } from '../geometry/merged-shapes';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
+import { highestGroundUnderRoad } from '../roads/courses';
 import { buildExhibitionHall, buildStationHall, buildStationTower } from './landmark-halls';
 import { createLandmarkMaterials, type LandmarkMaterials } from './landmark-materials';
 import { buildAthleticsStadium, buildBallPark } from './landmark-stadiums';
 
-/** A landmark or an open space around an airport, scene metres. */
+/** A landmark, road or open space around an airport, scene metres. */
 export type ContextFeature = {
-  /** Says what is built; a kind without a shape of its own becomes a plain block with bands of glass. */
+  /** Decides what is built. By default this is a plain block with bands of glass. */
   kind: string;
   id?: string;
   name: string;
-  /** An outline; the centre line of roads and runways. */
+  /** The outline, or the centre line of roads and runways. */
   points: Polyline;
-  /** The width of roads and runways. */
+  /** The height of buildings, or the width of roads and runways. */
   height?: number;
-  /** Roads: with a dashed centre line. */
+  /** Roads: whether they have a dashed centre line. */
   paint?: boolean;
-  /** Of water. */
+  /** Water: holes in the outline. */
   holes?: readonly Polyline[];
-  /** Of fields: "grass", otherwise clay. */
+  /** Sports fields: "grass" or, by default, clay. */
   surface?: string;
-  /** Storeys of station towers. */
+  /** Station towers: number of storeys. */
   levels?: number;
-  /** The playing field of stadiums. */
+  /** Stadiums: outline of the playing field. */
   pitch?: Polyline;
   /** Station halls: the direction across the tracks, radians. */
   crossAxis?: number;
-  /** Station halls: openings as shares of a side's length. */
+  /** Station halls: openings in the walls. `from` and `to` are shares of the side's length. */
   portals?: readonly (readonly [side: number, from: number, to: number])[];
-  /** Station halls: pieces of the roof. */
+  /** Station halls: outlines of the roof's strips. */
   strips?: readonly Polyline[];
-  /** Makes the landmark selectable. */
+  /** If given, the landmark can be searched and selected. */
   place?: Partial<SceneFeature> & Pick<SceneFeature, 'id'>;
 };
 
@@ -46,14 +47,14 @@ type LandmarkModel = Pick<SceneModel, 'features' | 'selectables'> & {
 
 const NOT_BUILT = new Set(['urban', 'tower']);
 const ON_THE_GROUND = new Set(['park', 'field', 'water', 'mapped-runway']);
-const USUAL_FOCUS_M = 650;
+const DEFAULT_FOCUS_DISTANCE_M = 650;
 
 const ROAD = { stepM: 32, raise: 0.48, tileM: 2000 };
 const ROAD_DASHES = { width: 0.14, dash: 4, gap: 8, raise: 0.04 };
-const RUNWAY = { stepM: 20, raise: 1.15, reach: 0.55 };
+const RUNWAY = { stepM: 20, raise: 1.15, widthFactor: 1.1 };
 const RUNWAY_DASHES = { width: 0.65, dash: 28, gap: 19, raise: 0.1 };
 
-/** Adds the landmarks to the model and returns the places that can be found and selected. */
+/** Adds the landmarks to the model. Returns those that can be searched and selected. */
 export function* buildContextLandmarksSteps(
   model: LandmarkModel,
   features: readonly ContextFeature[],
@@ -88,16 +89,16 @@ export function* buildContextLandmarksSteps(
   }
 
   const roads = features.filter(({ kind }) => kind === 'road');
-  for (const [tile, { paving, paint }] of roadTiles(roads, heightAt)) {
+  for (const [tile, { paving, paint }] of buildRoadTiles(roads, heightAt)) {
     const { asphalt, silver } = materials;
-    model.groups.roads.add(roadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndRelease(paving), asphalt, `Context roads ${tile}`));
     if (paint.length === 0) continue;
-    model.groups.roads.add(roadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
+    model.groups.roads.add(createRoadMesh(mergeAndRelease(paint), silver, `Context road markings ${tile}`));
   }
   return places;
 }
 
-function roadMesh(geometry: BufferGeometry, material: Material, name: string): Mesh {
+function createRoadMesh(geometry: BufferGeometry, material: Material, name: string): Mesh {
   const mesh = new Mesh(geometry, material);
   mesh.name = name;
   mesh.receiveShadow = true;
@@ -121,12 +122,12 @@ function addPlace(
     center: boxCentre(points),
     kind: 'place',
     focus_height: ground + 0.5 * height,
-    focus_distance: place.focus_distance ?? USUAL_FOCUS_M,
+    focus_distance: place.focus_distance ?? DEFAULT_FOCUS_DISTANCE_M,
   };
 }
 
-/** The roads of a tile are drawn together. */
-function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
+/** Builds the geometries of the roads, grouped by tile. */
+function buildRoadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
   const tiles = new Map<string, { paving: BufferGeometry[]; paint: BufferGeometry[] }>();
   const surfaceAt: GroundHeight = (x, z) => heightAt(x, z) + ROAD.raise;
   for (const { points, height: width = 0, paint } of roads) {
@@ -138,32 +139,24 @@ function roadTiles(roads: readonly ContextFeature[], heightAt: GroundHeight) {
     const line = resample(points, ROAD.stepM);
     const heights = line.map(([x, z]) => surfaceAt(x, z));
     tile.paving.push(buildRibbonGeometry(line, width, heights));
-    if (paint) tile.paint.push(...dashedLine(line, surfaceAt, ROAD_DASHES));
+    if (paint) tile.paint.push(...buildDashes(line, surfaceAt, ROAD_DASHES));
   }
   return tiles;
 }
 
-/** The runway of a neighbouring airfield, clear of the ground over its whole width. */
+/** Adds the runway of a neighbouring airfield, above the ground over its whole width. */
 function buildRunway(
   shapes: MergedShapes,
   { asphalt, silver }: LandmarkMaterials,
   { points, height: width = 0 }: ContextFeature,
   heightAt: GroundHeight,
 ): void {
-  const reach = RUNWAY.reach * width;
   const surfaceAt: GroundHeight = (x, z) =>
-    RUNWAY.raise +
-    Math.max(
-      heightAt(x, z),
-      heightAt(x + reach, z),
-      heightAt(x - reach, z),
-      heightAt(x, z + reach),
-      heightAt(x, z - reach),
-    );
+    RUNWAY.raise + highestGroundUnderRoad(heightAt, x, z, RUNWAY.widthFactor * width);
   const line = resample(points, RUNWAY.stepM);
   const heights = line.map(([x, z]) => surfaceAt(x, z));
   shapes.add(buildRibbonGeometry(line, width, heights), asphalt);
-  for (const dash of dashedLine(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
+  for (const dash of buildDashes(points, surfaceAt, RUNWAY_DASHES)) shapes.add(dash, silver);
 }
 
 function buildBlock(
@@ -187,8 +180,8 @@ function buildBlock(
 
 type DashStyle = { width: number; dash: number; gap: number; raise: number };
 
-/** A dashed line; each segment starts with half a gap. */
-function dashedLine(
+/** Builds the dashes of a line. Each segment starts with half a gap. */
+function buildDashes(
   line: Polyline,
   heightAt: (x: number, z: number) => number,
   { width, dash, gap, raise }: DashStyle,

@@ -14,7 +14,7 @@ import { createDistantBlockLod, type DistantBlockDefinition, registerDistantBloc
 
 const RADIUS_M = 50;
 
-/** Blocks straight ahead, each with the distance from the camera to its surface. */
+/** Blocks straight ahead of the camera. `distances` are measured from the camera to their surfaces. */
 function setUp(distances: readonly number[], options: { height?: number; following?: boolean } = {}) {
   const root = new Group();
   const camera = new PerspectiveCamera(45, 1, 1, 100_000);
@@ -52,7 +52,7 @@ function setUp(distances: readonly number[], options: { height?: number; followi
   return { root, camera, blocks, settings, lod, update };
 }
 
-test('blocks go far beyond one limit and come back within a nearer one', () => {
+test('simplifies blocks beyond one distance, and restores them within a smaller one', () => {
   const { camera, settings, update } = setUp([1000, 1250]);
   expect(update()).toEqual([1]);
   camera.position.z = -300; // the surfaces are now 700 and 950 m away
@@ -68,7 +68,7 @@ test('blocks go far beyond one limit and come back within a nearer one', () => {
   expect(update()).toEqual([]);
 });
 
-test('few far shapes are made at a time, and none between two updates', () => {
+test('builds a few simplified geometries in each update, and none between updates', () => {
   const { lod, update } = setUp(Array.from({ length: 10 }, () => 2000));
   expect(update()).toHaveLength(2);
   lod.update(111);
@@ -79,13 +79,16 @@ test('few far shapes are made at a time, and none between two updates', () => {
 
 test.each([
   ['low', 300, [960, 1100], [0, 1]],
-  ['high up', 3000, [960, 1100, 1500], []], // a door can still be seen
+  ['high up', 3000, [960, 1100, 1500], []], // a door is still visible
   ['high up', 3000, [5000], [0]],
-])('following an aircraft %s (%i m), of blocks at %j m these are far: %j', (_name, height, distances, expected) => {
-  expect(setUp(distances, { height, following: true }).update(3)).toEqual(expected);
-});
+])(
+  'while it follows an aircraft %s (%i m), blocks at %j m: simplifies those with index %j',
+  (_name, height, distances, expected) => {
+    expect(setUp(distances, { height, following: true }).update(3)).toEqual(expected);
+  },
+);
 
-test('a far region is drawn as one while an aircraft is followed', () => {
+test('merges a distant region while the camera follows an aircraft', () => {
   const { root, blocks, settings, lod, update } = setUp([2000, 2050, 2100], { height: 100, following: true });
   update(2);
   const merged = root.getObjectByName('Merged distant city blocks')!;

@@ -16,25 +16,31 @@ import type { RenderProfile } from '../../contracts/render-profile';
 import type { GroundHeight } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';
 
-/** How an object is drawn as a plain shape from afar. */
+/** How an object is replaced with a simplified geometry when it is far away. */
 export type DistantBlockDefinition = {
-  /** In the object's own frame. */
+  /** Relative to the object. */
   bounds(): Sphere;
-  /** Makes the far shape, when it is first needed. */
+  /** Builds the simplified geometry. Called once, when it is first needed. */
   build(): BufferGeometry;
-  /** Shows the far shape, or with null the object's detail again. */
+  /** Shows the simplified geometry, or the detailed one for null. */
   show(geometry: BufferGeometry | null): void;
-  /** False keeps the object detailed. */
+  /** Returns false to keep the object detailed at any distance. */
   enabled?(): boolean;
-  /** For an object that begins without a shape: makes either, in steps that are short enough for a frame. */
-  later?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
-  /** Lets far shapes of one region be drawn together. Such an object must lie unmoved in its parent. */
+  /**
+   * For an object that has no geometry at first: builds either one, with pauses so short that one step fits into a
+   * frame.
+   */
+  onDemand?: { far: BuildSteps<BufferGeometry>; detail: BuildSteps<void> };
+  /**
+   * If given, simplified geometries of one region may be merged and drawn with this material. The object must have no
+   * transform of its own.
+   */
   batchMaterial?: Material;
 };
 
 const definitions = new WeakMap<Object3D, DistantBlockDefinition>();
 
-/** A level-of-detail manager takes the object in when it is next refreshed. */
+/** Registers an object. `createDistantBlockLod` manages it after its next `refresh`. */
 export function registerDistantBlock(object: Object3D, definition: DistantBlockDefinition): void {
   definitions.set(object, definition);
 }
@@ -44,7 +50,7 @@ export type DistantBlockLodOptions = {
   camera: PerspectiveCamera;
   profile(): RenderProfile;
   enabled?(): boolean;
-  /** Whether a feature is selected or followed. */
+  /** Whether a feature is selected or followed. It then stays detailed. */
   isFocused?(id: string | undefined): boolean;
   followingAircraft?(): boolean;
   viewportHeight?(): number;
@@ -55,17 +61,20 @@ export type DistantBlockLod = ReturnType<typeof createDistantBlockLod>;
 type Block = {
   target: Object3D;
   definition: DistantBlockDefinition;
-  /** In the world; registered objects do not move. */
+  /** Bounds in world coordinates. They are computed once, because registered objects do not move. */
   sphere: Sphere;
   far: BufferGeometry | null;
   isFar: boolean;
-  /** Also while it has no detail yet. */
+  /**
+   * Whether the simplified geometry is shown, either because the object is far away or because its detail is not built
+   * yet.
+   */
   showsFar: boolean;
   isDetailed: boolean;
-  /** While its region is drawn as one, the object itself is in no layer. */
+  /** The object's layers, which are restored after its region has been drawn as one mesh. */
   savedLayers: number;
 };
-/** Far shapes below one parent, in one square of the plan. */
+/** Blocks with the same parent in one square of the ground. */
 type Region = {
   parent: Object3D;
   square: string;
@@ -75,19 +84,25 @@ type Region = {
   isActive: boolean;
 };
 
-const INTERVAL_MS = 110;
+const UPDATE_INTERVAL_MS = 110;
 const BUILDS_PER_UPDATE = 2;
 const MERGES_PER_UPDATE = 1;
 const REGION_M = 3000;
-/** Limits for going far and for coming back lie apart, so that no block flickers between two shapes. */
-const FAR_BEYOND_M = { go: 1200, back: 900 };
-const FAR_BEYOND_LOW_M = { go: 950, back: 680 };
-const LOW_FLIGHT_M = 400;
-/** Following an aircraft high up, detail stays as long as something of this size can be seen. */
+/**
+ * Distances at which a block becomes simplified and detailed again. They differ, so that no block flickers between the
+ * two.
+ */
+const FAR_DISTANCE_M = { enter: 1200, leave: 900 };
+const LOW_FLIGHT_FAR_DISTANCE_M = { enter: 950, leave: 680 };
+const MAX_LOW_FLIGHT_M = 400;
+/**
+ * While the camera follows an aircraft at a greater height, a block stays detailed as long as something of this size is
+ * visible.
+ */
 const DETAIL_M = 3;
-const UNSEEN_PX = { go: 1.8, back: 2.3 };
+const MAX_UNSEEN_PX = { enter: 1.8, leave: 2.3 };
 
-/** Draws registered objects as plain shapes while they are far away. */
+/** Replaces registered objects with simplified geometries while they are far away. */
 export function createDistantBlockLod({
   root,
   camera,
@@ -108,10 +123,10 @@ export function createDistantBlockLod({
   let lastUpdate = -Infinity;
   let wasOn = false;
   let wasFollowing = false;
-  /** The one block whose detail is being made, by a step in each frame. */
-  let unfinished: Block | undefined;
+  /** The block whose detailed geometry is being built, one step in each frame. */
+  let unfinishedBlock: Block | undefined;
 
-  /** Takes in what was added since. */
+  /** Adds the objects that were registered since the last call. */
   function refresh(): void {
     root.updateWorldMatrix(true, true);
     root.traverse((target) => {
@@ -126,17 +141,17 @@ export function createDistantBlockLod({
         far: null,
         isFar: false,
         showsFar: false,
-        isDetailed: !definition.later,
+        isDetailed: !definition.onDemand,
         savedLayers: 0,
       };
       blocks.push(block);
-      if (definition.batchMaterial && target.parent) joinRegion(block, target.parent, definition.batchMaterial);
+      if (definition.batchMaterial && target.parent) addToRegion(block, target.parent, definition.batchMaterial);
     });
     stats.registered = blocks.length;
     lastUpdate = -Infinity;
   }
 
-  function joinRegion(block: Block, parent: Object3D, material: Material): void {
+  function addToRegion(block: Block, parent: Object3D, material: Material): void {
     const { x, z } = block.sphere.center;
     const square = `${Math.floor(x / REGION_M)},${Math.floor(z / REGION_M)}`;
     let region = regions.find((other) => other.parent === parent && other.square === square);
@@ -154,10 +169,10 @@ export function createDistantBlockLod({
   }
 
   function update(now: number): void {
-    addDetail();
+    continueDetail();
     const isOn = enabled() && profile().detailCulling !== false;
     const isFollowing = isOn && followingAircraft();
-    if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < INTERVAL_MS) return;
+    if (isOn === wasOn && isFollowing === wasFollowing && now - lastUpdate < UPDATE_INTERVAL_MS) return;
     lastUpdate = now;
     wasOn = isOn;
     wasFollowing = isFollowing;
@@ -166,32 +181,32 @@ export function createDistantBlockLod({
     frustum.setFromProjectionMatrix(projection, camera.coordinateSystem, camera.reversedDepth);
     if (isFollowing) camera.getWorldDirection(viewDirection);
     const { x, y, z } = camera.position;
-    const isLow = isFollowing && y - terrainHeight(x, z) < LOW_FLIGHT_M;
-    const limits = isLow ? FAR_BEYOND_LOW_M : FAR_BEYOND_M;
+    const isLow = isFollowing && y - terrainHeight(x, z) < MAX_LOW_FLIGHT_M;
+    const limits = isLow ? LOW_FLIGHT_FAR_DISTANCE_M : FAR_DISTANCE_M;
     const pixelsAtOneMetre = (camera.zoom * viewportHeight()) / (2 * Math.tan(MathUtils.degToRad(camera.fov) / 2));
 
     let builds = 0;
-    let outOfView: Block | undefined;
+    let outOfViewBlock: Block | undefined;
     stats.active = 0;
     for (const block of blocks) {
       const { target, definition, sphere } = block;
-      const wantsFar =
+      const shouldBeFar =
         isOn &&
         definition.enabled?.() !== false &&
-        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.back : limits.go) &&
-        (!isFollowing || isLow || isUnseen(block, pixelsAtOneMetre)) &&
+        camera.position.distanceTo(sphere.center) - sphere.radius > (block.isFar ? limits.leave : limits.enter) &&
+        (!isFollowing || isLow || isDetailTooSmall(block, pixelsAtOneMetre)) &&
         !isFocused(target.userData['featureId']);
-      const needsFar = wantsFar || !block.isDetailed;
+      const needsFar = shouldBeFar || !block.isDetailed;
       if (needsFar && !block.far) {
-        if (!isInView(block)) outOfView ??= definition.later && block;
+        if (!isInView(block)) outOfViewBlock ??= definition.onDemand && block;
         else if (builds < BUILDS_PER_UPDATE) {
           block.far = definition.build();
           builds += 1;
           stats.built += 1;
         }
       }
-      if (!wantsFar && !block.isDetailed && block.far) unfinished ??= block;
-      block.isFar = wantsFar && block.far !== null;
+      if (!shouldBeFar && !block.isDetailed && block.far) unfinishedBlock ??= block;
+      block.isFar = shouldBeFar && block.far !== null;
       const showsFar = needsFar && block.far !== null;
       if (showsFar !== block.showsFar) {
         block.showsFar = showsFar;
@@ -199,45 +214,47 @@ export function createDistantBlockLod({
       }
       if (block.isFar) stats.active += 1;
     }
-    if (builds === 0 && outOfView) void shapeAhead(outOfView);
+    if (builds === 0 && outOfViewBlock) void buildAhead(outOfViewBlock);
     mergeRegions(isFollowing);
   }
 
-  /** Between two frames, for who may turn the view there later. */
-  async function shapeAhead(block: Block): Promise<void> {
+  /**
+   * Builds the simplified geometry of a block that is out of view, between two frames, in case the camera turns to it.
+   */
+  async function buildAhead(block: Block): Promise<void> {
     await yieldToMain();
-    if (block.far) return; // the view has needed it meanwhile
-    const step = block.definition.later!.far.next();
+    if (block.far) return; // already built, because the block came into view
+    const step = block.definition.onDemand!.far.next();
     if (step.done) block.far = step.value;
   }
 
-  /** Takes one step; false when there is none to take. */
-  function addDetail(): boolean {
-    if (!unfinished) return false;
-    if (unfinished.definition.later!.detail.next().done) {
-      unfinished.isDetailed = true;
-      unfinished = undefined;
+  /** Continues to build detail by one step. Returns false if there is nothing to build. */
+  function continueDetail(): boolean {
+    if (!unfinishedBlock) return false;
+    if (unfinishedBlock.definition.onDemand!.detail.next().done) {
+      unfinishedBlock.isDetailed = true;
+      unfinishedBlock = undefined;
     }
     return true;
   }
 
-  /** Makes a few of the far shapes that the first view needs; true when it has them all. */
+  /** Builds some of the geometries that the first frame needs. Returns true when they are complete. */
   function settle(): boolean {
     const before = stats.built;
     lastUpdate = -Infinity;
     update(0);
     lastUpdate = -Infinity;
     let isDetailed = true;
-    while (addDetail()) isDetailed = false;
+    while (continueDetail()) isDetailed = false;
     return isDetailed && stats.built === before;
   }
 
-  function isUnseen({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
+  function isDetailTooSmall({ sphere, isFar }: Block, pixelsAtOneMetre: number): boolean {
     const { center, radius } = sphere;
     const { x, y, z } = camera.position;
     const depth =
       (center.x - x) * viewDirection.x + (center.y - y) * viewDirection.y + (center.z - z) * viewDirection.z - radius;
-    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFar ? UNSEEN_PX.back : UNSEEN_PX.go);
+    return depth > 0 && (DETAIL_M * pixelsAtOneMetre) / depth < (isFar ? MAX_UNSEEN_PX.leave : MAX_UNSEEN_PX.enter);
   }
 
   const isInView = ({ target, sphere }: Block): boolean => target.visible && frustum.intersectsSphere(sphere);
@@ -277,7 +294,7 @@ function mergeRegion({ parent, material, blocks }: Region): Mesh {
   return merged;
 }
 
-/** Shows the merged mesh in place of the region's members, or the members again. */
+/** Shows a region's merged mesh instead of its blocks, or the blocks again. */
 function setRegionActive(region: Region, isActive: boolean): void {
   if (region.merged) region.merged.visible = isActive;
   if (region.isActive === isActive) return;

@@ -1,26 +1,31 @@
 import { BufferAttribute, type BufferGeometry } from 'three';
 import type { PlanBounds } from '../../../core/plan';
 import {
-  buildingHeight,
   type ContextBuilding,
   classifyBuilding,
   type FacadeKind,
   facadeSeedCode,
+  getBuildingHeight,
   resolveRoofMaterial,
 } from './classes';
-import { findBuildingFrontEdge, SHORTEST_WALL_M } from './footprints';
+import { findBuildingFrontEdge, MIN_WALL_M } from './footprints';
 import { roofReviewProfiles } from './palettes';
 
-/** The seed holds the roof's material, too; only selected buildings show their facade. */
+/**
+ * Data of a building for the facade shader. `seed` includes the roof material. Only selected buildings show a facade.
+ */
 export type FacadeMeta = [height: number, seed: number, kind: FacadeKind, selected: 0 | 1];
 
 export function computeFacadeMeta(building: ContextBuilding, selected = true): FacadeMeta {
   const facade = classifyBuilding(building);
   const seed = facadeSeedCode(building, resolveRoofMaterial(building, facade));
-  return [buildingHeight(building), seed, facade.kind, selected ? 1 : 0];
+  return [getBuildingHeight(building), seed, facade.kind, selected ? 1 : 0];
 }
 
-/** Counts the lower limits in and the upper ones out, so that neighbouring areas share no building. */
+/**
+ * Whether a building's centre lies in the area. Includes the minimum but not the maximum, so that neighbouring areas
+ * share no building.
+ */
 export function insideFacadeBounds(
   { center: [x, z] }: Pick<ContextBuilding, 'center'>,
   [minX, maxX, minZ, maxZ]: PlanBounds = [2000, 3000, 6000, 7000],
@@ -29,8 +34,8 @@ export function insideFacadeBounds(
 }
 
 /**
- * Says where on a reviewed roof each vertex lies: 0 to 1 along and across the front, then the roof's profile. The
- * building's vertices are those from `first` to before `end`.
+ * For a building with a reviewed roof, writes the position of each vertex on the roof (0 to 1 along the front and away
+ * from it) and the roof's profile. The building has the vertices from `first` up to, but not including, `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,
@@ -38,21 +43,21 @@ export function applyRoofReview(
   first = 0,
   end = geometry.getAttribute('position').count,
 ): BufferGeometry {
-  const review = numbersOf(geometry, 'contextRoofReview', 3);
+  const review = getFloatAttribute(geometry, 'contextRoofReview', 3);
   const profile = roofReviewProfiles[building.id];
-  const measure = profile && frontFrame(building);
-  if (!measure) return geometry;
+  const toFrontFrame = profile && createFrontFrame(building);
+  if (!toFrontFrame) return geometry;
   const position = geometry.getAttribute('position');
-  const corners = building.points.map(([x, z]) => measure(x, z));
-  const [along, across] = [0, 1].map((axis) => rangeOf(corners.map((corner) => corner[axis]!))) as [Range, Range];
+  const corners = building.points.map(([x, z]) => toFrontFrame(x, z));
+  const [along, across] = [0, 1].map((axis) => getRange(corners.map((corner) => corner[axis]!))) as [Range, Range];
   for (let vertex = first; vertex < end; vertex += 1) {
-    const [u, v] = measure(position.getX(vertex), position.getZ(vertex));
-    review.set([(u - along.least) / along.extent, (v - across.least) / across.extent, profile], vertex * 3);
+    const [u, v] = toFrontFrame(position.getX(vertex), position.getZ(vertex));
+    review.set([(u - along.min) / along.extent, (v - across.min) / across.extent, profile], vertex * 3);
   }
   return geometry;
 }
 
-/** Writes what the facade shader reads onto the building's block, which begins at vertex `first` of the geometry. */
+/** Writes the attributes of the facade shader for a building, whose vertices start at `first`. */
 export function applyFacadeAttributes(
   geometry: BufferGeometry,
   building: ContextBuilding,
@@ -61,20 +66,20 @@ export function applyFacadeAttributes(
 ): BufferGeometry {
   const { points } = building;
   const position = geometry.getAttribute('position');
-  const meta = numbersOf(geometry, 'contextFacadeMeta', 4);
-  const local = numbersOf(geometry, 'contextFacadeLocal', 3);
+  const meta = getFloatAttribute(geometry, 'contextFacadeMeta', 4);
+  const local = getFloatAttribute(geometry, 'contextFacadeLocal', 3);
 
-  const measure = frontFrame(building);
+  const toFrontFrame = createFrontFrame(building);
   let end = first;
   for (const [x, z] of points) {
-    if (measure) local.set(measure(x, z), end * 3);
+    if (toFrontFrame) local.set(toFrontFrame(x, z), end * 3);
     end += 1;
   }
   for (let corner = 0; corner < points.length; corner += 1) {
     const [x, z] = points[corner]!;
     const [endX, endZ] = points[(corner + 1) % points.length]!;
     const length = Math.hypot(endX - x, endZ - z);
-    if (length < SHORTEST_WALL_M) continue;
+    if (length < MIN_WALL_M) continue;
     const span = position.getY(end + 2) - position.getY(end);
     local.set([0, 0, 1, length, 0, 1, 0, span, 1, length, span, 1], end * 3);
     end += 4;
@@ -90,8 +95,8 @@ export function applyFacadeAttributes(
   return applyRoofReview(geometry, building, first, end);
 }
 
-/** The attribute's numbers, which are zero at first. */
-function numbersOf(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
+/** Returns the array of a float attribute. Adds the attribute, filled with zeros, if there is none. */
+function getFloatAttribute(geometry: BufferGeometry, name: string, itemSize: number): Float32Array {
   const known = geometry.getAttribute(name);
   if (known) return known.array as Float32Array;
   const numbers = new Float32Array(geometry.getAttribute('position').count * itemSize);
@@ -99,17 +104,20 @@ function numbersOf(geometry: BufferGeometry, name: string, itemSize: number): Fl
   return numbers;
 }
 
-/** Measures places in metres along the building's front and out of it, from the front's middle. */
-function frontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
+/**
+ * Returns a function that converts a point to metres along the building's front and metres out from it, starting at the
+ * middle of the front.
+ */
+function createFrontFrame(building: ContextBuilding): ((x: number, z: number) => [number, number]) | null {
   const front = findBuildingFrontEdge(building);
   if (!front) return null;
   const [[middleX, middleZ], [outX, outZ]] = [front.point, front.normal];
   return (x, z) => [(z - middleZ) * outX - (x - middleX) * outZ, (x - middleX) * outX + (z - middleZ) * outZ];
 }
 
-type Range = { least: number; extent: number };
+type Range = { min: number; extent: number };
 
-function rangeOf(values: readonly number[]): Range {
-  const least = Math.min(...values);
-  return { least, extent: Math.max(...values) - least || 1 };
+function getRange(values: readonly number[]): Range {
+  const min = Math.min(...values);
+  return { min, extent: Math.max(...values) - min || 1 };
 }

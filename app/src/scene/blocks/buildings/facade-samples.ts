@@ -1,10 +1,10 @@
 import type { PlanBounds, PlanPoint } from '../../../core/plan';
 import {
-  buildingHeight,
   type ContextBuilding,
   chooseWindowStyle,
   classifyBuilding,
   facadeSeed,
+  getBuildingHeight,
   type RoofMaterial,
   resolveRoofMaterial,
   type WindowStyle,
@@ -13,16 +13,16 @@ import type { FarBuilding } from './far-buildings';
 import { type FrontEdge, findBuildingFrontEdge } from './footprints';
 
 type RoofSample = { center: PlanPoint; height: number; id: ContextBuilding['id'] };
-/** `base` is the highest ground under the building. */
+/** The front of a building. `base` is the highest ground under the building. */
 type FrontSample = FrontEdge & { base: number };
 type TypeCount = { count: number; inferred: number };
 
-/** A front that fills a picture well. */
-const TYPICAL_FRONT_M = { over: 8, under: 24 };
+/** Length of a front that fits well into a picture. */
+const TYPICAL_FRONT_M = { min: 8, max: 24 };
 
 type FacadeSamples = ReturnType<typeof countFacades>;
 
-const NAMES = [
+const SAMPLE_NAMES = [
   'facadePilotRoofSamples',
   'facadePilotWindows',
   'facadePilotSamples',
@@ -31,17 +31,17 @@ const NAMES = [
 ] as const satisfies readonly (keyof FacadeSamples)[];
 
 /**
- * Offers the number of an area's facades and an example of each kind, for whoever wants to look at one. They are
- * counted when somebody asks: a city's would hold its start up for 100 ms.
+ * Defines properties in userData with the number of an area's facades and an example of each kind, for tools that take
+ * pictures of them. They are computed when they are first read, because this takes 100 ms for a city.
  */
-export function offerFacadeSamples(
+export function defineFacadeSamples(
   userData: Record<string, unknown>,
   buildings: readonly FarBuilding[],
   bounds: PlanBounds,
 ): void {
   let samples: FacadeSamples | undefined;
-  const ask = () => (samples ??= countFacades(buildings));
-  for (const name of NAMES) Object.defineProperty(userData, name, { get: () => ask()[name] });
+  const getSamples = () => (samples ??= countFacades(buildings));
+  for (const name of SAMPLE_NAMES) Object.defineProperty(userData, name, { get: () => getSamples()[name] });
   userData['facadePilotBounds'] = bounds;
 }
 
@@ -55,7 +55,7 @@ function countFacades(buildings: readonly FarBuilding[]) {
     const facade = classifyBuilding(building);
     const roof = resolveRoofMaterial(building, facade);
     const style = chooseWindowStyle(building, facade, facadeSeed(building, roof));
-    roofs[roof] = { center: building.center, height: buildingHeight(building), id: building.id };
+    roofs[roof] = { center: building.center, height: getBuildingHeight(building), id: building.id };
     windows[style] = (windows[style] ?? 0) + 1;
     const type = (types[facade.type] ??= { count: 0, inferred: 0 });
     type.count += 1;
@@ -63,8 +63,8 @@ function countFacades(buildings: readonly FarBuilding[]) {
 
     const front = findBuildingFrontEdge(building);
     if (!front) continue;
-    const isTypical = front.length > TYPICAL_FRONT_M.over && front.length < TYPICAL_FRONT_M.under;
-    if (!fronts[style] || isTypical) fronts[style] = { ...front, base: top - buildingHeight(building) };
+    const isTypical = front.length > TYPICAL_FRONT_M.min && front.length < TYPICAL_FRONT_M.max;
+    if (!fronts[style] || isTypical) fronts[style] = { ...front, base: top - getBuildingHeight(building) };
   }
 
   return {

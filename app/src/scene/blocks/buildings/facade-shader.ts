@@ -2,11 +2,11 @@ import { Color } from 'three';
 import { roofMaterials } from './classes';
 import { facadePalettes, roofPalettes } from './palettes';
 
-// The shader that draws facades. All that depends on the building alone is worked out for each vertex: it costs less
-// there, and a number that all corners of a wall share would come out slightly different in each pixel, which a
-// pseudo-random choice turns into noise. Whole numbers survive the way, as they are rounded on arrival.
+// The shader of the facades. The vertex shader computes everything that depends on the building alone, which is faster.
+// It is also necessary: interpolation changes such a value slightly in each pixel, and a pseudo-random choice based on
+// it would become noise. Integers survive, because the fragment shader rounds them.
 
-/** What a vertex belongs to. Looks up to TILE_ROOF are roofs, from STANDARD_WINDOWS on there are windows. */
+/** The kinds of surfaces, in this order: roofs up to TILE_ROOF, walls with windows from STANDARD_WINDOWS on. */
 const LOOKS = [
   'PLAIN_ROOF',
   'CONCRETE_ROOF',
@@ -23,14 +23,14 @@ const SEED_STEPS = '65536.0';
 
 const VARYINGS = /* glsl */ `
 varying vec4 vFacade; // amount, look, rows of windows, seed
-varying vec2 vFacadePlace; // on walls in windows along and rows up, on roofs in metres
+varying vec2 vFacadePlace; // on walls: windows along and rows up; on roofs: metres
 varying vec3 vFacadeSurface;
 varying vec3 vFacadeTrim;
-varying vec4 vFacadeGlass; // and the share of lit windows
+varying vec4 vFacadeGlass; // rgb, and the share of lit windows
 varying vec3 vFacadeReview; // place on a reviewed roof, profile
 ${LOOKS}`;
 
-/** Code by the line of the toolkit's vertex shader that it takes the place of. */
+/** Code for the vertex shader, by the line of the three.js shader that it replaces. */
 export const FACADE_VERTEX: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 attribute vec4 contextFacadeMeta; // height, seed code, kind, selected
@@ -88,7 +88,7 @@ ${facadePaletteShaderSource()}
   '#include <project_vertex>': /* glsl */ `#include <project_vertex>
   describeFacade();
   #ifdef USE_COLOR_ALPHA
-    // selected buildings stay clear of the haze when they are near, and mostly at night
+    // selected buildings are clear of the haze when they are near, and almost clear at night
     float facadeClear = max(1.0 - smoothstep(1500.0, 3500.0, length(mvPosition.xyz)), 0.82 * cfDarkness);
     vColor.a = mix(vColor.a, 1.0, contextFacadeMeta.w * facadeClear);
   #endif`,
@@ -103,7 +103,7 @@ vec3 roofSurface(vec3 surface, int look, vec2 place, vec2 blur, float viewDistan
     float resolve = 1.0 - smoothstep(0.12, 0.45, max(blur.x / 0.6, 0.001));
     return surface * mix(1.0, mix(0.84, 1.06, rib), near * resolve);
   }
-  if (look == TILE_ROOF) { // odd rows lie half a tile further
+  if (look == TILE_ROOF) { // odd rows are shifted by half a tile
     vec2 size = vec2(0.40, 0.30);
     vec2 tile = place / size;
     vec2 soft = max(blur / size, vec2(0.0001));
@@ -127,16 +127,16 @@ vec3 reviewedRoof(vec3 surface, vec3 review) {
   int profile = int(review.z + 0.5);
   vec3 tone;
   if (profile == 1) {
-    tone = ${linear(0xa6a79c)};
-    if (place.x > 0.28 && place.x < 0.48) tone = ${linear(0x717b70)};
-    if (place.x > 0.73) tone = ${linear(0x8c8e80)};
+    tone = ${toLinearVec3(0xa6a79c)};
+    if (place.x > 0.28 && place.x < 0.48) tone = ${toLinearVec3(0x717b70)};
+    if (place.x > 0.73) tone = ${toLinearVec3(0x8c8e80)};
   } else if (profile == 4) {
-    tone = ${linear(0x888b82)};
+    tone = ${toLinearVec3(0x888b82)};
   } else {
-    tone = ${linear(0x424844)};
-    if (place.x < 0.13 || place.x > 0.83 || place.y < 0.12 || place.y > 0.88) tone = ${linear(0x989b8f)};
-    if (place.x > 0.45 && place.x < 0.53) tone = ${linear(0x687c69)};
-    if (profile == 2 && place.x > 0.55) tone = ${linear(0x929b8d)};
+    tone = ${toLinearVec3(0x424844)};
+    if (place.x < 0.13 || place.x > 0.83 || place.y < 0.12 || place.y > 0.88) tone = ${toLinearVec3(0x989b8f)};
+    if (place.x > 0.45 && place.x < 0.53) tone = ${toLinearVec3(0x687c69)};
+    if (profile == 2 && place.x > 0.55) tone = ${toLinearVec3(0x929b8d)};
   }
   float seam = 1.0 - smoothstep(0.012, 0.025, abs(fract(6.0 * place.x) - 0.5));
   return mix(surface, tone * (1.0 - 0.09 * seam), 0.95);
@@ -165,7 +165,7 @@ float windowBars(vec2 cell, vec4 pane, vec2 soft, int look, float viewDistance) 
     * (1.0 - smoothstep(0.12, 0.45, max(blur.x, blur.y)));
 }`;
 
-/** The same for the fragment shader. */
+/** Code for the fragment shader, by the line of the three.js shader that it replaces. */
 export const FACADE_FRAGMENT: Readonly<Record<string, string>> = {
   '#include <common>': /* glsl */ `#include <common>
 #define CONTEXT_FACADE
@@ -229,10 +229,11 @@ ${WINDOWS}`,
       #endif
       vec4 box = facadeLook == TALL_WINDOWS ? TALL_PANE : USUAL_PANE;
       vec2 cell = floor(facadeGrid) + 31.0 * facadeSeed;
-      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0; // 0 is drawn, too
+      // strictly less, because the random number can be 0
+      float lit = fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453) < density ? 1.0 : 0.0;
       float mean = (box.z - box.x) * (box.w - box.y) * density;
       float resolve = 1.0 - smoothstep(0.18, 0.75, max(facadeBlur.x, facadeBlur.y));
-      // distant windows go on glowing when the walls' detail is long gone
+      // windows still glow at distances where the walls have no detail
       facadeGlow = mix(mean, withinBox(facadeCell, box, facadeBlur) * lit, resolve) * facadeActive;
       facadeGlow = mix(facadeGlow, facadePane * lit, facadeNear);
     }
@@ -241,33 +242,35 @@ ${WINDOWS}`,
   #include <lights_physical_fragment>`,
 };
 
-/** Picks wall, trim, glass and roof by kind, roof material and seeds, as `computeFacadePalette` does. */
+/**
+ * Returns GLSL code that chooses the colours of wall, trim, glass and roof in the same way as `computeFacadePalette`.
+ */
 export function facadePaletteShaderSource(): string {
   const walls = facadePalettes.map(
     ({ walls, trim, glass }, kind) => /* glsl */ `  if (abs(kind - ${kind}.0) < 0.5) {
-${choose('wall', 'seeds.x', walls)}
-${choose('trim', 'seeds.z', trim)}
-${choose('glass', 'seeds.w', glass)}
+${createChoiceCode('wall', 'seeds.x', walls)}
+${createChoiceCode('trim', 'seeds.z', trim)}
+${createChoiceCode('glass', 'seeds.w', glass)}
   }`,
   );
   const roofs = roofMaterials.map(
     (material, number) => /* glsl */ `  if (abs(roofMaterial - ${number}.0) < 0.5) {
-${choose('roof', 'seeds.y', roofPalettes[material])}
+${createChoiceCode('roof', 'seeds.y', roofPalettes[material])}
   }`,
   );
   return [...walls, ...roofs].join('\n');
 }
 
-function choose(target: string, seed: string, colours: readonly number[]): string {
+function createChoiceCode(target: string, seed: string, colours: readonly number[]): string {
   return colours
     .map((colour, entry) => {
       const threshold = (entry / colours.length).toFixed(6);
-      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${linear(colour)};`;
+      return `    ${entry > 0 ? `if (${seed} >= ${threshold}) ` : ''}${target} = ${toLinearVec3(colour)};`;
     })
     .join('\n');
 }
 
-function linear(hex: number): string {
+function toLinearVec3(hex: number): string {
   const parts = new Color(hex).toArray().map((part) => part.toFixed(5));
   return `vec3(${parts.join(', ')})`;
 }

@@ -1,14 +1,14 @@
 import { BufferAttribute, type BufferGeometry, Color, MeshStandardMaterial, Vector4 } from 'three';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import { addShaderPatch } from '../geometry/shader-patch';
-import { fadeIntoHaze } from '../geometry/vertex-haze';
+import { addVertexHaze } from '../geometry/vertex-haze';
 import type { CityLightingState } from '../lights/city-lighting';
 import type { ContextBuilding } from './classes';
-import { countBlockCorners, createBlocks, simplifyFootprint } from './footprints';
+import { countBlockVertices, createBlockBuilder, simplifyFootprint } from './footprints';
 
 export type FarBuilding = {
   building: ContextBuilding;
-  /** Heights in metres. */
+  /** Heights of the bottom and the top, metres. */
   base: number;
   top: number;
   opacity?: number;
@@ -20,49 +20,51 @@ export type FarPalette = { wall: number; roof: number; window: string };
 const UNLIT = 4;
 const BUILDINGS_PER_STEP = 64;
 
-/** All buildings as one shape with flat colours. */
+/** Builds one geometry with all buildings, in flat colours. */
 export function* farBuildingSteps(
   entries: readonly FarBuilding[],
   paletteOf: (building: ContextBuilding) => FarPalette,
 ): BuildSteps<BufferGeometry> {
   const rings = entries.map(({ building }) => simplifyFootprint(building.points));
-  const corners = rings.reduce((sum, ring) => sum + countBlockCorners(ring), 0);
-  const blocks = createBlocks(corners);
-  const colours = new Uint8Array(corners * 4);
-  const wholeColours = new Uint32Array(colours.buffer);
-  const uses = new Uint8Array(corners);
-  const hue = new Color();
+  const vertexCount = rings.reduce((sum, ring) => sum + countBlockVertices(ring), 0);
+  const blocks = createBlockBuilder(vertexCount);
+  const colours = new Uint8Array(vertexCount * 4);
+  const packedColours = new Uint32Array(colours.buffer);
+  const windowUses = new Uint8Array(vertexCount);
+  const color = new Color();
   const pixel = new Uint8Array(4);
-  const wholePixel = new Uint32Array(pixel.buffer);
-  const colourOf = (hex: number, opacity: number): number => {
-    const { r, g, b } = hue.set(hex);
+  const packedPixel = new Uint32Array(pixel.buffer);
+  const packColour = (hex: number, opacity: number): number => {
+    const { r, g, b } = color.set(hex);
     pixel.set([r * 255, g * 255, b * 255, opacity * 255].map(Math.round));
-    return wholePixel[0]!;
+    return packedPixel[0]!;
   };
-  for (const [place, { building, base, top, opacity = 1, windowUse = 0 }] of entries.entries()) {
-    if (place % BUILDINGS_PER_STEP === BUILDINGS_PER_STEP - 1) yield;
+  for (const [index, { building, base, top, opacity = 1, windowUse = 0 }] of entries.entries()) {
+    if (index % BUILDINGS_PER_STEP === BUILDINGS_PER_STEP - 1) yield;
     const { wall, roof, window } = paletteOf(building);
-    const ring = rings[place]!;
+    const ring = rings[index]!;
     const { first, end } = blocks.add(ring, base, top);
     const walls = first + ring.length;
-    wholeColours.fill(colourOf(roof, opacity), first, walls);
-    wholeColours.fill(colourOf(wall, opacity), walls, end);
-    uses.fill(UNLIT, first, walls);
-    uses.fill(window === 'none' ? UNLIT : windowUse, walls, end);
+    packedColours.fill(packColour(roof, opacity), first, walls);
+    packedColours.fill(packColour(wall, opacity), walls, end);
+    windowUses.fill(UNLIT, first, walls);
+    windowUses.fill(window === 'none' ? UNLIT : windowUse, walls, end);
   }
   const geometry = blocks.finish();
-  const parts = geometry.getAttribute('normal').array;
-  const normals = new Int8Array(parts.length);
-  for (let at = 0; at < parts.length; at++) normals[at] = parts[at]! * 127;
+  const floatNormals = geometry.getAttribute('normal').array;
+  const normals = new Int8Array(floatNormals.length);
+  for (let at = 0; at < floatNormals.length; at++) normals[at] = floatNormals[at]! * 127;
   geometry.setAttribute('normal', new BufferAttribute(normals, 3, true));
   geometry.setAttribute('color', new BufferAttribute(colours, 4, true));
-  geometry.setAttribute('farBuildingUse', new BufferAttribute(uses, 1));
+  geometry.setAttribute('farBuildingUse', new BufferAttribute(windowUses, 1));
   return geometry;
 }
 
 export const buildFarBuildingGeometry = atOnce(farBuildingSteps);
 
-/** Lights the walls of far buildings with the even glow of the windows that are lit at that hour. */
+/**
+ * Creates the material of distant buildings. At night their walls glow evenly, as bright as the lit windows would be.
+ */
 export function createFarBuildingMaterial(color = 0xffffff): {
   material: MeshStandardMaterial;
   lighting(state: Partial<Pick<CityLightingState, 'windows'>>): void;
@@ -80,7 +82,7 @@ export function createFarBuildingMaterial(color = 0xffffff): {
         '#include <emissivemap_fragment>',
         '#include <emissivemap_fragment>\ntotalEmissiveRadiance += vFarBuildingGlow;',
       );
-    fadeIntoHaze(shader);
+    addVertexHaze(shader);
   });
   return {
     material,
@@ -91,11 +93,13 @@ export function createFarBuildingMaterial(color = 0xffffff): {
 }
 
 const NO_WINDOWS = [0, 0, 0, 0];
-/** None of these buildings receives shadows, but each corner would look up its place in the shadow map. */
+/**
+ * Distant buildings receive no shadows. Without this, each vertex would still compute its position in the shadow map.
+ */
 const NO_SHADOWS = '#undef USE_SHADOWMAP';
 const GLOW_DECLARATIONS = /* glsl */ `
 attribute float farBuildingUse;
-uniform vec4 farBuildingOccupancy; // holds the darkness already
+uniform vec4 farBuildingOccupancy; // share of lit windows, multiplied by the darkness
 varying vec3 vFarBuildingGlow;`;
 const GLOW = /* glsl */ `
 float farGlow = farBuildingUse > 3.5 ? 0.0

@@ -10,7 +10,7 @@ const SQUARE: PlanPoint[] = [
 ];
 const REVERSED = SQUARE.toReversed();
 
-test('area and front hold whichever way the ring runs', () => {
+test('area and front do not depend on the direction of the ring', () => {
   expect([SQUARE, REVERSED, []].map(signedArea)).toEqual([1, -1, 0]);
   expect(footprintArea(REVERSED)).toBe(1);
   expect(findBuildingFrontEdge({ id: 'A', points: SQUARE })).toMatchObject({
@@ -22,7 +22,7 @@ test('area and front hold whichever way the ring runs', () => {
   expect(findBuildingFrontEdge({ id: 'A', points: [] })).toBeNull();
 });
 
-test('a far outline loses points on straight walls and keeps its notches', () => {
+test('removes points on straight walls and keeps notches', () => {
   const hall: PlanPoint[] = [
     [0, 0],
     [50, -0.2],
@@ -42,9 +42,9 @@ test('a far outline loses points on straight walls and keeps its notches', () =>
 });
 
 test.each([
-  ['one way', SQUARE],
-  ['the other way', REVERSED],
-])('every face of a block looks outward, with its ring running %s', (_way, ring) => {
+  ['clockwise', SQUARE],
+  ['counter-clockwise', REVERSED],
+])('all faces of a block look outward when its ring runs %s', (_way, ring) => {
   const geometry = buildPrismGeometry(ring, 2, 5);
   const position = geometry.getAttribute('position');
   const normal = geometry.getAttribute('normal');
@@ -64,7 +64,7 @@ test.each([
   }
 });
 
-test('a repeated closing point makes no wall', () => {
+test('ignores a repeated closing point', () => {
   const geometry = buildPrismGeometry([...SQUARE, [0, 0]], 0, 1);
   expect(geometry.getAttribute('position').count).toBe(5 + 16);
 });

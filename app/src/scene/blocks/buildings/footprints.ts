@@ -1,21 +1,21 @@
-import { BufferAttribute, BufferGeometry, ShapeUtils, Vector2 } from 'three';
+import { BufferAttribute, BufferGeometry, MathUtils, ShapeUtils, Vector2 } from 'three';
 import { openRing, type PlanPoint, signedArea } from '../../../core/plan';
 import { compactIndex } from '../geometry/surface-geometry';
 
 export type FootprintRing = readonly Readonly<PlanPoint>[];
 
-/** The longest side of a building: its middle, and the way it faces. */
+/** The longest side of a building: its middle and the direction that it faces. */
 export type FrontEdge<Id = string | number> = {
   length: number;
   point: PlanPoint;
-  /** Unit vector out of the footprint. */
+  /** Unit vector away from the building. */
   normal: PlanPoint;
   height: number | undefined;
   id: Id;
 };
 
-/** Shorter edges of a footprint get no wall. */
-export const SHORTEST_WALL_M = 0.001;
+/** Minimum length of an edge that gets a wall. */
+export const MIN_WALL_M = 0.001;
 
 export const footprintArea = (ring: FootprintRing): number => Math.abs(signedArea(ring));
 
@@ -42,13 +42,13 @@ export function findBuildingFrontEdge<Id extends string | number>({
   return front;
 }
 
-/** Leaves out corners that nobody would miss from afar. The outline never changes noticeably. */
+/** Removes corners that make no visible difference from a distance. */
 export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   if (ring.length <= 4) return ring;
   const open = openRing(ring);
   const area = signedArea(open);
-  const tolerance = Math.min(2, Math.max(0.45, 0.035 * Math.sqrt(Math.abs(area))));
-  const turn = Math.sign(area) || 1;
+  const tolerance = MathUtils.clamp(0.035 * Math.sqrt(Math.abs(area)), 0.45, 2);
+  const winding = Math.sign(area) || 1;
 
   const simple = open.filter(([x, z], index) => {
     const [beforeX, beforeZ] = open.at(index - 1)!;
@@ -58,7 +58,7 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
     const bend = inX * outZ - inZ * outX;
     return (
       chord === 0 ||
-      bend * turn < 0 || // a notch
+      bend * winding < 0 || // keeps notches
       inX * outX + inZ * outZ <= 0 ||
       Math.abs(bend) > tolerance * chord ||
       Math.abs(bend) > 0.3 * Math.hypot(inX, inZ) * Math.hypot(outX, outZ)
@@ -72,33 +72,33 @@ export function simplifyFootprint(ring: FootprintRing): FootprintRing {
   return keepsShape ? simple : open;
 }
 
-/** How many corners the block of a ring has. */
-export function countBlockCorners(ring: FootprintRing): number {
-  let corners = ring.length;
-  for (let corner = 0; corner < ring.length; corner++) if (wallLength(ring, corner) >= SHORTEST_WALL_M) corners += 4;
-  return corners;
+/** Returns the number of vertices that `BlockBuilder.add` needs for a ring. */
+export function countBlockVertices(ring: FootprintRing): number {
+  let vertexCount = ring.length;
+  for (let corner = 0; corner < ring.length; corner++) if (getWallLength(ring, corner) >= MIN_WALL_M) vertexCount += 4;
+  return vertexCount;
 }
 
-function wallLength(ring: FootprintRing, corner: number): number {
+function getWallLength(ring: FootprintRing, corner: number): number {
   const [x, z] = ring[corner]!;
   const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
   return Math.hypot(endX - x, endZ - z);
 }
 
 /**
- * The blocks of buildings in one shape, with room for so many corners. A city has tens of thousands: a geometry for each
- * would take five times as long.
+ * Collects buildings as blocks in one geometry with room for `vertexCount` vertices. A city has tens of thousands, and
+ * a geometry for each would take five times as long.
  */
-export function createBlocks(corners: number) {
-  const positions = new Float32Array(corners * 3);
-  const normals = new Float32Array(corners * 3);
+export function createBlockBuilder(vertexCount: number) {
+  const positions = new Float32Array(vertexCount * 3);
+  const normals = new Float32Array(vertexCount * 3);
   const index: number[] = [];
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setAttribute('normal', new BufferAttribute(normals, 3));
   let end = 0;
 
-  function addCorner(x: number, y: number, z: number, normalX: number, normalY: number, normalZ: number): void {
+  function addVertex(x: number, y: number, z: number, normalX: number, normalY: number, normalZ: number): void {
     const at = end++ * 3;
     positions[at] = x;
     positions[at + 1] = y;
@@ -109,13 +109,13 @@ export function createBlocks(corners: number) {
   }
 
   /**
-   * A block from height `base` to height `top`, without a floor. First come the roof's vertices, one for each point of
-   * the ring, then four for each wall: start and end below, start and end above. Facades count on this order. Returns
-   * where its vertices begin and end.
+   * Adds a block from height `base` to height `top`, without a floor. Its first vertices are the roof's, one for each
+   * point of the ring. Then each wall has four: bottom start, bottom end, top start, top end. `applyFacadeAttributes`
+   * relies on this order. Returns the block's first vertex and the one after its last.
    */
   function add(ring: FootprintRing, base: number, top: number): { first: number; end: number } {
     const first = end;
-    for (const [x, z] of ring) addCorner(x, top, z, 0, 1, 0);
+    for (const [x, z] of ring) addVertex(x, top, z, 0, 1, 0);
     const outline = ring.map(([x, z]) => new Vector2(x, z));
     for (const [a, b, c] of ShapeUtils.triangulateShape(outline, []) as [number, number, number][]) {
       const [[ax, az], [bx, bz], [cx, cz]] = [ring[a]!, ring[b]!, ring[c]!];
@@ -125,17 +125,17 @@ export function createBlocks(corners: number) {
 
     const outward = Math.sign(signedArea(ring)) || 1;
     for (let corner = 0; corner < ring.length; corner++) {
-      const length = wallLength(ring, corner);
-      if (length < SHORTEST_WALL_M) continue;
+      const length = getWallLength(ring, corner);
+      if (length < MIN_WALL_M) continue;
       const [x, z] = ring[corner]!;
       const [endX, endZ] = ring[corner + 1 === ring.length ? 0 : corner + 1]!;
       const normalX = (outward * (endZ - z)) / length;
       const normalZ = (-outward * (endX - x)) / length;
       const [startBase, endBase, startTop, endTop] = [end, end + 1, end + 2, end + 3];
-      addCorner(x, base, z, normalX, 0, normalZ);
-      addCorner(endX, base, endZ, normalX, 0, normalZ);
-      addCorner(x, top, z, normalX, 0, normalZ);
-      addCorner(endX, top, endZ, normalX, 0, normalZ);
+      addVertex(x, base, z, normalX, 0, normalZ);
+      addVertex(endX, base, endZ, normalX, 0, normalZ);
+      addVertex(x, top, z, normalX, 0, normalZ);
+      addVertex(endX, top, endZ, normalX, 0, normalZ);
       if (outward > 0) index.push(startBase, startTop, endBase, startTop, endTop, endBase);
       else index.push(startBase, endBase, startTop, startTop, endBase, endTop);
     }
@@ -143,19 +143,19 @@ export function createBlocks(corners: number) {
   }
 
   function finish(): BufferGeometry {
-    geometry.setIndex(compactIndex(index, corners));
-    index.length = 0; // copied; whoever built the shape may keep this for as long as the scene
+    geometry.setIndex(compactIndex(index, vertexCount));
+    index.length = 0; // was copied; empty it in case the caller keeps this builder
     return geometry;
   }
 
   return { geometry, add, finish };
 }
 
-export type Blocks = ReturnType<typeof createBlocks>;
+export type BlockBuilder = ReturnType<typeof createBlockBuilder>;
 
-/** The block of a single building. */
+/** Builds the block of a single building. */
 export function buildPrismGeometry(ring: FootprintRing, base: number, top: number): BufferGeometry {
-  const blocks = createBlocks(countBlockCorners(ring));
+  const blocks = createBlockBuilder(countBlockVertices(ring));
   blocks.add(ring, base, top);
   return blocks.finish();
 }

@@ -14,7 +14,7 @@ const TOWERS = {
   'station-office': { scale: 0.96, finEveryM: 5.4, finM: 0.29, fin: 'silver' },
 } as const;
 
-/** A glass tower on a podium, with floor slabs and upright fins. */
+/** Builds a glass tower on a podium, with floor slabs and vertical fins. */
 export function buildStationTower(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -49,7 +49,7 @@ const EXHIBITIONS = {
   museum: { bandM: 3.2, bandAt: 0.24, ridge: 0.44, roof: 'redTile' },
 } as const;
 
-/** A pale hall with a band of windows under a hipped roof. */
+/** Builds a pale hall with a band of windows and a hipped roof. */
 export function buildExhibitionHall(
   shapes: MergedShapes,
   materials: LandmarkMaterials,
@@ -76,11 +76,11 @@ export function buildExhibitionHall(
 const PLATFORM_M = 6.4;
 const WALL_M = 0.23;
 const COLUMN = { everyM: 9, sizeM: 0.68, nearPortalM: 0.55 };
-/** Sheets are cut so fine that they follow the arch. */
+/** Maximum edge length of the roof's triangles, so that they follow the arch. */
 const ROOF_STEP_M = 5;
 const GLASS_STRIPS = { first: 6, last: 8 };
 
-/** A station hall under an arched roof, open at platform level where tracks pass through. */
+/** Builds a station hall with an arched roof. At platform level it is open where tracks pass through. */
 export function buildStationHall(
   shapes: MergedShapes,
   group: Group,
@@ -95,13 +95,14 @@ export function buildStationHall(
   const ground = heightAt(middleX, middleZ);
   const platform = ground + PLATFORM_M;
 
-  const across = (x: number, z: number) => (x - middleX) * Math.cos(crossAxis) + (z - middleZ) * Math.sin(crossAxis);
-  const reaches = points.map(([x, z]) => across(x, z));
-  const first = Math.min(...reaches);
-  const span = Math.max(...reaches) - first || 1;
-  const shareAcross = (x: number, z: number) => (across(x, z) - first) / span;
+  const getDistanceAcross = (x: number, z: number) =>
+    (x - middleX) * Math.cos(crossAxis) + (z - middleZ) * Math.sin(crossAxis);
+  const distancesAcross = points.map(([x, z]) => getDistanceAcross(x, z));
+  const first = Math.min(...distancesAcross);
+  const span = Math.max(...distancesAcross) - first || 1;
+  const getShareAcross = (x: number, z: number) => (getDistanceAcross(x, z) - first) / span;
   const roofAt: GroundHeight = (x, z) => {
-    const share = shareAcross(x, z);
+    const share = getShareAcross(x, z);
     return ground + height - 6 + 5 * Math.sin(Math.PI * share) + 1.8 * (share - 0.5) * (isHighSpeed ? 1 : -1);
   };
   const footAt = (...places: Polyline) => Math.min(ground, ...places.map(([x, z]) => heightAt(x, z))) - 0.15;
@@ -115,7 +116,7 @@ export function buildStationHall(
       .map(([, start, end]) => ({ start, end }))
       .sort((a, b) => a.start - b.start);
     const turn = Math.atan2(from[1] - to[1], to[0] - from[0]);
-    for (const { start, end } of gapsBetween(openings)) {
+    for (const { start, end } of findWallSections(openings)) {
       const width = (end - start) * length;
       if (width < 0.05) continue;
       const foot = footAt(between(from, to, start), between(from, to, end));
@@ -140,27 +141,28 @@ export function buildStationHall(
   }
 
   strips.forEach((strip, index) => {
-    shapes.add(sheetOver(strip, roofAt), materials.silver);
+    shapes.add(createRoofSheet(strip, roofAt), materials.silver);
     if (isHighSpeed || index < GLASS_STRIPS.first || index > GLASS_STRIPS.last) return;
-    const waves: GroundHeight = (x, z) => roofAt(x, z) + 1.5 + Math.cos((shareAcross(x, z) - 0.5) * 6 * Math.PI);
-    shapes.add(sheetOver(strip, waves), materials.glass);
+    const getWaveHeight: GroundHeight = (x, z) =>
+      roofAt(x, z) + 1.5 + Math.cos((getShareAcross(x, z) - 0.5) * 6 * Math.PI);
+    shapes.add(createRoofSheet(strip, getWaveHeight), materials.glass);
   });
 }
 
 type Stretch = { start: number; end: number };
 
-/** What the openings leave of a wall, as shares of its length. */
-function gapsBetween(openings: readonly Stretch[]): Stretch[] {
+/** Returns the sections of a wall between its openings, as shares of the wall's length. */
+function findWallSections(openings: readonly Stretch[]): Stretch[] {
   const gaps: Stretch[] = [];
-  let reached = 0;
+  let coveredEnd = 0;
   for (const { start, end } of openings) {
-    gaps.push({ start: reached, end: start });
-    reached = Math.max(reached, end);
+    gaps.push({ start: coveredEnd, end: start });
+    coveredEnd = Math.max(coveredEnd, end);
   }
-  return [...gaps, { start: reached, end: 1 }];
+  return [...gaps, { start: coveredEnd, end: 1 }];
 }
 
-function sheetOver(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
+function createRoofSheet(ring: Polyline, heightAt: GroundHeight): BufferGeometry {
   const sheet = new TessellateModifier(ROOF_STEP_M, 12).modify(buildPolygonGeometry([[ring]], 0));
   const position = sheet.getAttribute('position');
   for (let vertex = 0; vertex < position.count; vertex += 1) {

@@ -4,8 +4,8 @@ import {
   type ContextBuilding,
   chooseWindowStyle,
   classifyBuilding,
+  deriveRandom,
   facadeSeed,
-  fractionOf,
   type RoofMaterial,
   resolveRoofMaterial,
   type WindowStyle,
@@ -13,7 +13,7 @@ import {
 
 export type FacadeColours = { walls: readonly number[]; trim: readonly number[]; glass: readonly number[] };
 
-/** By kind of facade. The shader is written from these tables, too. */
+/** Colours by kind of facade. The shader's code is generated from these tables, too. */
 export const facadePalettes: readonly FacadeColours[] = [
   {
     walls: [0xd9cdb5, 0xe1d9c8, 0xc8aa8c, 0xb87963, 0xc7c4bd, 0xc9c6b3],
@@ -40,10 +40,13 @@ export const roofPalettes = {
   tile: [0x9b6d57, 0x8c5d4b, 0x876c59],
 } satisfies Record<RoofMaterial, readonly number[]>;
 
-/** 1 pale strips, 2 mixed dark and pale fields, 3 dark and weathered fields along the long edge, 4 grey concrete */
+/**
+ * How a reviewed roof looks: 1 pale strips, 2 dark and pale areas, 3 dark weathered areas along the long edge, 4 grey
+ * concrete
+ */
 export type RoofReviewProfile = 1 | 2 | 3 | 4;
 
-/** Roofs beside Taoyuan's aprons whose real look was checked, by the building's id. */
+/** Roofs beside Taoyuan's aprons that were compared with the real ones, by the building's id. */
 export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-429086433': 4, // postal processing beside Terminal 1
   'OSM-429093279': 4, // customs beside Terminal 1
@@ -58,14 +61,14 @@ export const roofReviewProfiles: Readonly<Record<string, RoofReviewProfile>> = {
   'OSM-285658185': 2,
 };
 
-/** One colour for each reviewed roof, for when it is far away. */
+/** Colours of reviewed roofs seen from a distance, by profile. */
 const REVIEWED_ROOF = {
   1: 0xa6a79c,
   2: 0x68756d,
   3: 0x4b514a,
   4: 0x888b82,
 } satisfies Record<RoofReviewProfile, number>;
-const LANDMARK = 0xdce0df;
+const LANDMARK_COLOUR = 0xdce0df;
 
 export type FacadePalette = BuildingClass & {
   window: WindowStyle;
@@ -77,38 +80,38 @@ export type FacadePalette = BuildingClass & {
   glass: number;
 };
 
-/** The colours that the facade shader gives to a building, for whoever draws it without that shader. */
+/** Returns the colours that the facade shader gives to a building, for models that are drawn without this shader. */
 export function computeFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
   const building =
     typeof subject === 'object' ? subject : { id: subject, points: [], center: [0, 0] as [number, number] };
   const facade = classifyBuilding(building);
   if (facade.kind === 4) {
-    const colours = { wall: LANDMARK, roof: LANDMARK, trim: LANDMARK, glass: LANDMARK };
+    const colours = { wall: LANDMARK_COLOUR, roof: LANDMARK_COLOUR, trim: LANDMARK_COLOUR, glass: LANDMARK_COLOUR };
     return { ...facade, window: 'none', roof_material: 'reserved', ...colours };
   }
   const roofMaterial = resolveRoofMaterial(building, facade);
   const seed = facadeSeed(building, roofMaterial);
-  const [forWall, forRoof, forTrim, forGlass] = [17, 31, 47, 73].map((factor) => fractionOf(seed, factor)) as Seeds;
+  const [forWall, forRoof, forTrim, forGlass] = [17, 31, 47, 73].map((factor) => deriveRandom(seed, factor)) as Seeds;
   const { walls, trim, glass } = facadePalettes[facade.kind]!;
 
-  const wall = pick(walls, forWall).multiplyScalar(0.9 + 0.18 * forTrim);
+  const wall = pickColour(walls, forWall).multiplyScalar(0.9 + 0.18 * forTrim);
   wall.r += (forGlass - 0.5) * 0.012;
   wall.g += (forGlass - 0.5) * 0.008;
   wall.b -= (forGlass - 0.5) * 0.008;
-  const shaded = (colour: Color, from: number, range: number, factor: number) =>
-    colour.multiplyScalar(from + range * fractionOf(seed, factor)).getHex();
+  const shadeColour = (colour: Color, from: number, range: number, factor: number) =>
+    colour.multiplyScalar(from + range * deriveRandom(seed, factor)).getHex();
   return {
     ...facade,
     window: chooseWindowStyle(building, facade, seed),
     roof_material: roofMaterial,
     wall: wall.getHex(),
-    roof: shaded(pick(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
-    trim: shaded(pick(trim, forTrim), 0.93, 0.14, 151),
-    glass: shaded(pick(glass, forGlass), 0.94, 0.12, 193),
+    roof: shadeColour(pickColour(roofPalettes[roofMaterial], forRoof), 0.88, 0.2, 109),
+    trim: shadeColour(pickColour(trim, forTrim), 0.93, 0.14, 151),
+    glass: shadeColour(pickColour(glass, forGlass), 0.94, 0.12, 193),
   };
 }
 
-/** The same for a model that is seen from far away. */
+/** Returns the colours for a model that is seen from a distance. */
 export function pickFacadePalette(subject: ContextBuilding | string | number): FacadePalette {
   const palette = computeFacadePalette(subject);
   const profile = roofReviewProfiles[typeof subject === 'object' ? subject.id : subject];
@@ -117,5 +120,5 @@ export function pickFacadePalette(subject: ContextBuilding | string | number): F
 
 type Seeds = [wall: number, roof: number, trim: number, glass: number];
 
-const pick = (colours: readonly number[], seed: number): Color =>
+const pickColour = (colours: readonly number[], seed: number): Color =>
   new Color(colours[Math.min(colours.length - 1, Math.floor(seed * colours.length))]);

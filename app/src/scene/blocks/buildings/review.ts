@@ -1,15 +1,15 @@
 import type { ContextBuilding } from './classes';
 
-/** A file /static/data/context-facade-tags-….json: facts about single buildings that their records lack. */
+/** A file /static/data/context-facade-tags-….json: facts about single buildings that the map data lack. */
 export type BuildingReview = {
   airport?: string;
   sources?: Record<string, string>;
-  /** By "w" and the number of a map way, or "r" and that of a relation. */
+  /** OpenStreetMap tags, by "w" and the id of a way, or "r" and the id of a relation. */
   tags?: Record<string, object>;
-  /** Buildings with models of their own, by the same keys. */
+  /** Buildings that have detailed models, by the same keys. */
   landmarks?: Record<string, object>;
 };
-/** What names a record on the map, and what a review changes of it. */
+/** The fields that identify a building, and those that a review changes. */
 type Reviewable = {
   id: string | number;
   osm_id?: string;
@@ -19,42 +19,42 @@ type Reviewable = {
   landmarkReview?: Record<string, unknown>;
 };
 
-let current: BuildingReview | null = null;
+let currentReview: BuildingReview | null = null;
 
-/** The start-up sets the airport's review before any builder runs. */
+/** Sets the airport's review. Called before any building is built. */
 export function setBuildingReview(review?: BuildingReview | null): void {
-  current = review ?? null;
+  currentReview = review ?? null;
 }
 
-export const getBuildingReview = (): BuildingReview | null => current;
+export const getBuildingReview = (): BuildingReview | null => currentReview;
 
-/** Adds what the review knows to the records themselves; what a record says already holds. */
+/** Adds the facts of a review to the buildings. Tags that a building already has stay unchanged. */
 export function applyBuildingReview<Building extends Reviewable>(
   buildings: Building[],
   review?: BuildingReview | null,
 ): Building[] {
   if (!review) return buildings;
   for (const building of buildings) {
-    const key = reviewKey(building);
-    const tags = ownEntry(review.tags, key);
-    const landmark = ownEntry(review.landmarks, key);
+    const key = getReviewKey(building);
+    const tags = getOwnEntry(review.tags, key);
+    const landmark = getOwnEntry(review.landmarks, key);
     if (tags) building.tags = { ...tags, ...building.tags };
     if (landmark) building.landmarkReview = landmark;
   }
   return buildings;
 }
 
-/** Copies with the current review applied. */
+/** Returns copies of the buildings with the current review applied. */
 export const reviewedBuildings = (buildings: readonly ContextBuilding[]): ContextBuilding[] =>
   applyBuildingReview(
     buildings.map((building) => ({ ...building })),
-    current,
+    currentReview,
   );
 
-function reviewKey({ osm_id, source_way, source, id }: Reviewable): string {
+function getReviewKey({ osm_id, source_way, source, id }: Reviewable): string {
   const name = String(osm_id || source_way || source?.way || id).replace(/^OSM-(WAY-|RELATION-)?/, '');
   return /^[wr]\d+$/.test(name) ? name : `w${name}`;
 }
 
-const ownEntry = (entries: Record<string, object> = {}, key: string) =>
+const getOwnEntry = (entries: Record<string, object> = {}, key: string) =>
   Object.hasOwn(entries, key) ? (entries[key] as Record<string, unknown>) : undefined;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { atOnce, type BuildSteps, finishInSlices, oneAtATime } from './build-steps';
 
-test('a build pauses when its slice of time is over, and gives the same result at once', async () => {
+test('pauses a build after each time slice, and returns the same result without pauses', async () => {
   let now = 0;
   const done: string[] = [];
   function* build(name: string): BuildSteps<string> {
@@ -21,10 +21,10 @@ test('a build pauses when its slice of time is over, and gives the same result a
   expect(done).toEqual(['ground', 'walls', 'roof']);
 });
 
-test('whoever asks during a build gets the next one, also after one that failed', async () => {
+test('calls during a build share the next one, even if the current one fails', async () => {
   const log: string[] = [];
   let builds = 0;
-  const ask = oneAtATime(
+  const requestBuild = oneAtATime(
     function* () {
       const build = ++builds;
       log.push(`${build} begins`);
@@ -34,9 +34,9 @@ test('whoever asks during a build gets the next one, also after one that failed'
     },
     { pause: async () => {}, clock: () => 0 },
   );
-  const first = ask();
+  const first = requestBuild();
   while (builds === 0) await Promise.resolve();
-  const [second, third] = [ask(), ask()];
+  const [second, third] = [requestBuild(), requestBuild()];
   expect(third).toBe(second);
   await expect(first).rejects.toThrow('spoilt');
   await second;

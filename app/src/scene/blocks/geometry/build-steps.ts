@@ -1,13 +1,16 @@
 import { yieldToMain } from '../../../runtime/page/yield-to-main';
 
-/** A build that may be interrupted wherever it yields. */
+/**
+ * A build that can be paused: a generator that yields wherever a pause is possible, and returns the result at the end.
+ */
 export type BuildSteps<Result> = Generator<unknown, Result, void>;
-/** What the function's steps have made in the end. */
+/** Type of the result of a function that returns such a build. */
 export type Built<Build extends (...args: never) => BuildSteps<unknown>> =
   ReturnType<Build> extends BuildSteps<infer Result> ? Result : never;
 
-const SLICE_MS = 4; // a quarter of a frame: the rest is for whatever the page shows meanwhile
+const SLICE_MS = 4; // a quarter of a 60 Hz frame, so that time is left to draw it and to respond to input
 
+/** Runs a build to its end without a pause, and returns its result. */
 export function finishSteps<Result>(steps: BuildSteps<Result>): Result {
   for (;;) {
     const step = steps.next();
@@ -15,7 +18,7 @@ export function finishSteps<Result>(steps: BuildSteps<Result>): Result {
   }
 }
 
-/** Says the same of each step, for builds that tell how far they are. */
+/** Runs a build, and yields `progress` at each of its pauses. For callers that report how far they are. */
 export function* reportSteps<Progress, Result>(
   steps: BuildSteps<Result>,
   progress: Progress,
@@ -27,7 +30,7 @@ export function* reportSteps<Progress, Result>(
   }
 }
 
-/** The same build in one piece, for those who cannot wait. */
+/** Turns a function whose build can be paused into one that builds without a pause. */
 export function atOnce<Args extends unknown[], Result>(
   build: (...args: Args) => BuildSteps<Result>,
 ): (...args: Args) => Result {
@@ -36,7 +39,10 @@ export function atOnce<Args extends unknown[], Result>(
 
 export type SliceOptions = { pause?(): Promise<unknown>; clock?(): number };
 
-/** Gives each slice of time a task of its own, between what its caller did before and what he does next. */
+/**
+ * Runs a build in time slices of 4 ms. Each slice is a task of its own, apart from what the caller does before and
+ * after.
+ */
 export async function finishInSlices<Result>(
   steps: BuildSteps<Result>,
   { pause = yieldToMain, clock = () => performance.now() }: SliceOptions = {},
@@ -52,14 +58,17 @@ export async function finishInSlices<Result>(
   }
 }
 
-/** A build that is wanted again and again, one at a time: whoever asks during one gets the next when it is done. */
+/**
+ * Returns a function that runs the build. Calls during a build share one further build, which starts when the current
+ * one has ended.
+ */
 export function oneAtATime(build: () => BuildSteps<void>, options?: SliceOptions): () => Promise<void> {
-  let last = Promise.resolve();
-  let next: Promise<void> | null = null;
-  const begin = () => {
-    next = null;
-    last = finishInSlices(build(), options);
-    return last;
+  let currentBuild = Promise.resolve();
+  let queuedBuild: Promise<void> | null = null;
+  const startBuild = () => {
+    queuedBuild = null;
+    currentBuild = finishInSlices(build(), options);
+    return currentBuild;
   };
-  return () => (next ??= last.then(begin, begin));
+  return () => (queuedBuild ??= currentBuild.then(startBuild, startBuild));
 }

@@ -1,8 +1,8 @@
 import { BoxGeometry, Group, type Intersection, Mesh, MeshBasicMaterial, Raycaster, Vector3 } from 'three';
 import { expect, test } from 'vitest';
-import { createDrawnTogether, TAP_LAYER } from './drawn-together';
+import { createMeshBatch, TAP_LAYER } from './drawn-together';
 
-test('houses that are drawn as one mesh are found and hidden one by one', () => {
+test('houses that are drawn as one mesh can be tapped and hidden one by one', () => {
   const town = new Group();
   const material = new MeshBasicMaterial();
   const houses = [0, 10, 20].map((x) => {
@@ -14,12 +14,12 @@ test('houses that are drawn as one mesh are found and hidden one by one', () => 
     town.add(plot);
     return house;
   });
-  const together = createDrawnTogether(town, 'Houses');
+  const together = createMeshBatch(town, 'Houses');
   for (const house of houses) together.add(house);
   together.refresh();
   const drawn = town.getObjectByName('Houses') as Mesh;
 
-  /** What a ray from above hits at x: in the camera's layer, and in that of taps. */
+  /** Returns what a vertical ray at x hits in a layer: the camera's (0) or that of taps. */
   const lookDown = (x: number, layer: number) => {
     const ray = new Raycaster(new Vector3(x, 50, 0), new Vector3(0, -1, 0));
     ray.layers.set(layer);

@@ -1,19 +1,21 @@
 import { BufferAttribute, BufferGeometry, Matrix4, Mesh, type Object3D, type TypedArray } from 'three';
 import { mergeAndRelease } from './join-geometries';
 
-/** What is drawn as a part of another mesh stays in this layer: taps find it there, but no camera looks at it. */
+/**
+ * Layer of meshes that are drawn as parts of a merged mesh. Taps are tested against this layer, but no camera draws it.
+ */
 export const TAP_LAYER = 1;
 
 /**
- * Draws many still meshes of one material at once, while each remains an object of its own that can be tapped, tinted
- * and hidden. Whoever adds or hides one calls `refresh`. What not all have of a geometry's attributes is left out.
+ * Draws many static meshes of one material as a single mesh. Each mesh can still be tapped and hidden on its own. Call
+ * `refresh` after you have added or hidden meshes. Attributes that not all of them have are dropped.
  */
-export function createDrawnTogether(parent: Object3D, name: string) {
+export function createMeshBatch(parent: Object3D, name: string) {
   const members: Mesh[] = [];
-  /** Where each member's corners end in `order`. */
-  const ends: number[] = [];
-  let order: TypedArray = new Uint32Array(0);
-  let drawn: Mesh | undefined;
+  /** For each member, the end of its part of `fullIndex`. */
+  const indexEnds: number[] = [];
+  let fullIndex: TypedArray = new Uint32Array(0);
+  let mergedMesh: Mesh | undefined;
 
   function add(mesh: Mesh): void {
     mesh.layers.set(TAP_LAYER);
@@ -23,63 +25,68 @@ export function createDrawnTogether(parent: Object3D, name: string) {
   function merge(): void {
     parent.updateWorldMatrix(true, false);
     const toParent = parent.matrixWorld.clone().invert();
-    const names = Object.keys(members[0]!.geometry.attributes).filter((name) =>
+    const attributeNames = Object.keys(members[0]!.geometry.attributes).filter((name) =>
       members.every(({ geometry }) => geometry.hasAttribute(name)),
     );
-    ends.length = 0;
+    indexEnds.length = 0;
     const shapes = members.map(({ geometry }) => {
-      const shape = new BufferGeometry().setIndex(geometry.index ?? cornersInTurn(geometry));
-      for (const name of names) shape.setAttribute(name, geometry.getAttribute(name));
-      ends.push((ends.at(-1) ?? 0) + shape.index!.count);
+      const shape = new BufferGeometry().setIndex(geometry.index ?? createSequentialIndex(geometry));
+      for (const name of attributeNames) shape.setAttribute(name, geometry.getAttribute(name));
+      indexEnds.push((indexEnds.at(-1) ?? 0) + shape.index!.count);
       return shape;
     });
     const geometry = mergeAndRelease(shapes);
-    let at = 0;
+    let start = 0;
     for (const mesh of members) {
       mesh.updateWorldMatrix(true, false);
-      const end = at + mesh.geometry.getAttribute('position').count * 3;
-      const part = new BufferGeometry();
+      const end = start + mesh.geometry.getAttribute('position').count * 3;
+      const memberGeometry = new BufferGeometry();
       for (const name of ['position', 'normal']) {
-        const whole = geometry.getAttribute(name);
-        if (whole) part.setAttribute(name, new BufferAttribute(whole.array.subarray(at, end), 3, whole.normalized));
+        const mergedAttribute = geometry.getAttribute(name);
+        if (mergedAttribute)
+          memberGeometry.setAttribute(
+            name,
+            new BufferAttribute(mergedAttribute.array.subarray(start, end), 3, mergedAttribute.normalized),
+          );
       }
-      part.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld)); // where it stands in the whole
-      at = end;
+      // memberGeometry shares its arrays with the merged geometry
+      memberGeometry.applyMatrix4(new Matrix4().multiplyMatrices(toParent, mesh.matrixWorld));
+      start = end;
     }
-    order = geometry.index!.array.slice();
-    if (drawn) {
-      drawn.geometry.dispose();
-      drawn.geometry = geometry;
+    fullIndex = geometry.index!.array.slice();
+    if (mergedMesh) {
+      mergedMesh.geometry.dispose();
+      mergedMesh.geometry = geometry;
       return;
     }
     const [first] = members;
-    drawn = new Mesh(geometry, first!.material);
-    drawn.name = name;
-    drawn.userData.drawnTogether = true; // whoever measures the scene reads the members, and not this copy
-    drawn.castShadow = first!.castShadow;
-    drawn.receiveShadow = first!.receiveShadow;
-    parent.add(drawn);
+    mergedMesh = new Mesh(geometry, first!.material);
+    mergedMesh.name = name;
+    mergedMesh.userData.drawnTogether = true; // tells code that measures the scene to skip this copy of the members
+    mergedMesh.castShadow = first!.castShadow;
+    mergedMesh.receiveShadow = first!.receiveShadow;
+    parent.add(mergedMesh);
   }
 
   function refresh(): void {
     if (members.length === 0) return;
-    if (ends.length < members.length) merge();
-    const index = drawn!.geometry.index!;
-    let used = 0;
+    if (indexEnds.length < members.length) merge();
+    const index = mergedMesh!.geometry.index!;
+    let indexCount = 0;
     members.forEach((mesh, i) => {
       if (!mesh.visible) return;
-      const shown = order.subarray(ends[i - 1] ?? 0, ends[i]);
-      index.array.set(shown, used);
-      used += shown.length;
+      const memberIndex = fullIndex.subarray(indexEnds[i - 1] ?? 0, indexEnds[i]);
+      index.array.set(memberIndex, indexCount);
+      indexCount += memberIndex.length;
     });
     index.needsUpdate = true;
-    drawn!.geometry.setDrawRange(0, used);
-    drawn!.visible = used > 0;
+    mergedMesh!.geometry.setDrawRange(0, indexCount);
+    mergedMesh!.visible = indexCount > 0;
   }
 
   let isQueued = false;
-  /** Once for all that changes in this frame: zooming out turns a hundred houses at a time. */
-  function refreshSoon(): void {
+  /** Refreshes once for all changes of the current task: zooming out can turn a hundred houses at a time. */
+  function scheduleRefresh(): void {
     if (isQueued) return;
     isQueued = true;
     queueMicrotask(() => {
@@ -88,14 +95,14 @@ export function createDrawnTogether(parent: Object3D, name: string) {
     });
   }
 
-  return { add, refresh, refreshSoon };
+  return { add, refresh, scheduleRefresh };
 }
 
-/** Builders make shapes with and without an index, and only shapes of one kind can be merged. */
-const cornersInTurn = ({ attributes }: BufferGeometry): BufferAttribute =>
+/** Returns the index 0, 1, 2, … for a geometry without one, because only geometries of one kind can be merged. */
+const createSequentialIndex = ({ attributes }: BufferGeometry): BufferAttribute =>
   new BufferAttribute(
-    Uint32Array.from({ length: attributes['position']!.count }, (_, corner) => corner),
+    Uint32Array.from({ length: attributes['position']!.count }, (_, vertex) => vertex),
     1,
   );
 
-export type DrawnTogether = ReturnType<typeof createDrawnTogether>;
+export type MeshBatch = ReturnType<typeof createMeshBatch>;

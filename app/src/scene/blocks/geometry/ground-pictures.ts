@@ -1,105 +1,116 @@
 import { boundsOf, distance, type PlanBounds, type PolygonSet, type Polyline } from '../../../core/plan';
 import type { AirportSceneData } from '../../contracts/scene-data';
 import type { BuildSteps } from './build-steps';
-import type { GroundPicture } from './ground-look';
-import { addAt, gridOver, markInside, type PlanGrid, planTexture, spreadSteps } from './plan-map';
+import type { GroundTexture } from './ground-look';
+import {
+  addInterpolated,
+  createPlanGrid,
+  createPlanTexture,
+  markInsidePolygons,
+  type PlanGrid,
+  spreadSteps,
+} from './plan-map';
 
-// How strong and how wide each trace and each glow is: by eye.
+// Sizes and strengths, chosen by eye.
 const WEAR = { cellM: 4, marginM: 60, tyres: 0.75, reachM: 8 };
 const RUBBER = { fromEndM: 220, toEndM: 980, amount: 3.4 };
-const AROUND = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
+const SURROUNDINGS = { cellM: 20, airfieldM: 40, shoreM: 240, streetM: 40, apronM: 170 };
 const LAMP_GLOW = 2.6;
 const YARD_GLOW = 0.35;
 const AIRPORT_ROAD = { everyM: 34, glow: 1.6 };
 
-/** Where tyres darken the pavement: along the taxi lines, and where aircraft touch down. */
+/** Draws the tyre marks: along taxi lines, and where aircraft touch down. Undefined without runways and taxiways. */
 export function* pictureWearSteps(
   { features, taxiways }: Pick<AirportSceneData, 'features' | 'taxiways'>,
-  guides: readonly Polyline[],
-): BuildSteps<GroundPicture | undefined> {
+  leadInLines: readonly Polyline[],
+): BuildSteps<GroundTexture | undefined> {
   const runways = features.flatMap(({ kind, points }) => (kind === 'runway' && points?.length ? [points] : []));
-  const lines = [...taxiways.map(({ points }) => points), ...guides];
+  const lines = [...taxiways.map(({ points }) => points), ...leadInLines];
   const corners = [...runways, ...lines].flat();
   if (corners.length === 0) return undefined;
 
-  const grid = gridOver(boundsOf(corners, WEAR.marginM), WEAR.cellM);
+  const grid = createPlanGrid(boundsOf(corners, WEAR.marginM), WEAR.cellM);
   const wear = new Float32Array(grid.columns * grid.rows);
   for (const line of lines) {
-    walk(line, WEAR.cellM, (x, z) => addAt(wear, grid, x, z, 1));
+    visitAlong(line, WEAR.cellM, (x, z) => addInterpolated(wear, grid, x, z, 1));
   }
   yield;
-  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // lines that meet wear no deeper
+  for (let i = 0; i < wear.length; i++) wear[i] = Math.min(wear[i]!, 1.2); // no darker where lines meet
   for (const points of runways) {
     const [start, end] = [points[0]!, points.at(-1)!];
     const length = distance(start, end);
-    walk([start, end], WEAR.cellM, (x, z, along) => {
+    visitAlong([start, end], WEAR.cellM, (x, z, along) => {
       const toEnd = Math.min(along, length - along);
       const share = (toEnd - RUBBER.fromEndM) / (RUBBER.toEndM - RUBBER.fromEndM);
-      if (share > 0 && share < 1) addAt(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
+      if (share > 0 && share < 1) addInterpolated(wear, grid, x, z, RUBBER.amount * Math.sin(Math.PI * share ** 0.6));
     });
   }
   yield* spreadSteps(wear, grid, WEAR.reachM);
   for (let i = 0; i < wear.length; i++) if (wear[i]! > 0) wear[i] = 1 - Math.exp(-wear[i]! * 4 * WEAR.tyres);
   yield;
-  return { texture: planTexture(grid, [wear]), grid };
+  return { texture: createPlanTexture(grid, [wear]), grid };
 }
 
-export type GroundAround = {
+export type SurroundingsOptions = {
   bounds: PlanBounds;
   water: readonly PolygonSet[];
-  /** Places of street lamps. */
+  /** Positions of the street lamps. */
   lamps: readonly (readonly [x: number, y: number, z: number])[];
-  /** Docks and works, paved all over where no lamp is known. */
+  /** Docks and industrial areas, whose lamps are not mapped: they are lit evenly. */
   yards?: PolygonSet;
-  /** The size of the picture's texels, where a wide map needs coarser ones. */
+  /** Size of a texel, for maps so wide that they need larger ones. */
   cellM?: number;
 };
 
-/** What the ground round the airport shares, as `GroundLook.showSurroundings` wants it; one yield for each layer. */
+/** Draws the texture for `GroundLook.setSurroundingsTexture`. Pauses after each layer. */
 export function* pictureAroundSteps(
   { meta, roads, surfaceLayout, aprons }: AirportSceneData,
-  { bounds, water, lamps, yards = [], cellM = AROUND.cellM }: GroundAround,
-): BuildSteps<GroundPicture> {
-  const grid = gridOver(bounds, cellM);
-  const thinned = (AROUND.cellM / cellM) ** 2; // a lamp's light is spread over its whole texel
-  const layer = () => new Float32Array(grid.columns * grid.rows);
+  { bounds, water, lamps, yards = [], cellM = SURROUNDINGS.cellM }: SurroundingsOptions,
+): BuildSteps<GroundTexture> {
+  const grid = createPlanGrid(bounds, cellM);
+  const lampWeight = (SURROUNDINGS.cellM / cellM) ** 2; // the light of a lamp is spread over its whole texel
+  const createLayer = () => new Float32Array(grid.columns * grid.rows);
 
-  const streets = layer();
-  markInside(streets, grid, yards);
+  const streets = createLayer();
+  markInsidePolygons(streets, grid, yards);
   for (let i = 0; i < streets.length; i++) streets[i]! *= YARD_GLOW;
-  for (const [x, , z] of lamps) addAt(streets, grid, x, z, LAMP_GLOW * thinned);
+  for (const [x, , z] of lamps) addInterpolated(streets, grid, x, z, LAMP_GLOW * lampWeight);
   for (const { points, tunnel } of roads) {
-    if (!tunnel) walk(points, AIRPORT_ROAD.everyM, (x, z) => addAt(streets, grid, x, z, AIRPORT_ROAD.glow * thinned));
+    if (tunnel) continue;
+    visitAlong(points, AIRPORT_ROAD.everyM, (x, z) =>
+      addInterpolated(streets, grid, x, z, AIRPORT_ROAD.glow * lampWeight),
+    );
   }
-  yield* spreadSteps(streets, grid, AROUND.streetM);
+  yield* spreadSteps(streets, grid, SURROUNDINGS.streetM);
   for (let i = 0; i < streets.length; i++) if (streets[i]! > 0) streets[i] = 1 - Math.exp(-streets[i]!);
   yield;
 
-  const floodlit = layer();
-  markInside(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
-  yield* spreadSteps(floodlit, grid, AROUND.apronM);
+  const floodlit = createLayer();
+  markInsidePolygons(floodlit, grid, surfaceLayout?.aprons ?? aprons.map(({ points }) => [points]));
+  yield* spreadSteps(floodlit, grid, SURROUNDINGS.apronM);
   yield;
 
-  const airfield = layer();
+  const airfield = createLayer();
   const boundary = meta.airport_boundary?.points;
-  if (boundary) markInside(airfield, grid, [[boundary]]);
+  if (boundary) markInsidePolygons(airfield, grid, [[boundary]]);
   else airfield.fill(1);
-  yield* spreadSteps(airfield, grid, AROUND.airfieldM);
+  yield* spreadSteps(airfield, grid, SURROUNDINGS.airfieldM);
   yield;
 
-  const open = layer();
+  const openWater = createLayer();
   for (const polygons of water) {
-    markInside(open, grid, polygons);
+    markInsidePolygons(openWater, grid, polygons);
     yield;
   }
-  yield* spreadSteps(open, grid, AROUND.shoreM);
+  yield* spreadSteps(openWater, grid, SURROUNDINGS.shoreM);
   yield;
 
-  for (const values of [streets, floodlit]) clearEdge(values, grid); // the edge goes on to the horizon
-  return { texture: planTexture(grid, [streets, floodlit, airfield, open]), grid };
+  for (const values of [streets, floodlit]) clearEdge(values, grid); // the texels at the edge repeat up to the horizon
+  return { texture: createPlanTexture(grid, [streets, floodlit, airfield, openWater]), grid };
 }
 
-function walk(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
+/** Visits points at equal distances along a line. Allocates nothing. */
+function visitAlong(line: Polyline, everyM: number, visit: (x: number, z: number, along: number) => void): void {
   let next = 0;
   let passed = 0;
   for (let i = 1; i < line.length; i++) {

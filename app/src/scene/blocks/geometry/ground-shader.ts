@@ -1,5 +1,6 @@
-// What makes the ground look alive. All tones are factors with a mean of about 1 and go over into it before they are
-// smaller than a pixel, so that nothing flickers from afar and each surface keeps the colour of its table. By eye.
+// Shader code for the ground. It multiplies colours with factors whose mean is about 1. Before a detail gets smaller
+// than a pixel, it fades into this mean: nothing flickers from afar, and each surface keeps its colour. Values were
+// chosen by eye.
 
 const FUNCTIONS = /* glsl */ `
 uniform sampler2D groundNoise;
@@ -17,13 +18,13 @@ float groundHash(vec2 cell) {
   return fract((p.x + p.y) * p.z);
 }
 
-/** Small fields between low banks, turned a little differently in every neighbourhood. */
+/** Small fields between low banks, whose direction varies by region. */
 vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   if (pixel > 40.0) return vec3(1.0);
   vec2 region = floor((plan + 900.0 * (bend - 0.5)) / 1150.0);
   float turn = 1.1 * (groundHash(region) - 0.5);
   vec2 place = mat2(cos(turn), -sin(turn), sin(turn), cos(turn)) * plan;
-  place += 90.0 * (bend - 0.5); // no line in the country is quite straight
+  place += 90.0 * (bend - 0.5); // bends the borders of the fields
   vec2 size = mix(vec2(70.0, 34.0), vec2(150.0, 58.0), vec2(groundHash(region + 7.0), groundHash(region + 3.0)));
   float row = floor(place.y / size.y);
   place.x += 140.0 * groundHash(vec2(row, region.x));
@@ -38,16 +39,16 @@ vec3 groundFields(vec2 plan, float pixel, vec2 bend) {
   return mix(vec3(1.0), tone * (1.0 - 0.16 * bank), 0.8 * (1.0 - smoothstep(12.0, 40.0, pixel)));
 }`;
 
-/** How the colour of the open country varies. */
+/** Variation of the colours of fields and woods. */
 const COUNTRYSIDE = /* glsl */ `
 vec3 groundCountryside(vec2 plan, float height, float pixel, vec3 broad, vec3 fine) {
   vec3 tone = groundFields(plan, pixel, broad.rg) * (0.84 + 0.32 * fine.g);
   float wooded = smoothstep(45.0, 130.0, height + 60.0 * (broad.b - 0.5));
   return mix(tone, vec3(0.62, 0.72, 0.60) + 0.62 * fine.r * broad.g, wooded);
 }`;
-const WILD = 'groundCountryside(groundPlan, vScenePlace.y, groundPixel, groundBroad, groundFine)';
+const COUNTRYSIDE_TONE = 'groundCountryside(groundPlan, vScenePlace.y, groundPixel, groundBroad, groundFine)';
 
-const PLACE = /* glsl */ `
+const VARIABLES = /* glsl */ `
 vec2 groundPlan = vScenePlace.xz;
 float groundPixel = max(length(dFdx(groundPlan)), length(dFdy(groundPlan))); // metres
 vec4 groundHere = texture2D(groundMap, (groundPlan - groundFrame.xy) * groundFrame.zw);
@@ -55,13 +56,17 @@ vec3 groundBroad = texture2D(groundNoise, groundPlan / 1730.0).rgb;
 vec3 groundFine = texture2D(groundNoise, mat2(0.8, 0.6, -0.6, 0.8) * groundPlan / 190.0).rgb;
 vec2 groundLaid = vec2(dot(groundPlan, groundAxis), dot(groundPlan, vec2(-groundAxis.y, groundAxis.x)));`;
 
-/** Lamps that are too many to be lights: the ground gives back what it would catch of them. */
+/**
+ * The light of street lamps and floodlights on the ground. There are too many for real lights, so the ground emits what
+ * it would reflect.
+ */
 const NIGHT = /* glsl */ `
-vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6); // lamps know few colours
+// colours look weak in the light of lamps
+vec3 groundPale = mix(diffuseColor.rgb, vec3(dot(diffuseColor.rgb, vec3(0.3, 0.5, 0.2))), 0.6);
 totalEmissiveRadiance += groundPale * groundNight
   * (groundHere.r * groundHere.r * vec3(1.0, 0.60, 0.26) * GROUND_STREET + groundHere.g * vec3(1.0, 0.86, 0.66) * 0.48);`;
 
-export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, place: PLACE, night: NIGHT };
+export const GROUND_SHADER = { functions: FUNCTIONS + COUNTRYSIDE, variables: VARIABLES, night: NIGHT };
 
 const PAVEMENT = /* glsl */ `
 float groundWet = 1.0 - smoothstep(0.4, 0.6, roughness); // the weather makes wet pavement smoother
@@ -70,7 +75,7 @@ diffuseColor.rgb *= 1.0 - 0.24 * groundWet - 0.12 * groundPuddle;
 float groundTyres = texture2D(groundWear, (groundPlan - groundWearFrame.xy) * groundWearFrame.zw).r;
 diffuseColor.rgb *= (0.90 + 0.12 * groundBroad.r + 0.08 * groundFine.g) * (1.0 - 0.42 * groundTyres * (0.6 + 0.8 * groundFine.r));`;
 
-/** The sky that flat ground mirrors at a low angle. */
+/** The sky's reflection on flat ground, which is strongest at a low angle of view. */
 const MIRRORED_SKY = /* glsl */ `
 vec3 groundSky = vec3(0.0);
 #if NUM_HEMI_LIGHTS > 0
@@ -90,11 +95,11 @@ const WATER = {
       diffuseColor.rgb *= mix(vec3(1.75, 1.30, 0.95), vec3(0.72, 0.84, 0.92), groundDeep); // silt near the shore
       diffuseColor.rgb *= 0.90 + 0.20 * texture2D(groundNoise, groundLaid / vec2(5200.0, 1300.0)).g;`,
   light: /* glsl */ `${MIRRORED_SKY}
-      // a dark sky is bluer than its light
+      // squared, so that the reflection is weaker and bluer under a dark sky
       reflectedLight.indirectSpecular += groundSky * groundSky * vec3(0.08, 0.105, 0.125) * groundGrazing;`,
 };
 
-/** Slabs of 7.5 m, laid in wide lanes. */
+/** Concrete slabs of 7.5 m, laid in wide lanes. */
 const SLABS = {
   light: WET_SHINE,
   surface: /* glsl */ `${PAVEMENT}
@@ -113,61 +118,67 @@ const SLABS = {
       }`,
 };
 
-/** Changes `groundColour` where it belongs to the airfield. */
-const MOWN = /* glsl */ `
+/** Changes `groundColour` on the airfield. */
+const MOWN_AIRFIELD = /* glsl */ `
       if (groundHere.b > 0.0) {
-        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two
+        float stripe = sin(groundLaid.y * 0.1745) * (1.0 - smoothstep(5.0, 16.0, groundPixel)); // 36 m for two stripes
         groundColour *= (1.0 + 0.045 * stripe) * (0.86 + 0.28 * groundFine.r);
         groundColour *= mix(vec3(1.0), vec3(1.24, 1.08, 0.94), smoothstep(0.55, 0.85, groundBroad.r));
         groundColour *= mix(vec3(1.0), vec3(0.86, 0.94, 1.0), smoothstep(0.50, 0.84, groundBroad.b));
       }`;
 
-export type GroundCode = {
-  /** Changes `diffuseColor`. */
+export type GroundShaderCode = {
+  /** Code that changes `diffuseColor`. */
   surface: string;
-  /** Flat layers lie centimetres apart: the lower ones step back, or they would break through from afar. */
+  /**
+   * How far this layer is moved away from the camera, in millionths of the depth range. Flat layers lie centimetres
+   * apart, and without this the lower ones would show through from afar.
+   */
   depth: number;
-  /** How much of the street lamps' light falls here: they stand along roads. */
+  /** Factor for the light of street lamps, which stand along roads. Defaults to 1. */
   street?: number;
-  /** Adds to the light that comes back. */
+  /** Code that adds to the reflected light. */
   light?: string;
 };
 
 export const GROUND_KINDS = {
-  /** Grass: mown on the airfield, small fields beyond it. */
+  /** Grass on the airfield, small fields beyond it. */
   open: {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
-      ${MOWN}
-      if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${WILD}, groundColour, groundHere.b);
+      ${MOWN_AIRFIELD}
+      if (groundHere.b < 1.0) groundColour = mix(groundCountry * ${COUNTRYSIDE_TONE}, groundColour, groundHere.b);
       diffuseColor.rgb = groundColour;`,
   },
-  /** A plain with a city on it: mown on the airfield, paved where it is lit and along the water, fields and woods beyond. */
+  /**
+   * The plain around a city: grass on the airfield, paved where lamps shine and along the water, elsewhere fields and
+   * woods.
+   */
   town: {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
       float groundQuay = smoothstep(0.01, 0.10, groundHere.a) * (1.0 - smoothstep(1.0, 12.0, vScenePlace.y));
       float groundBuilt = max(smoothstep(0.03, 0.30, groundHere.r), groundQuay);
-      vec3 groundLand = groundColour * mix(${WILD}, vec3(1.04, 0.88, 1.60) * (0.72 + 0.36 * groundFine.b), groundBuilt);
-      ${MOWN}
+      vec3 groundLand = groundColour * mix(${COUNTRYSIDE_TONE}, vec3(1.04, 0.88, 1.60) * (0.72 + 0.36 * groundFine.b), groundBuilt);
+      ${MOWN_AIRFIELD}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
-  /** One surface for airfield, fields, woods and towns: dark land is wooded, grey land is built on. */
+  /** One surface for airfield, fields, woods and towns. Dark vertex colours mean woods, grey ones towns. */
   plateau: {
     depth: 12,
     surface: /* glsl */ `
       vec3 groundColour = diffuseColor.rgb;
       float groundWooded = 1.0 - smoothstep(0.09, 0.125, groundColour.r);
       float groundBuilt = smoothstep(0.56, 0.74, groundColour.b / groundColour.g);
-      vec3 groundTone = mix(${WILD}, vec3(0.42 + 0.60 * groundFine.r + 0.5 * groundBroad.g * groundFine.g), groundWooded);
+      vec3 groundTone = mix(${COUNTRYSIDE_TONE}, vec3(0.42 + 0.60 * groundFine.r + 0.5 * groundBroad.g * groundFine.g), groundWooded);
       vec3 groundLand = groundColour * mix(groundTone, vec3(0.56 + 0.44 * groundFine.b), groundBuilt);
-      ${MOWN}
+      ${MOWN_AIRFIELD}
       diffuseColor.rgb = mix(groundLand, groundColour, groundHere.b);`,
   },
   lawn: { depth: 7, surface: 'diffuseColor.rgb *= 0.80 + 0.24 * groundFine.r + 0.10 * groundBroad.g;' },
-  /** The floor of a city's basin: mown on the airfield, built over where streets run, wooded up the hills. */
+  /** The floor of a basin: grass on the airfield, built-up where lamps shine, wooded on the hills. */
   basin: {
     depth: 12,
     surface: /* glsl */ `
@@ -178,27 +189,27 @@ export const GROUND_KINDS = {
       diffuseColor.rgb *= mix(vec3(1.0), vec3(1.16, 1.0, 1.62), groundBuilt);
       diffuseColor.rgb *= mix(vec3(1.0), vec3(0.42, 0.56, 0.42) + 0.55 * groundFine.g * groundBroad.g, groundWooded);`,
   },
-  /** Hills and farmland, which have colours of their own. */
-  hills: { depth: 12, surface: `diffuseColor.rgb *= ${WILD};` },
-  fields: { depth: 7, surface: `diffuseColor.rgb *= ${WILD};` },
+  /** Hills and farmland, whose meshes have vertex colours. */
+  hills: { depth: 12, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
+  fields: { depth: 7, surface: `diffuseColor.rgb *= ${COUNTRYSIDE_TONE};` },
   woods: {
     depth: 7,
     surface: 'diffuseColor.rgb *= 0.52 + 0.60 * groundFine.r + 0.36 * groundBroad.g * groundFine.g * 2.0;',
   },
   park: { depth: 7, surface: 'diffuseColor.rgb *= 0.74 + 0.30 * groundFine.r + 0.22 * groundBroad.g;' },
   water: { ...WATER, depth: 6 },
-  /** Water that larger waters may cover. */
+  /** Ponds, which are drawn below larger waters. */
   pond: { ...WATER, depth: 9 },
   concrete: { ...SLABS, depth: 3 },
-  /** Concrete that is laid over other concrete. */
+  /** Concrete on top of other concrete. */
   overlay: { ...SLABS, depth: 2 },
-  /** Concrete whose material draws its own joints. */
+  /** Concrete whose material draws the joints between its slabs. */
   panels: { depth: 3, surface: PAVEMENT, light: WET_SHINE },
-  /** Lines on the pavement. They are so much paler that with all of its light they would glare. */
+  /** Lines on pavement. They are pale, and would be too bright in the light that `paving` gets. */
   paint: { depth: 0, surface: '', street: 2 },
-  /** Earth under the grass, seen where the ground is cut open. */
+  /** Earth below the grass, visible where the ground is cut open. */
   earth: { depth: 20, surface: '' },
   paving: { depth: 1, surface: PAVEMENT, light: WET_SHINE, street: 4 },
-} satisfies Record<string, GroundCode>;
+} satisfies Record<string, GroundShaderCode>;
 
 export type GroundKind = keyof typeof GROUND_KINDS;

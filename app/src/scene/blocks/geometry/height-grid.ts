@@ -1,23 +1,24 @@
 import type { PlanBounds } from '../../../core/plan';
 import type { PlanGrid } from './plan-map';
 
-/** Measured heights on a square grid, row by row from (minX, minZ). */
+/** Measured heights at the points of a square grid, row by row from (minX, minZ). */
 export type ElevationGrid = {
   /** [minX, maxX, minZ, maxZ] in scene metres. */
   bounds: PlanBounds;
   columns: number;
   rows: number;
-  /** Metres between two samples. */
+  /** Metres between neighbouring points. */
   step: number;
   heights: readonly number[];
-  /** The height of the airport's ground in the datum of the heights. */
+  /** Height of the airport above the datum of `heights`. */
   airport_elevation: number;
   source: string;
 };
 
 /**
- * The height of a terrain mesh whose cells are split from (column + 1, row) to (column, row + 1): what is seated with
- * it lies on the drawn triangles. NaN outside the grid. Allocates nothing.
+ * Returns the height of a terrain mesh at a point, exactly on its triangles, so that objects stand on the ground as it
+ * is drawn. Each cell of the mesh is split from (column + 1, row) to (column, row + 1). NaN outside of the grid.
+ * Allocates nothing.
  */
 export function heightOnTriangles(values: ArrayLike<number>, grid: PlanGrid, x: number, z: number): number {
   const { columns, rows, step } = grid;

@@ -1,20 +1,23 @@
 import { BufferAttribute, BufferGeometry } from 'three';
 import { compactIndex } from './surface-geometry';
 
-/** One geometry out of many, which are released. All must have the same attributes, and all or none an index. */
+/** Merges geometries into one and disposes them. All must have the same attributes, and all or none an index. */
 export function mergeAndRelease(parts: readonly BufferGeometry[]): BufferGeometry {
   const merged = new BufferGeometry();
   for (const [name, { itemSize, normalized }] of Object.entries(parts[0].attributes)) {
     const arrays = parts.map((part) => part.getAttribute(name).array as Float32Array);
-    merged.setAttribute(name, new BufferAttribute(joinArrays(arrays), itemSize, normalized));
+    merged.setAttribute(name, new BufferAttribute(concatenateArrays(arrays), itemSize, normalized));
   }
-  if (parts[0].index) merged.setIndex(joinedIndex(parts));
+  if (parts[0].index) merged.setIndex(mergeIndices(parts));
   for (const part of parts) part.dispose();
   return merged;
 }
 
-/** Shapes of different making merge only when they carry the same attributes, without an index. */
-export function bare(geometry: BufferGeometry): BufferGeometry {
+/**
+ * Removes the index, the groups and all attributes but position and normal, so that geometries of different origin can
+ * be merged. May change the given geometry.
+ */
+export function keepPositionAndNormal(geometry: BufferGeometry): BufferGeometry {
   const plain = geometry.index ? geometry.toNonIndexed() : geometry;
   for (const name of Object.keys(plain.attributes)) {
     if (name !== 'position' && name !== 'normal') plain.deleteAttribute(name);
@@ -23,26 +26,26 @@ export function bare(geometry: BufferGeometry): BufferGeometry {
   return plain;
 }
 
-/** Of the kind of the first. */
-export function joinArrays(arrays: readonly Float32Array[]): Float32Array {
-  const Kind = arrays[0].constructor as Float32ArrayConstructor;
-  const whole = new Kind(arrays.reduce((sum, array) => sum + array.length, 0));
-  let at = 0;
+/** The result has the array type of the first. */
+export function concatenateArrays(arrays: readonly Float32Array[]): Float32Array {
+  const ArrayType = arrays[0].constructor as Float32ArrayConstructor;
+  const merged = new ArrayType(arrays.reduce((sum, array) => sum + array.length, 0));
+  let offset = 0;
   for (const array of arrays) {
-    whole.set(array, at);
-    at += array.length;
+    merged.set(array, offset);
+    offset += array.length;
   }
-  return whole;
+  return merged;
 }
 
-function joinedIndex(parts: readonly BufferGeometry[]): BufferAttribute {
-  const whole = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
-  let at = 0;
-  let corners = 0;
+function mergeIndices(parts: readonly BufferGeometry[]): BufferAttribute {
+  const merged = new Uint32Array(parts.reduce((sum, { index }) => sum + index!.count, 0));
+  let offset = 0;
+  let vertexCount = 0;
   for (const { index, attributes } of parts) {
     const { array } = index!;
-    for (let i = 0; i < array.length; i++) whole[at++] = corners + array[i];
-    corners += attributes.position.count;
+    for (let i = 0; i < array.length; i++) merged[offset++] = vertexCount + array[i];
+    vertexCount += attributes.position.count;
   }
-  return compactIndex(whole, corners);
+  return compactIndex(merged, vertexCount);
 }

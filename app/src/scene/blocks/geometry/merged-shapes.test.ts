@@ -9,7 +9,7 @@ test.each<[string, (shapes: MergedShapes) => void, volume: number]>([
   ['warped box', (s) => s.hexahedron((x, y, z) => [(x - 0.5) * (2 - z), y - 0.5, z - 0.5], material), 1.5],
   ['thick strut', (s) => s.strut([-1, -1, 2], [1, 1, -2], 0.5, material), 3.18],
   ['column', (s) => s.column(0, -1, 0, 2, 1, 1, 6, material), 5.2],
-])('a %s is closed and faces outward on all sides', (_, draw, volume) => {
+])('a %s is closed, and all of its faces look outward', (_, draw, volume) => {
   const shapes = createMergedShapes(new Group());
   draw(shapes);
   const { position, normal } = shapes.finish()[0].geometry.toNonIndexed().attributes;
@@ -26,7 +26,7 @@ test.each<[string, (shapes: MergedShapes) => void, volume: number]>([
   expect(measured).toBeCloseTo(volume, 1);
 });
 
-test('shapes share one mesh a material, however many there are', () => {
+test('merges all shapes with the same material into one mesh', () => {
   const group = new Group();
   const shapes = createMergedShapes(group);
   const glass = new MeshBasicMaterial({ transparent: true });
@@ -35,7 +35,7 @@ test('shapes share one mesh a material, however many there are', () => {
   const [solid, pane] = shapes.finish();
   expect(group.children).toEqual([solid, pane]);
   expect(solid.geometry.index!.count).toBe(100 * 6 * 2 * 3);
-  expect(solid.geometry.attributes.position.count).toBe(100 * 6 * 4); // a face's two triangles share their corners
+  expect(solid.geometry.attributes.position.count).toBe(100 * 6 * 4); // the two triangles of a face share vertices
   solid.geometry.computeBoundingBox();
   expect(solid.geometry.boundingBox!.max.x).toBe(99.5);
   expect([solid.castShadow, pane.castShadow]).toEqual([true, false]);

@@ -1,28 +1,29 @@
 import { BufferAttribute, BufferGeometry, type Material, Mesh, type Object3D, ShapeUtils, Vector2 } from 'three';
 import type { Polyline } from '../../../core/plan';
 import { extrudeOutline } from './extrude-outline';
-import { joinArrays } from './join-geometries';
+import { concatenateArrays } from './join-geometries';
 import { buildPolygonGeometry, compactIndex } from './surface-geometry';
 
 export type Point = readonly [x: number, y: number, z: number];
-/** The place at a share of the way from a to b. */
+/** Returns the point between a and b, where `share` runs from 0 to 1. */
 export const pointBetween = (a: Point, b: Point, share: number): Point => [
   a[0] + (b[0] - a[0]) * share,
   a[1] + (b[1] - a[1]) * share,
   a[2] + (b[2] - a[2]) * share,
 ];
 
-/** An outline on any face of a building: whatever two directions suit that face. */
+/** An outline in the plane of a face, whose two axes the caller chooses. */
 export type FaceOutline = readonly (readonly [u: number, v: number])[];
-/** Lays the (u, v) of an outline on a wall, a slope or a warped face. */
+/** Maps a point of an outline onto a wall, a slope or a curved face. */
 export type FaceMapping = (u: number, v: number) => Point;
 
 /**
- * Shapes in metres, y up. However many are drawn with a material, they end as one mesh. All of them face outward, so
- * that single-sided materials may be used; quads and polygons face the side from which u, v turn counter-clockwise.
+ * Collects shapes and merges all that share a material into one mesh. Lengths are in metres, y is up. All faces look
+ * outward, so that single-sided materials can be used. Quads and polygons are seen from the side where their points run
+ * counter-clockwise.
  */
 export type MergedShapes = {
-  /** A box centred at (x, y, z), turned by `yaw` about the vertical axis. */
+  /** Adds a box centred at (x, y, z) and rotated by `yaw` about the vertical axis. */
   box(
     width: number,
     height: number,
@@ -33,13 +34,15 @@ export type MergedShapes = {
     material: Material,
     yaw?: number,
   ): void;
-  /** A box of any shape: `corner` tells where the corners of the unit cube (0 or 1 on each axis) go. */
+  /**
+   * Adds a solid with six faces. `corner` returns the position for each corner of the unit cube (0 or 1 on each axis).
+   */
   hexahedron(corner: (x: number, y: number, z: number) => Point, material: Material): void;
-  /** A bar, six-sided unless `sides` says otherwise. */
+  /** Adds a bar with `sides` sides, by default six. */
   strut(a: Point, b: Point, radius: number, material: Material, sides?: number): void;
-  /** Struts along a line. */
+  /** Adds a bar for each segment of a line. */
   rail(points: readonly Point[], radius: number, material: Material): void;
-  /** An upright round solid standing on (x, y, z). */
+  /** Adds an upright cylinder or cone that stands on (x, y, z). */
   column(
     x: number,
     y: number,
@@ -50,29 +53,29 @@ export type MergedShapes = {
     sides: number,
     material: Material,
   ): void;
-  /** `uv` is the part of the texture that the quad shows: [left, bottom, right, top]. */
+  /** Adds a quad. `uv` is the part of the texture that it shows. */
   quad(a: Point, b: Point, c: Point, d: Point, material: Material, uv?: TextureRectangle): void;
   triangle(a: Point, b: Point, c: Point, material: Material): void;
-  /** The rectangle a0..a1 × b0..b1, laid through the mapping. */
+  /** Adds the quad onto which `mapping` puts the rectangle a0..a1 × b0..b1. */
   mappedQuad(mapping: FaceMapping, a0: number, a1: number, b0: number, b1: number, material: Material): void;
   mappedPolygon(outline: FaceOutline, mapping: FaceMapping, material: Material): void;
-  /** A level sheet over an outline, facing up. */
+  /** Adds a level surface that faces up. */
   surface(outline: Polyline, height: number, material: Material, holes?: readonly Polyline[]): void;
-  /** A solid over an outline, with its holes open. */
+  /** Adds a solid over an outline, with its holes open. */
   slab(outline: Polyline, bottom: number, top: number, material: Material, holes?: readonly Polyline[]): void;
-  /** Takes over a ready geometry (with normals) and releases it. */
+  /** Adds a copy of a geometry with normals, and disposes the geometry. */
   add(geometry: BufferGeometry, material: Material): void;
-  /** Adds the meshes to the parent. What is see-through then casts no shadow. */
+  /** Adds the meshes to the parent and returns them. Transparent ones cast no shadow. */
   finish(): Mesh[];
 };
 export type TextureRectangle = readonly [left: number, bottom: number, right: number, top: number];
 
-const CHUNK = { first: 96, most: 8192 }; // corners
+const CHUNK = { initial: 96, max: 8192 }; // vertices
 const STRUT_SIDES = 6;
-const OPEN_STRUT_RADIUS_M = 0.1; // nobody sees into the end of a thinner bar
-const FLAT = 0.99999; // cosine of the sharpest bend between two triangles that count as one face
+const MAX_OPEN_STRUT_RADIUS_M = 0.1; // thinner bars have no end caps, which would be too small to see
+const MIN_FLAT_COSINE = 0.99999; // cosine of the largest angle between two triangles that are shaded as one flat quad
 const WHOLE_TEXTURE: TextureRectangle = [0, 0, 1, 1];
-// Corners of the unit cube by number (1: x, 2: y, 4: z), each face counter-clockwise from outside.
+// Corners of the unit cube by number (1: x, 2: y, 4: z). Each face runs counter-clockwise, seen from outside.
 const CUBE_FACES = [
   [5, 1, 3, 7],
   [0, 4, 6, 2],
@@ -84,27 +87,28 @@ const CUBE_FACES = [
 
 export function createMergedShapes(parent: Object3D): MergedShapes {
   const stores = new Map<Material, VertexStore>();
-  const storeOf = (material: Material): VertexStore => {
+  const getStore = (material: Material): VertexStore => {
     let store = stores.get(material);
     if (!store) stores.set(material, (store = createVertexStore()));
     return store;
   };
 
   const quad: MergedShapes['quad'] = (a, b, c, d, material, uv = WHOLE_TEXTURE) =>
-    storeOf(material).flatQuad(a, b, c, d, uv[0], uv[1], uv[2], uv[3]);
+    getStore(material).addFlatQuad(a, b, c, d, uv[0], uv[1], uv[2], uv[3]);
 
   const triangle: MergedShapes['triangle'] = (a, b, c, material) =>
-    storeOf(material).flatTriangle(a, b, c, 0, 0, 1, 0, 1, 1);
+    getStore(material).addFlatTriangle(a, b, c, 0, 0, 1, 0, 1, 1);
 
-  function cube(corners: readonly Point[], material: Material): void {
-    const store = storeOf(material);
-    for (const [a, b, c, d] of CUBE_FACES) store.flatQuad(corners[a], corners[b], corners[c], corners[d], 0, 0, 1, 1);
+  function addCube(corners: readonly Point[], material: Material): void {
+    const store = getStore(material);
+    for (const [a, b, c, d] of CUBE_FACES)
+      store.addFlatQuad(corners[a], corners[b], corners[c], corners[d], 0, 0, 1, 1);
   }
 
   const hexahedron: MergedShapes['hexahedron'] = (corner, material) => {
     const corners: Point[] = [];
     for (let i = 0; i < 8; i++) corners.push(corner(i & 1, (i >> 1) & 1, i >> 2));
-    cube(corners, material);
+    addCube(corners, material);
   };
 
   const box: MergedShapes['box'] = (width, height, depth, x, y, z, material, yaw = 0) => {
@@ -116,34 +120,44 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
       const dz = ((i >> 2) - 0.5) * depth;
       corners.push([x + dx * cos + dz * sin, y + (((i >> 1) & 1) - 0.5) * height, z - dx * sin + dz * cos]);
     }
-    cube(corners, material);
+    addCube(corners, material);
   };
 
   const strut: MergedShapes['strut'] = (a, b, radius, material, sides = STRUT_SIDES) =>
-    storeOf(material).tube(a, b, radius, radius, sides, radius > OPEN_STRUT_RADIUS_M);
+    getStore(material).addTube(a, b, radius, radius, sides, radius > MAX_OPEN_STRUT_RADIUS_M);
 
   const rail: MergedShapes['rail'] = (points, radius, material) => {
     for (let i = 1; i < points.length; i++) strut(points[i - 1], points[i], radius, material);
   };
 
   const column: MergedShapes['column'] = (x, y, z, height, radiusTop, radiusFoot, sides, material) =>
-    storeOf(material).tube([x, y, z], [x, y + height, z], radiusFoot, radiusTop, sides, true);
+    getStore(material).addTube([x, y, z], [x, y + height, z], radiusFoot, radiusTop, sides, true);
 
   const mappedQuad: MergedShapes['mappedQuad'] = (mapping, a0, a1, b0, b1, material) =>
     quad(mapping(a0, b0), mapping(a1, b0), mapping(a1, b1), mapping(a0, b1), material);
 
   const mappedPolygon: MergedShapes['mappedPolygon'] = (outline, mapping, material) => {
-    const store = storeOf(material);
-    const laid = outline.map(([u, v]) => mapping(u, v));
-    const flat = outline.map(([u, v]) => new Vector2(u, v));
-    for (const [a, b, c] of ShapeUtils.triangulateShape(flat, [])) {
+    const store = getStore(material);
+    const mappedPoints = outline.map(([u, v]) => mapping(u, v));
+    const flatPoints = outline.map(([u, v]) => new Vector2(u, v));
+    for (const [a, b, c] of ShapeUtils.triangulateShape(flatPoints, [])) {
       const [uvA, uvB, uvC] = [outline[a], outline[b], outline[c]];
-      store.flatTriangle(laid[a], laid[b], laid[c], uvA[0], uvA[1], uvB[0], uvB[1], uvC[0], uvC[1]);
+      store.addFlatTriangle(
+        mappedPoints[a],
+        mappedPoints[b],
+        mappedPoints[c],
+        uvA[0],
+        uvA[1],
+        uvB[0],
+        uvB[1],
+        uvC[0],
+        uvC[1],
+      );
     }
   };
 
   const add: MergedShapes['add'] = (geometry, material) => {
-    storeOf(material).copy(geometry);
+    getStore(material).addGeometry(geometry);
     geometry.dispose();
   };
 
@@ -185,48 +199,57 @@ export function createMergedShapes(parent: Object3D): MergedShapes {
 
 type VertexStore = ReturnType<typeof createVertexStore>;
 
-/** Triangles written straight into buffers: thousands of bars cost no geometry objects. */
+/** Collects vertices and triangles in typed arrays, because a geometry for each of thousands of bars would be slow. */
 function createVertexStore() {
-  const full: Chunk[] = [];
-  let { positions, normals, uvs } = createChunk(CHUNK.first);
-  let inChunk = 0;
-  let count = 0;
-  let index = new Uint32Array(CHUNK.first * 2);
-  let named = 0;
+  const fullChunks: Chunk[] = [];
+  let { positions, normals, uvs } = createChunk(CHUNK.initial);
+  let chunkVertexCount = 0;
+  let vertexCount = 0;
+  let index = new Uint32Array(CHUNK.initial * 2);
+  let indexCount = 0;
 
-  /** Returns the corner's number. */
-  function corner(x: number, y: number, z: number, nx: number, ny: number, nz: number, u: number, v: number): number {
-    if (inChunk * 2 === uvs.length) {
-      full.push({ positions, normals, uvs });
-      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.most, inChunk * 2)));
-      inChunk = 0;
+  /** Returns the number of the new vertex. */
+  function addVertex(
+    x: number,
+    y: number,
+    z: number,
+    nx: number,
+    ny: number,
+    nz: number,
+    u: number,
+    v: number,
+  ): number {
+    if (chunkVertexCount * 2 === uvs.length) {
+      fullChunks.push({ positions, normals, uvs });
+      ({ positions, normals, uvs } = createChunk(Math.min(CHUNK.max, chunkVertexCount * 2)));
+      chunkVertexCount = 0;
     }
-    const at = inChunk * 3;
+    const at = chunkVertexCount * 3;
     positions[at] = x;
     positions[at + 1] = y;
     positions[at + 2] = z;
     normals[at] = nx;
     normals[at + 1] = ny;
     normals[at + 2] = nz;
-    uvs[inChunk * 2] = u;
-    uvs[inChunk * 2 + 1] = v;
-    inChunk++;
-    return count++;
+    uvs[chunkVertexCount * 2] = u;
+    uvs[chunkVertexCount * 2 + 1] = v;
+    chunkVertexCount++;
+    return vertexCount++;
   }
 
-  function triangle(a: number, b: number, c: number): void {
-    if (named + 3 > index.length) {
+  function addTriangle(a: number, b: number, c: number): void {
+    if (indexCount + 3 > index.length) {
       const larger = new Uint32Array(index.length * 2);
       larger.set(index);
       index = larger;
     }
-    index[named] = a;
-    index[named + 1] = b;
-    index[named + 2] = c;
-    named += 3;
+    index[indexCount] = a;
+    index[indexCount + 1] = b;
+    index[indexCount + 2] = c;
+    indexCount += 3;
   }
 
-  function flatTriangle(
+  function addFlatTriangle(
     a: Point,
     b: Point,
     c: Point,
@@ -247,14 +270,14 @@ function createVertexStore() {
     x /= length;
     y /= length;
     z /= length;
-    const first = corner(a[0], a[1], a[2], x, y, z, uA, vA);
-    corner(b[0], b[1], b[2], x, y, z, uB, vB);
-    corner(c[0], c[1], c[2], x, y, z, uC, vC);
-    triangle(first, first + 1, first + 2);
+    const first = addVertex(a[0], a[1], a[2], x, y, z, uA, vA);
+    addVertex(b[0], b[1], b[2], x, y, z, uB, vB);
+    addVertex(c[0], c[1], c[2], x, y, z, uC, vC);
+    addTriangle(first, first + 1, first + 2);
   }
 
-  /** Two triangles that share their corners, unless the quad is bent. */
-  function flatQuad(
+  /** Adds two triangles. They share vertices unless the quad is bent. */
+  function addFlatQuad(
     a: Point,
     b: Point,
     c: Point,
@@ -281,107 +304,119 @@ function createVertexStore() {
     const otherZ = acX * adY - acY * adX;
     const length = Math.sqrt(x * x + y * y + z * z);
     const otherLength = Math.sqrt(otherX * otherX + otherY * otherY + otherZ * otherZ);
-    const alike = x * otherX + y * otherY + z * otherZ;
-    if (length === 0 || otherLength === 0 || alike < FLAT * length * otherLength) {
-      flatTriangle(a, b, c, left, bottom, right, bottom, right, top);
-      flatTriangle(a, c, d, left, bottom, right, top, left, top);
+    const normalsDot = x * otherX + y * otherY + z * otherZ;
+    if (length === 0 || otherLength === 0 || normalsDot < MIN_FLAT_COSINE * length * otherLength) {
+      addFlatTriangle(a, b, c, left, bottom, right, bottom, right, top);
+      addFlatTriangle(a, c, d, left, bottom, right, top, left, top);
       return;
     }
     x /= length;
     y /= length;
     z /= length;
-    const first = corner(a[0], a[1], a[2], x, y, z, left, bottom);
-    corner(b[0], b[1], b[2], x, y, z, right, bottom);
-    corner(c[0], c[1], c[2], x, y, z, right, top);
-    corner(d[0], d[1], d[2], x, y, z, left, top);
-    triangle(first, first + 1, first + 2);
-    triangle(first, first + 2, first + 3);
+    const first = addVertex(a[0], a[1], a[2], x, y, z, left, bottom);
+    addVertex(b[0], b[1], b[2], x, y, z, right, bottom);
+    addVertex(c[0], c[1], c[2], x, y, z, right, top);
+    addVertex(d[0], d[1], d[2], x, y, z, left, top);
+    addTriangle(first, first + 1, first + 2);
+    addTriangle(first, first + 2, first + 3);
   }
 
-  function tube(a: Point, b: Point, radiusA: number, radiusB: number, sides: number, closed: boolean): void {
+  function addTube(a: Point, b: Point, radiusA: number, radiusB: number, sides: number, hasCaps: boolean): void {
     const [ax, ay, az] = a;
     const [bx, by, bz] = b;
     const length = Math.sqrt((bx - ax) ** 2 + (by - ay) ** 2 + (bz - az) ** 2) || 1;
     const alongX = (bx - ax) / length;
     const alongY = (by - ay) / length;
     const alongZ = (bz - az) / length;
-    // the first direction across is as upright as it can be; across an upright tube it is that of x
+    // the first axis across the tube is as upright as possible, and the x axis for an upright tube
     const isUpright = Math.abs(alongY) > 0.9;
     const lean = isUpright ? alongX : alongY;
     let acrossX = (isUpright ? 1 : 0) - alongX * lean;
     let acrossY = (isUpright ? 0 : 1) - alongY * lean;
     let acrossZ = -alongZ * lean;
-    const reach = Math.sqrt(acrossX ** 2 + acrossY ** 2 + acrossZ ** 2) || 1;
-    acrossX /= reach;
-    acrossY /= reach;
-    acrossZ /= reach;
+    const acrossLength = Math.sqrt(acrossX ** 2 + acrossY ** 2 + acrossZ ** 2) || 1;
+    acrossX /= acrossLength;
+    acrossY /= acrossLength;
+    acrossZ /= acrossLength;
     const thirdX = alongY * acrossZ - alongZ * acrossY;
     const thirdY = alongZ * acrossX - alongX * acrossZ;
     const thirdZ = alongX * acrossY - alongY * acrossX;
 
-    const wall = count;
-    const caps = wall + 2 * (sides + 1);
+    const firstWallVertex = vertexCount;
+    const firstCapVertex = firstWallVertex + 2 * (sides + 1);
     for (let side = 0; side <= sides; side++) {
       const cos = Math.cos((side / sides) * Math.PI * 2);
       const sin = Math.sin((side / sides) * Math.PI * 2);
       const x = acrossX * cos + thirdX * sin;
       const y = acrossY * cos + thirdY * sin;
       const z = acrossZ * cos + thirdZ * sin;
-      corner(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, x, y, z, side / sides, 0);
-      corner(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, x, y, z, side / sides, 1);
+      addVertex(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, x, y, z, side / sides, 0);
+      addVertex(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, x, y, z, side / sides, 1);
       if (side === sides) continue;
-      const next = wall + 2 * side;
-      triangle(next, next + 2, next + 3);
-      triangle(next, next + 3, next + 1);
+      const next = firstWallVertex + 2 * side;
+      addTriangle(next, next + 2, next + 3);
+      addTriangle(next, next + 3, next + 1);
     }
-    if (!closed) return;
+    if (!hasCaps) return;
     for (let side = 0; side < sides; side++) {
       const cos = Math.cos((side / sides) * Math.PI * 2);
       const sin = Math.sin((side / sides) * Math.PI * 2);
       const x = acrossX * cos + thirdX * sin;
       const y = acrossY * cos + thirdY * sin;
       const z = acrossZ * cos + thirdZ * sin;
-      corner(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, -alongX, -alongY, -alongZ, side / sides, 0);
-      corner(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, alongX, alongY, alongZ, side / sides, 1);
+      addVertex(ax + x * radiusA, ay + y * radiusA, az + z * radiusA, -alongX, -alongY, -alongZ, side / sides, 0);
+      addVertex(bx + x * radiusB, by + y * radiusB, bz + z * radiusB, alongX, alongY, alongZ, side / sides, 1);
       if (side < 2) continue;
-      triangle(caps, caps + 2 * side, caps + 2 * side - 2);
-      triangle(caps + 1, caps + 2 * side - 1, caps + 2 * side + 1);
+      addTriangle(firstCapVertex, firstCapVertex + 2 * side, firstCapVertex + 2 * side - 2);
+      addTriangle(firstCapVertex + 1, firstCapVertex + 2 * side - 1, firstCapVertex + 2 * side + 1);
     }
   }
 
-  function copy({ attributes, index: order }: BufferGeometry): void {
-    const { array: places } = attributes.position;
-    const { array: facing } = attributes.normal;
-    const picture = attributes.uv?.array;
-    const first = count;
+  function addGeometry({ attributes, index: sourceIndex }: BufferGeometry): void {
+    const { array: sourcePositions } = attributes.position;
+    const { array: sourceNormals } = attributes.normal;
+    const sourceUvs = attributes.uv?.array;
+    const first = vertexCount;
     for (let i = 0, at = 0; i < attributes.position.count; i++, at += 3) {
-      const [u, v] = picture ? [picture[i * 2], picture[i * 2 + 1]] : [0, 0];
-      corner(places[at], places[at + 1], places[at + 2], facing[at], facing[at + 1], facing[at + 2], u, v);
+      const [u, v] = sourceUvs ? [sourceUvs[i * 2], sourceUvs[i * 2 + 1]] : [0, 0];
+      addVertex(
+        sourcePositions[at],
+        sourcePositions[at + 1],
+        sourcePositions[at + 2],
+        sourceNormals[at],
+        sourceNormals[at + 1],
+        sourceNormals[at + 2],
+        u,
+        v,
+      );
     }
-    const corners = order?.array;
-    const last = order?.count ?? attributes.position.count;
+    const corners = sourceIndex?.array;
+    const last = sourceIndex?.count ?? attributes.position.count;
     for (let i = 0; i < last; i += 3) {
-      if (corners) triangle(first + corners[i], first + corners[i + 1], first + corners[i + 2]);
-      else triangle(first + i, first + i + 1, first + i + 2);
+      if (corners) addTriangle(first + corners[i], first + corners[i + 1], first + corners[i + 2]);
+      else addTriangle(first + i, first + i + 1, first + i + 2);
     }
   }
 
   function toGeometry(): BufferGeometry {
     const last = {
-      positions: positions.subarray(0, inChunk * 3),
-      normals: normals.subarray(0, inChunk * 3),
-      uvs: uvs.subarray(0, inChunk * 2),
+      positions: positions.subarray(0, chunkVertexCount * 3),
+      normals: normals.subarray(0, chunkVertexCount * 3),
+      uvs: uvs.subarray(0, chunkVertexCount * 2),
     };
-    const chunks = [...full, last];
+    const chunks = [...fullChunks, last];
     const geometry = new BufferGeometry();
-    geometry.setAttribute('position', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.positions)), 3));
-    geometry.setAttribute('normal', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.normals)), 3));
-    geometry.setAttribute('uv', new BufferAttribute(joinArrays(chunks.map((chunk) => chunk.uvs)), 2));
-    geometry.setIndex(compactIndex(index.subarray(0, named), count));
+    geometry.setAttribute(
+      'position',
+      new BufferAttribute(concatenateArrays(chunks.map((chunk) => chunk.positions)), 3),
+    );
+    geometry.setAttribute('normal', new BufferAttribute(concatenateArrays(chunks.map((chunk) => chunk.normals)), 3));
+    geometry.setAttribute('uv', new BufferAttribute(concatenateArrays(chunks.map((chunk) => chunk.uvs)), 2));
+    geometry.setIndex(compactIndex(index.subarray(0, indexCount), vertexCount));
     return geometry;
   }
 
-  return { flatTriangle, flatQuad, tube, copy, toGeometry };
+  return { addFlatTriangle, addFlatQuad, addTube, addGeometry, toGeometry };
 }
 
 type Chunk = ReturnType<typeof createChunk>;

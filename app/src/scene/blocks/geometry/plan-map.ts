@@ -2,23 +2,23 @@ import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RedFormat, RGBAFor
 import type { PlanBounds, PolygonSet, Polyline } from '../../../core/plan';
 import type { BuildSteps } from './build-steps';
 
-/** Samples on the ground plan, row by row from (left, top). */
+/** A grid of square cells over the ground, whose points are stored row by row from (left, top). */
 export type PlanGrid = { left: number; top: number; step: number; columns: number; rows: number };
 
-export function gridOver([minX, maxX, minZ, maxZ]: PlanBounds, step: number): PlanGrid {
-  const count = (from: number, to: number) => Math.max(2, Math.ceil((to - from) / step) + 1);
-  return { left: minX, top: minZ, step, columns: count(minX, maxX), rows: count(minZ, maxZ) };
+export function createPlanGrid([minX, maxX, minZ, maxZ]: PlanBounds, step: number): PlanGrid {
+  const countPoints = (from: number, to: number) => Math.max(2, Math.ceil((to - from) / step) + 1);
+  return { left: minX, top: minZ, step, columns: countPoints(minX, maxX), rows: countPoints(minZ, maxZ) };
 }
 
 /**
- * Marks the samples inside the polygons, by the rule of `pointInPolygon`. Whole rows at a time: a coast has thousands
- * of corners, and testing every sample against them would hold up the page.
+ * Sets the grid points inside the polygons to 1, by the same rule as `pointInPolygon`. Works row by row: coastlines
+ * have thousands of corners, and testing each point against all of them would block the main thread.
  */
-export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, polygons: PolygonSet): void {
+export function markInsidePolygons(marks: Uint8Array | Float32Array, grid: PlanGrid, polygons: PolygonSet): void {
   const { left, top: firstZ, step, columns, rows } = grid;
   const inside = new Uint8Array(columns);
   const crossings: number[] = [];
-  let from = 0; // the part of the row that the polygon reaches
+  let from = 0; // the columns of the row that the polygon covers
   let to = 0;
   for (const [outline, ...holes] of polygons) {
     if (!outline) continue;
@@ -43,7 +43,7 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
     const z = firstZ + row * step;
     crossings.length = 0;
     for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-      const zi = ring[i][1]; // taking the corners apart would cost most of the time
+      const zi = ring[i][1]; // destructuring would take most of the time
       const zj = ring[j][1];
       if (zi > z !== zj > z) crossings.push(((ring[j][0] - ring[i][0]) * (z - zi)) / (zj - zi) + ring[i][0]);
     }
@@ -59,8 +59,8 @@ export function markInside(marks: Uint8Array | Float32Array, grid: PlanGrid, pol
   }
 }
 
-/** Adds `amount` at a place, shared among the four samples around it. */
-export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
+/** Adds `amount` at a position, distributed among the four grid points around it. */
+export function addInterpolated(values: Float32Array, grid: PlanGrid, x: number, z: number, amount: number): void {
   const u = (x - grid.left) / grid.step;
   const v = (z - grid.top) / grid.step;
   const column = Math.floor(u);
@@ -74,95 +74,95 @@ export function addAt(values: Float32Array, grid: PlanGrid, x: number, z: number
   values[at + grid.columns + 1]! += amount * right * below;
 }
 
-/** Spreads the values over their surroundings, about as a bell curve does. */
+/** Blurs the values, similar to a Gaussian blur. */
 export function* spreadSteps(
   values: Float32Array,
   { columns, rows, step }: PlanGrid,
   reachM: number,
 ): BuildSteps<void> {
   const reach = Math.max(1, Math.round(reachM / step / 2));
-  const part = reachedPart(values, columns, rows, 2 * reach);
-  if (!part) return;
+  const area = findAffectedArea(values, columns, rows, 2 * reach);
+  if (!area) return;
   const source = new Float32Array(values.length);
-  const passes = [averageAlongRows, averageAcrossRows];
-  for (const average of [...passes, ...passes]) {
+  const passes = [blurRows, blurColumns];
+  for (const blur of [...passes, ...passes]) {
     yield;
-    const [from, to] = [part.top * columns, (part.bottom + 1) * columns];
+    const [from, to] = [area.top * columns, (area.bottom + 1) * columns];
     source.set(values.subarray(from, to), from);
-    average(source, values, columns, part, reach);
+    blur(source, values, columns, area, reach);
   }
 }
 
-/** Rows and columns from the first to the last that count. */
-type Part = { left: number; right: number; top: number; bottom: number };
+/** Rows and columns, both ends included. */
+type GridArea = { left: number; right: number; top: number; bottom: number };
 
-/** The samples that anything will reach: an airfield's are few among those of its county. */
-function reachedPart(values: Float32Array, columns: number, rows: number, reach: number): Part | undefined {
-  const part: Part = { left: columns, right: -1, top: rows, bottom: -1 };
+/** Returns the part of the grid that the blur can change, which is often small. Undefined if all values are 0. */
+function findAffectedArea(values: Float32Array, columns: number, rows: number, reach: number): GridArea | undefined {
+  const area: GridArea = { left: columns, right: -1, top: rows, bottom: -1 };
   for (let row = 0, at = 0; row < rows; row++) {
     for (let column = 0; column < columns; column++, at++) {
       if (values[at] === 0) continue;
-      if (column < part.left) part.left = column;
-      if (column > part.right) part.right = column;
-      if (row < part.top) part.top = row;
-      part.bottom = row;
+      if (column < area.left) area.left = column;
+      if (column > area.right) area.right = column;
+      if (row < area.top) area.top = row;
+      area.bottom = row;
     }
   }
-  if (part.right < 0) return undefined;
+  if (area.right < 0) return undefined;
   return {
-    left: Math.max(0, part.left - reach),
-    right: Math.min(columns - 1, part.right + reach),
-    top: Math.max(0, part.top - reach),
-    bottom: Math.min(rows - 1, part.bottom + reach),
+    left: Math.max(0, area.left - reach),
+    right: Math.min(columns - 1, area.right + reach),
+    top: Math.max(0, area.top - reach),
+    bottom: Math.min(rows - 1, area.bottom + reach),
   };
 }
 
-function averageAlongRows(
+function blurRows(
   from: Float32Array,
   into: Float32Array,
   columns: number,
-  { left, right, top, bottom }: Part,
+  { left, right, top, bottom }: GridArea,
   reach: number,
 ): void {
-  const share = 1 / (2 * reach + 1);
+  const sampleWeight = 1 / (2 * reach + 1);
   for (let row = top; row <= bottom; row++) {
     const first = row * columns + left;
     const last = row * columns + right;
     let sum = from[first]! * reach;
     for (let i = 0; i <= reach; i++) sum += from[Math.min(first + i, last)]!;
     for (let at = first; at <= last; at++) {
-      into[at] = sum * share;
+      into[at] = sum * sampleWeight;
       sum += from[Math.min(at + reach + 1, last)]! - from[Math.max(at - reach, first)]!;
     }
   }
 }
 
-/** Row by row, too: walking down one column after the other would miss the processor's cache at every step. */
-function averageAcrossRows(
+/** Processes whole rows, too: going down the columns one by one would miss the processor's cache at each step. */
+function blurColumns(
   from: Float32Array,
   into: Float32Array,
   columns: number,
-  { left, right, top, bottom }: Part,
+  { left, right, top, bottom }: GridArea,
   reach: number,
 ): void {
-  const share = 1 / (2 * reach + 1);
+  const sampleWeight = 1 / (2 * reach + 1);
   const sums = new Float64Array(columns);
-  const add = (row: number, weight: number) => {
+  const addRow = (row: number, weight: number) => {
     const first = Math.min(Math.max(row, top), bottom) * columns;
     for (let column = left; column <= right; column++) sums[column]! += weight * from[first + column]!;
   };
-  add(top, reach);
-  for (let row = top; row <= top + reach; row++) add(row, 1);
+  addRow(top, reach);
+  for (let row = top; row <= top + reach; row++) addRow(row, 1);
   for (let row = top; row <= bottom; row++) {
     const first = row * columns;
-    for (let column = left; column <= right; column++) into[first + column] = sums[column]! * share;
-    add(row + reach + 1, 1);
-    add(row - reach, -1);
+    for (let column = left; column <= right; column++) into[first + column] = sums[column]! * sampleWeight;
+    addRow(row + reach + 1, 1);
+    addRow(row - reach, -1);
   }
 }
 
-/** One layer, or four, of values from 0 to 1 as a picture that shaders can read. */
-export function planTexture({ columns, rows }: PlanGrid, layers: readonly Float32Array[]): DataTexture {
+/** Creates a texture from one or four layers of values from 0 to 1, one for each channel. */
+export function createPlanTexture({ columns, rows }: PlanGrid, layers: readonly Float32Array[]): DataTexture {
   const channels = layers.length;
   const pixels = new Uint8Array(columns * rows * channels);
   layers.forEach((values, channel) => {

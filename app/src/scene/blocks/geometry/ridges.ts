@@ -1,12 +1,12 @@
 import { distance, type PlanPoint } from '../../../core/plan';
 import type { GroundHeight } from '../../contracts/scene-model';
 
-const PROBES = [0.25, 0.5, 0.75];
-const SHORTEST_M = 2;
+const PROBE_SHARES = [0.25, 0.5, 0.75];
+const MIN_SECTION_M = 2;
 
 /**
- * Adds the places between two points at which the ground rises more than `riseM` above the straight way from one to the
- * other, as shares of it. What lies on the ground needs a point at each.
+ * Finds the ridges between two points: where the ground rises more than `riseM` above the straight line from one to the
+ * other. Appends each position as a share of the line. A surface that follows the ground needs a vertex at each.
  */
 export function addRidges(
   shares: number[],
@@ -15,25 +15,25 @@ export function addRidges(
   riseM: number,
   heightAt: GroundHeight,
   from = 0,
-  low = heightAt(a[0], a[1]),
+  fromHeight = heightAt(a[0], a[1]),
   to = 1,
-  high = heightAt(b[0], b[1]),
+  toHeight = heightAt(b[0], b[1]),
 ): void {
-  if (distance(a, b) * (to - from) < SHORTEST_M) return;
-  let most = riseM;
-  let ridge = -1;
-  let top = 0;
-  for (const probe of PROBES) {
+  if (distance(a, b) * (to - from) < MIN_SECTION_M) return;
+  let maxRise = riseM;
+  let ridgeShare = -1;
+  let ridgeHeight = 0;
+  for (const probe of PROBE_SHARES) {
     const share = from + (to - from) * probe;
     const ground = heightAt(a[0] + (b[0] - a[0]) * share, a[1] + (b[1] - a[1]) * share);
-    const rise = ground - low - (high - low) * probe;
-    if (rise <= most) continue;
-    most = rise;
-    ridge = share;
-    top = ground;
+    const rise = ground - fromHeight - (toHeight - fromHeight) * probe;
+    if (rise <= maxRise) continue;
+    maxRise = rise;
+    ridgeShare = share;
+    ridgeHeight = ground;
   }
-  if (ridge < 0) return;
-  addRidges(shares, a, b, riseM, heightAt, from, low, ridge, top);
-  shares.push(ridge);
-  addRidges(shares, a, b, riseM, heightAt, ridge, top, to, high);
+  if (ridgeShare < 0) return;
+  addRidges(shares, a, b, riseM, heightAt, from, fromHeight, ridgeShare, ridgeHeight);
+  shares.push(ridgeShare);
+  addRidges(shares, a, b, riseM, heightAt, ridgeShare, ridgeHeight, to, toHeight);
 }

@@ -1,51 +1,57 @@
 import { Material, type WebGLProgramParametersWithUniforms } from 'three';
 
 /**
- * Changes a material's shader after the changes that it already has. `key` names the change: materials whose keys and
- * parameters agree share one program.
+ * Changes a material's shader, in addition to earlier changes. `key` identifies the change: materials with the same
+ * keys and parameters share a shader program.
  */
 export function addShaderPatch(
   material: Material,
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const patched = Object.hasOwn(material, 'onBeforeCompile');
+  const wasPatched = Object.hasOwn(material, 'onBeforeCompile');
   const earlierPatch = material.onBeforeCompile;
-  const earlierKey = patched ? `${material.customProgramCacheKey()}|` : '';
+  const earlierKey = wasPatched ? `${material.customProgramCacheKey()}|` : '';
   material.onBeforeCompile = (shader, renderer) => {
-    if (patched) earlierPatch.call(material, shader, renderer);
+    if (wasPatched) earlierPatch.call(material, shader, renderer);
     patch(shader);
   };
   material.customProgramCacheKey = () => earlierKey + key;
-  placeReaders.delete(material);
+  positionOnlyMaterials.delete(material);
   material.needsUpdate = true;
 }
 
-/** A change that reads nothing of its mesh but its place in the scene: many meshes may then be drawn together. */
-export function addPlacePatch(
+/**
+ * Changes a shader like `addShaderPatch`, with code that depends on the position in the scene but on nothing else of
+ * the mesh. Meshes with such materials can be merged.
+ */
+export function addPositionPatch(
   material: Material,
   key: string,
   patch: (shader: WebGLProgramParametersWithUniforms) => void,
 ): void {
-  const readsNoMore = !hasShaderPatch(material) || isScenePlaceReader(material);
+  const readsOnlyPosition = !hasShaderPatch(material) || readsOnlyScenePosition(material);
   addShaderPatch(material, key, (shader) => {
-    passScenePlace(shader);
+    passScenePosition(shader);
     patch(shader);
   });
-  if (readsNoMore) readsOnlyScenePlace(material);
+  if (readsOnlyPosition) markScenePositionOnly(material);
 }
 
-const placeReaders = new WeakSet<Material>();
+const positionOnlyMaterials = new WeakSet<Material>();
 
-/** Says that a changed shader reads nothing of its mesh but what `passScenePlace` gives: then many meshes may share it. */
-export const readsOnlyScenePlace = (material: Material): void => void placeReaders.add(material);
-export const isScenePlaceReader = (material: Material): boolean => placeReaders.has(material);
+/**
+ * Records that the shader's changes depend only on what `passScenePosition` provides, so that meshes can be
+ * merged.
+ */
+export const markScenePositionOnly = (material: Material): void => void positionOnlyMaterials.add(material);
+export const readsOnlyScenePosition = (material: Material): boolean => positionOnlyMaterials.has(material);
 
 export const hasShaderPatch = ({ onBeforeCompile }: Material): boolean =>
   onBeforeCompile !== Material.prototype.onBeforeCompile;
 
-/** A copy whose shader is changed in the same way and by the same values. */
-export function copyPatched<Kind extends Material>(material: Kind): Kind {
+/** Clones a material with its shader changes. Both share the uniforms of these changes. */
+export function cloneWithShaderPatch<Kind extends Material>(material: Kind): Kind {
   const copy = material.clone();
   if (!Object.hasOwn(material, 'onBeforeCompile')) return copy;
   copy.onBeforeCompile = material.onBeforeCompile;
@@ -53,15 +59,15 @@ export function copyPatched<Kind extends Material>(material: Kind): Kind {
   return copy;
 }
 
-const SCENE_PLACE = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
+const SCENE_VARYINGS = 'varying vec3 vScenePlace;\nvarying vec3 vSceneNormal;';
 
 /**
- * Tells fragments where in the scene they lie (`vScenePlace`, metres) and which way their surface faces
- * (`vSceneNormal`, of any length). Every change to a shader that needs it may ask.
+ * Provides a fragment's position in the scene (`vScenePlace`, metres) and the direction that its surface faces
+ * (`vSceneNormal`, not normalized). May be called repeatedly for one shader.
  */
-export function passScenePlace(shader: WebGLProgramParametersWithUniforms): void {
-  if (shader.vertexShader.includes(SCENE_PLACE)) return;
-  const declared = `#include <common>\n${SCENE_PLACE}`;
+export function passScenePosition(shader: WebGLProgramParametersWithUniforms): void {
+  if (shader.vertexShader.includes(SCENE_VARYINGS)) return;
+  const declared = `#include <common>\n${SCENE_VARYINGS}`;
   shader.fragmentShader = shader.fragmentShader.replace('#include <common>', declared);
   shader.vertexShader = shader.vertexShader.replace('#include <common>', declared).replace(
     '#include <project_vertex>',

@@ -1,32 +1,32 @@
 import { BufferAttribute, BufferGeometry } from 'three';
-import { compactIndex, ribbonIndex, smoothNormals } from './surface-geometry';
+import { compactIndex, computeSmoothNormals, createRibbonIndex } from './surface-geometry';
 
-/** A closed solid that follows a ribbon, from `top` to `bottom` metres below it. */
-export function slabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
+/** Builds a closed solid below a ribbon, from `top` to `bottom` metres under its surface. */
+export function buildSlabUnderRibbon(ribbon: BufferGeometry, top: number, bottom: number): BufferGeometry {
   const { array } = ribbon.getAttribute('position');
   const positions: number[] = [];
   const index: number[] = [];
   const section = [[0, top], [0, bottom], [3, bottom], [3, top]]; // biome-ignore format: down on the right, up on the left
-  const addCorner = (at: number, below: number) => positions.push(array[at], array[at + 1] - below, array[at + 2]);
+  const addVertex = (at: number, depth: number) => positions.push(array[at], array[at + 1] - depth, array[at + 2]);
 
-  section.forEach(([side, below], i) => {
-    const [nextSide, nextBelow] = section[(i + 1) % section.length];
+  section.forEach(([side, depth], i) => {
+    const [nextSide, nextDepth] = section[(i + 1) % section.length];
     const first = positions.length / 3;
     for (let at = 0; at < array.length; at += 6) {
-      addCorner(at + nextSide, nextBelow);
-      addCorner(at + side, below);
+      addVertex(at + nextSide, nextDepth);
+      addVertex(at + side, depth);
     }
-    for (const corner of ribbonIndex(array.length / 6)) index.push(first + corner);
+    for (const corner of createRibbonIndex(array.length / 6)) index.push(first + corner);
   });
   for (const [end, order] of [
     [0, [0, 2, 1, 0, 3, 2]],
     [array.length - 6, [0, 1, 2, 0, 2, 3]],
   ] as const) {
     index.push(...order.map((corner) => positions.length / 3 + corner));
-    for (const [side, below] of section) addCorner(end + side, below);
+    for (const [side, depth] of section) addVertex(end + side, depth);
   }
   return new BufferGeometry()
     .setAttribute('position', new BufferAttribute(new Float32Array(positions), 3))
-    .setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3))
+    .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))
     .setIndex(compactIndex(index, positions.length / 3));
 }

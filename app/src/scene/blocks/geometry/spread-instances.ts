@@ -4,19 +4,19 @@ import { groupBy } from '../../../core/group-by';
 const TILE_M = 1500;
 
 /**
- * One shape at many places of a town: a mesh for each tile, so that what is out of sight costs nothing. Without a
- * graphics card, each place of an instanced mesh is a draw of its own.
+ * Adds instances of a mesh, grouped into one instanced mesh for each tile, so that tiles out of view are not drawn.
+ * Without a graphics card, each instance costs as much as a draw call.
  */
-export function spreadInstances(
+export function addTiledInstances(
   parent: Object3D,
   { geometry, material, name }: Mesh,
-  places: readonly Matrix4[],
+  matrices: readonly Matrix4[],
   tileM = TILE_M,
 ): InstancedMesh[] {
-  const tileOf = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
-  return [...groupBy(places, tileOf).values()].map((near) => {
-    const mesh = new InstancedMesh(geometry, material, near.length);
-    for (const [i, place] of near.entries()) mesh.setMatrixAt(i, place);
+  const getTileKey = ({ elements }: Matrix4) => [12, 14].map((axis) => Math.floor(elements[axis] / tileM)).join();
+  return [...groupBy(matrices, getTileKey).values()].map((tileMatrices) => {
+    const mesh = new InstancedMesh(geometry, material, tileMatrices.length);
+    for (const [i, matrix] of tileMatrices.entries()) mesh.setMatrixAt(i, matrix);
     mesh.name = name;
     parent.add(mesh);
     return mesh;

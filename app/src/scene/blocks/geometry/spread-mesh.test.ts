@@ -9,9 +9,9 @@ import {
   Uint8BufferAttribute,
 } from 'three';
 import { expect, test } from 'vitest';
-import { spreadMesh } from './spread-mesh';
+import { splitIntoTiles } from './spread-mesh';
 
-/** Every corner has a number of its own as its colour. */
+/** A plane with different colours at neighbouring vertices. */
 function ground(acrossM: number, pieces: number) {
   const shape = new PlaneGeometry(acrossM, acrossM, pieces, pieces).rotateX(-Math.PI / 2).translate(500, 0, 0);
   const { count } = shape.getAttribute('position');
@@ -38,7 +38,7 @@ function ground(acrossM: number, pieces: number) {
   return mesh;
 }
 
-/** What each triangle shows, whatever mesh it is in. */
+/** Returns the attributes of all triangles as texts, in an order that does not depend on the meshes. */
 const trianglesOf = (meshes: readonly Mesh[]): string[] =>
   meshes
     .flatMap(({ geometry: { attributes, index } }) =>
@@ -58,12 +58,12 @@ const trianglesOf = (meshes: readonly Mesh[]): string[] =>
 test.each([
   ['with', 60],
   ['without', 70],
-])('wide ground %s an index becomes tiles that show the same, each with what lies in it alone', (kind, pieces) => {
+])('splits wide ground %s an index into tiles with the same triangles', (kind, pieces) => {
   const whole = ground(16_000, pieces);
   if (kind === 'without') whole.geometry = whole.geometry.toNonIndexed();
   const parent = new Group().add(whole);
   const before = trianglesOf([whole]);
-  const tiles = spreadMesh(whole);
+  const tiles = splitIntoTiles(whole);
   expect(parent.children).toEqual(tiles);
   expect(trianglesOf(tiles)).toEqual(before);
   for (const tile of tiles) {
@@ -76,10 +76,10 @@ test.each([
 
 test.each([
   ['small', 900, 60],
-  ['plain', 16_000, 10],
-])('%s ground stays one mesh', (_, acrossM, pieces) => {
+  ['coarse', 16_000, 10],
+])('does not split %s ground', (_, acrossM, pieces) => {
   const whole = ground(acrossM, pieces);
   const parent = new Group().add(whole);
-  expect(spreadMesh(whole)).toEqual([whole]);
+  expect(splitIntoTiles(whole)).toEqual([whole]);
   expect(parent.children).toEqual([whole]);
 });

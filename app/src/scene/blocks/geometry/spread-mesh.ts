@@ -2,19 +2,23 @@ import { BufferAttribute, BufferGeometry, type Mesh, type Vector3 } from 'three'
 import { compactIndex } from './surface-geometry';
 
 const TILES_ACROSS = 8;
-/** Less is drawn as fast in one piece. */
-const LEAST = { acrossM: 4000, triangles: 4000 };
+/** Smaller meshes are drawn as fast without tiles. */
+const MIN_TO_SPLIT = { acrossM: 4000, triangles: 4000 };
 
 /**
- * Puts a mesh for each tile in the place of one that spans kilometres, so that what is out of sight costs nothing. The
- * tiles share its material, and each triangle lies in one of them. Only for a mesh that nobody else keeps.
+ * Replaces a mesh that spans kilometres with one mesh for each tile, so that tiles out of view are not drawn. Tiles
+ * share the material, and each triangle belongs to one tile. The given mesh is disposed, so nothing else may refer to
+ * it.
  */
-export function spreadMesh(mesh: Mesh): Mesh[] {
+export function splitIntoTiles(mesh: Mesh): Mesh[] {
   const { parent, geometry } = mesh;
   geometry.computeBoundingBox();
   const { min, max } = geometry.boundingBox!;
   const acrossM = Math.max(max.x - min.x, max.z - min.z);
-  if (acrossM < LEAST.acrossM || (geometry.index ?? geometry.getAttribute('position')).count < 3 * LEAST.triangles)
+  if (
+    acrossM < MIN_TO_SPLIT.acrossM ||
+    (geometry.index ?? geometry.getAttribute('position')).count < 3 * MIN_TO_SPLIT.triangles
+  )
     return [mesh];
   const tiles = splitGeometry(geometry, min, acrossM / TILES_ACROSS).map((part) => {
     const tile = mesh.clone(false);
@@ -28,35 +32,38 @@ export function spreadMesh(mesh: Mesh): Mesh[] {
 }
 
 function splitGeometry({ attributes, index }: BufferGeometry, { x, z }: Vector3, tileM: number): BufferGeometry[] {
-  const { array: places, count } = attributes['position'] as BufferAttribute;
-  const corners = index?.array ?? Uint32Array.from({ length: count }, (_, corner) => corner);
+  const { array: positions, count } = attributes['position'] as BufferAttribute;
+  const vertices = index?.array ?? Uint32Array.from({ length: count }, (_, vertex) => vertex);
 
   const tiles = new Map<number, number[]>();
-  for (let at = 0; at < corners.length; at += 3) {
-    const middle = (axis: number) =>
-      (places[3 * corners[at] + axis] + places[3 * corners[at + 1] + axis] + places[3 * corners[at + 2] + axis]) / 3;
-    const key = Math.floor((middle(0) - x) / tileM) * (TILES_ACROSS + 1) + Math.floor((middle(2) - z) / tileM);
+  for (let at = 0; at < vertices.length; at += 3) {
+    const getMiddle = (axis: number) =>
+      (positions[3 * vertices[at] + axis] +
+        positions[3 * vertices[at + 1] + axis] +
+        positions[3 * vertices[at + 2] + axis]) /
+      3;
+    const key = Math.floor((getMiddle(0) - x) / tileM) * (TILES_ACROSS + 1) + Math.floor((getMiddle(2) - z) / tileM);
     const tile = tiles.get(key);
-    if (tile) tile.push(corners[at], corners[at + 1], corners[at + 2]);
-    else tiles.set(key, [corners[at], corners[at + 1], corners[at + 2]]);
+    if (tile) tile.push(vertices[at], vertices[at + 1], vertices[at + 2]);
+    else tiles.set(key, [vertices[at], vertices[at + 1], vertices[at + 2]]);
   }
 
-  const newPlace = new Int32Array(count); // from 1 on; 0 is a corner that the tile has not had yet
-  return [...tiles.values()].map((own) => {
-    const used: number[] = [];
-    for (let at = 0; at < own.length; at++) {
-      const corner = own[at];
-      newPlace[corner] ||= used.push(corner);
-      own[at] = newPlace[corner] - 1;
+  const tileVertexNumbers = new Int32Array(count); // from 1 on; 0 means that the tile does not have the vertex yet
+  return [...tiles.values()].map((tileIndex) => {
+    const usedVertices: number[] = [];
+    for (let at = 0; at < tileIndex.length; at++) {
+      const vertex = tileIndex[at];
+      tileVertexNumbers[vertex] ||= usedVertices.push(vertex);
+      tileIndex[at] = tileVertexNumbers[vertex] - 1;
     }
-    const part = new BufferGeometry().setIndex(compactIndex(own, used.length));
+    const part = new BufferGeometry().setIndex(compactIndex(tileIndex, usedVertices.length));
     for (const [name, { array, itemSize, normalized }] of Object.entries(attributes)) {
-      const kept = new (array.constructor as Float32ArrayConstructor)(used.length * itemSize);
-      for (let to = 0, k = 0; k < used.length; k++)
-        for (let from = used[k] * itemSize, end = from + itemSize; from < end; ) kept[to++] = array[from++];
-      part.setAttribute(name, new BufferAttribute(kept, itemSize, normalized));
+      const values = new (array.constructor as Float32ArrayConstructor)(usedVertices.length * itemSize);
+      for (let to = 0, k = 0; k < usedVertices.length; k++)
+        for (let from = usedVertices[k] * itemSize, end = from + itemSize; from < end; ) values[to++] = array[from++];
+      part.setAttribute(name, new BufferAttribute(values, itemSize, normalized));
     }
-    for (const corner of used) newPlace[corner] = 0;
+    for (const vertex of usedVertices) tileVertexNumbers[vertex] = 0;
     return part;
   });
 }

@@ -53,14 +53,14 @@ test.each<[string, PlanPoint[], number]>([
     ],
     1,
   ],
-])('a ribbon joint in a %s line', (_, line, halfWidths) => {
+])('the joint of a ribbon: %s', (_, line, halfWidths) => {
   const ribbon = buildRibbonGeometry(line, 4, 0.5);
   const [x, y, z] = vertex(ribbon, 2);
   expect(Math.hypot(x - line[1][0], z - line[1][1])).toBeCloseTo(2 * halfWidths, 5);
   expect(y).toBe(0.5);
 });
 
-test('a ribbon faces up in any direction, with its own width and height at each point', () => {
+test('a ribbon faces up in any direction, and can have a width and a height for each point', () => {
   for (const end of [
     [9, 3],
     [-9, 3],
@@ -85,14 +85,14 @@ test('a ribbon faces up in any direction, with its own width and height at each 
   ]);
 });
 
-test('points within 1 mm of their input predecessor are dropped, kept or not', () => {
+test('drops points within 1 mm of the previous one, even if that was dropped, too', () => {
   const creeping = Array.from({ length: 50 }, (_, i): PlanPoint => [i * 0.0009, 0]);
   const strip = buildRibbonGeometry(creeping, 2, 0);
   expect(strip.getAttribute('position').count).toBe(2);
   expect(strip.getIndex()!.count).toBe(0);
 });
 
-test('polygons face up whichever way their rings wind, and their holes stay open', () => {
+test('polygons face up whichever way their rings run, and their holes stay open', () => {
   const outline: PlanPoint[] = [
     [0, 0],
     [10, 0],
@@ -119,7 +119,7 @@ test('polygons face up whichever way their rings wind, and their holes stay open
   }
 });
 
-test('the outer ground runs from the edge of the model to the horizon without a gap', () => {
+test('the outer ground reaches from the edge of the model to the horizon', () => {
   const group = new Group();
   const ground = addOuterGround(group, new MeshBasicMaterial(), [-1600, 1600, -100, 100], -0.05);
   const points = ground.geometry.getAttribute('position');

@@ -9,10 +9,10 @@ import {
   ribbonCorners,
 } from '../../../core/plan';
 
-/** Heights in metres above the ground plane: layers that overlap in plan never share one. */
+/** Heights of flat surfaces above the ground, metres. Surfaces that can overlap have different heights. */
 export const surfaceLayerHeights = {
   apron: 0.02,
-  plannedApron: 0.045, // aprons of works that are not built yet
+  plannedApron: 0.045, // planned aprons
   road: 0.07,
   roadPaint: 0.09,
   taxiway: 0.12,
@@ -23,22 +23,22 @@ export const surfaceLayerHeights = {
   runwayPaint: 0.28,
 } as const;
 
-const SLIVER_M2 = 1e-8;
+const MIN_TRIANGLE_M2 = 1e-8;
 
 /**
- * A flat strip along a line, facing up. `width` is the full width; width and height are one number for the whole
- * strip or one for each input point. Positions and normals only.
+ * Builds a strip along a line, facing up. `width` (the full width) and `height` are either one number for the whole
+ * strip or one for each point. Has only positions and normals.
  */
 export function buildRibbonGeometry(
   points: Polyline,
   width: number | readonly number[],
   height: number | readonly number[],
 ): BufferGeometry {
-  const corners = ribbonCorners(points, width, height);
-  return smoothSurface(corners, ribbonIndex(corners.length / 6));
+  const positions = ribbonCorners(points, width, height);
+  return createSmoothGeometry(positions, createRibbonIndex(positions.length / 6));
 }
 
-/** Flat strips along many lines as one geometry. */
+/** Builds strips along many lines as one geometry. */
 export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, height: number): BufferGeometry {
   const strips = lines.map((line) => ribbonCorners(line, width, height));
   const positions = new Float32Array(strips.reduce((sum, strip) => sum + strip.length, 0));
@@ -46,15 +46,15 @@ export function buildRibbonsGeometry(lines: readonly Polyline[], width: number, 
   let first = 0;
   for (const strip of strips) {
     positions.set(strip, first * 3);
-    const corners = ribbonIndex(strip.length / 6);
-    for (let i = 0; i < corners.length; i++) index.push(first + corners[i]);
+    const stripIndex = createRibbonIndex(strip.length / 6);
+    for (let i = 0; i < stripIndex.length; i++) index.push(first + stripIndex[i]);
     first += strip.length / 3;
   }
-  return smoothSurface(positions, index);
+  return createSmoothGeometry(positions, index);
 }
 
-/** The triangles between `pairs` pairs of corners. */
-export function ribbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
+/** Returns the index of the triangles that connect `pairs` pairs of vertices. */
+export function createRibbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   const index = new Uint32Array(Math.max(0, pairs - 1) * 6);
   for (let at = 0, k = 0; at < index.length; at += 6, k += 2) {
     index[at] = k;
@@ -65,65 +65,68 @@ export function ribbonIndex(pairs: number): Uint32Array<ArrayBuffer> {
   return index;
 }
 
-/** Flat polygons with their holes open, facing up whichever way the rings wind; texture coordinates are (x, −z). */
+/**
+ * Builds flat polygons with their holes open. They face up, whichever way their rings run. Texture coordinates are (x,
+ * −z).
+ */
 export function buildPolygonGeometry(polygons: PolygonSet, height: number): BufferGeometry {
-  let most = 0;
-  for (const rings of polygons) for (const ring of rings) most += ring.length + 2; // a hole adds two triangles
-  const positions = new Float32Array(most * 3);
-  const uvs = new Float32Array(most * 2);
-  const index = new Uint32Array(most * 3);
-  let corners = 0;
-  let used = 0;
+  let maxVertexCount = 0;
+  for (const rings of polygons) for (const ring of rings) maxVertexCount += ring.length + 2; // a hole adds two triangles
+  const positions = new Float32Array(maxVertexCount * 3);
+  const uvs = new Float32Array(maxVertexCount * 2);
+  const index = new Uint32Array(maxVertexCount * 3);
+  let vertexCount = 0;
+  let indexCount = 0;
   for (const rings of polygons) {
-    const first = corners;
+    const first = vertexCount;
     const outline = rings.length > 0 ? ringCorners(rings[0]) : [];
     const holes = rings.slice(1).map(ringCorners);
     const triangles = ShapeUtils.triangulateShape(outline, holes);
     const plan = holes.length > 0 ? outline.concat(...holes) : outline;
     for (const { x, y } of plan) {
-      positions[corners * 3] = x;
-      positions[corners * 3 + 1] = height;
-      positions[corners * 3 + 2] = -y;
-      uvs[corners * 2] = x;
-      uvs[corners * 2 + 1] = y;
-      corners++;
+      positions[vertexCount * 3] = x;
+      positions[vertexCount * 3 + 1] = height;
+      positions[vertexCount * 3 + 2] = -y;
+      uvs[vertexCount * 2] = x;
+      uvs[vertexCount * 2 + 1] = y;
+      vertexCount++;
     }
     for (const triangle of triangles) {
       const a = triangle[0];
       const b = triangle[1];
       const c = triangle[2];
-      const up = upwardArea(plan[a], plan[b], plan[c]);
-      if (Math.abs(up) < SLIVER_M2) continue;
-      index[used] = first + a;
-      index[used + 1] = first + (up > 0 ? b : c);
-      index[used + 2] = first + (up > 0 ? c : b);
-      used += 3;
+      const area = computeUpwardArea(plan[a], plan[b], plan[c]);
+      if (Math.abs(area) < MIN_TRIANGLE_M2) continue;
+      index[indexCount] = first + a;
+      index[indexCount + 1] = first + (area > 0 ? b : c);
+      index[indexCount + 2] = first + (area > 0 ? c : b);
+      indexCount += 3;
     }
   }
-  const normals = new Float32Array(corners * 3);
+  const normals = new Float32Array(vertexCount * 3);
   for (let i = 1; i < normals.length; i += 3) normals[i] = 1;
   const geometry = new BufferGeometry();
-  geometry.setAttribute('position', new BufferAttribute(positions.slice(0, corners * 3), 3));
-  geometry.setIndex(compactIndex(index.subarray(0, used), corners));
+  geometry.setAttribute('position', new BufferAttribute(positions.slice(0, vertexCount * 3), 3));
+  geometry.setIndex(compactIndex(index.subarray(0, indexCount), vertexCount));
   geometry.setAttribute('normal', new BufferAttribute(normals, 3));
-  geometry.setAttribute('uv', new BufferAttribute(uvs.slice(0, corners * 2), 2));
+  geometry.setAttribute('uv', new BufferAttribute(uvs.slice(0, vertexCount * 2), 2));
   return geometry;
 }
 
 const HORIZON_M = 100_000;
 const EDGE_STEP_M = 320;
-// Fine next to the model, doubling towards the horizon.
-const RING_FRACTIONS = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
+// Finer near the model: steps double towards the horizon.
+const RING_SHARES = [0, 0.0025, 0.005, 0.01, 0.02, 0.04, 0.08, 0.16, 0.32, 0.64, 1];
 
-/** The ground from the edge of the mapped model to the horizon. The scene origin must lie inside `bounds`. */
+/** Adds the ground from the edge of the model to the horizon. The scene's origin must lie inside `bounds`. */
 export function addOuterGround(group: Object3D, material: Material, bounds: PlanBounds, height: number): Mesh {
-  const edge = boundsEdge(bounds);
+  const edge = subdivideBounds(bounds);
   const count = edge.length;
   const positions: number[] = [];
   const index: number[] = [];
-  RING_FRACTIONS.forEach((fraction, ring) => {
+  RING_SHARES.forEach((share, ring) => {
     edge.forEach(([x, z], j) => {
-      const stretch = 1 + fraction * (HORIZON_M / Math.hypot(x, z) - 1);
+      const stretch = 1 + share * (HORIZON_M / Math.hypot(x, z) - 1);
       positions.push(x * stretch, height, z * stretch);
       if (ring === 0) return;
       const next = (j + 1) % count;
@@ -132,7 +135,7 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
       index.push(inner + j, inner + next, outer + j, inner + next, outer + next, outer + j);
     });
   });
-  const mesh = new Mesh(smoothSurface(new Float32Array(positions), index), material);
+  const mesh = new Mesh(createSmoothGeometry(new Float32Array(positions), index), material);
   mesh.name = 'Continuous neutral ground beyond mapped model';
   mesh.receiveShadow = true;
   mesh.userData.contextOnly = true;
@@ -140,7 +143,7 @@ export function addOuterGround(group: Object3D, material: Material, bounds: Plan
   return mesh;
 }
 
-function boundsEdge(bounds: PlanBounds): PlanPoint[] {
+function subdivideBounds(bounds: PlanBounds): PlanPoint[] {
   return edgesOf(boundsRing(bounds)).flatMap(([[x, z], [endX, endZ]]) => {
     const steps = Math.max(1, Math.ceil(Math.hypot(endX - x, endZ - z) / EDGE_STEP_M));
     return Array.from({ length: steps }, (_, step): PlanPoint => {
@@ -150,7 +153,7 @@ function boundsEdge(bounds: PlanBounds): PlanPoint[] {
   });
 }
 
-/** In the frame of flat shapes, (x, −z), without a closing repeat of the first corner. */
+/** Converts a ring to the (x, −z) coordinates of three.js shapes, without the closing point. */
 export function ringCorners(ring: Polyline): Vector2[] {
   const last = ring.length - 1;
   const isClosed = last > 0 && ring[0][0] === ring[last][0] && ring[0][1] === ring[last][1];
@@ -159,29 +162,32 @@ export function ringCorners(ring: Polyline): Vector2[] {
   return corners;
 }
 
-function upwardArea(a: Vector2, b: Vector2, c: Vector2): number {
+function computeUpwardArea(a: Vector2, b: Vector2, c: Vector2): number {
   return (a.y - b.y) * (c.x - a.x) - (b.x - a.x) * (a.y - c.y);
 }
 
-/** A plain copy of a box, a solid or any other shape; its own `clone` would first build a new one of its kind. */
+/** Copies any geometry as a plain BufferGeometry. `clone()` of a BoxGeometry would first build a new box. */
 export const copyGeometry = (geometry: BufferGeometry): BufferGeometry => new BufferGeometry().copy(geometry);
 
-/** A copy in the smallest type that can name all corners. */
-export function compactIndex(index: ArrayLike<number>, corners: number): BufferAttribute {
-  return new BufferAttribute(corners > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
+/** Creates an index attribute with the smallest type that holds the number of vertices. */
+export function compactIndex(index: ArrayLike<number>, vertexCount: number): BufferAttribute {
+  return new BufferAttribute(vertexCount > 0xffff ? new Uint32Array(index) : new Uint16Array(index), 1);
 }
 
-/** Lit as one smooth surface. */
-export function smoothSurface(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
+/** Creates a geometry with smooth normals. */
+export function createSmoothGeometry(positions: Float32Array, index: ArrayLike<number>): BufferGeometry {
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(compactIndex(index, positions.length / 3));
-  geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
   return geometry;
 }
 
-/** What a geometry's own `computeVertexNormals` gives, in a third of the time. */
-export function smoothNormals(positions: ArrayLike<number>, index: ArrayLike<number>): Float32Array<ArrayBuffer> {
+/** Computes the same normals as `BufferGeometry.computeVertexNormals`, in a third of the time. */
+export function computeSmoothNormals(
+  positions: ArrayLike<number>,
+  index: ArrayLike<number>,
+): Float32Array<ArrayBuffer> {
   const normals = new Float32Array(positions.length);
   for (let i = 0; i < index.length; i += 3) {
     const a = index[i] * 3;

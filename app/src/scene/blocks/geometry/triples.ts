@@ -1,21 +1,21 @@
 /**
- * Numbers of corners or triangles, as many as come, in their final type from the first: a plain array of a hundred
- * thousand takes longer to turn into one than to write.
+ * A typed array that grows by three numbers at a time, for vertices or triangles. Converting a plain array of a hundred
+ * thousand numbers would take longer than filling it.
  */
-export function createTriples<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
+export function createTripleBuffer<Kind extends Float32Array | Uint32Array>(Kind: new (length: number) => Kind) {
   let numbers = new Kind(1 << 15);
-  let used = 0;
+  let length = 0;
   return {
     add(a: number, b: number, c: number): void {
-      if (used + 3 > numbers.length) {
-        const before = numbers;
-        numbers = new Kind(before.length * 2);
-        numbers.set(before);
+      if (length + 3 > numbers.length) {
+        const previous = numbers;
+        numbers = new Kind(previous.length * 2);
+        numbers.set(previous);
       }
-      numbers[used++] = a;
-      numbers[used++] = b;
-      numbers[used++] = c;
+      numbers[length++] = a;
+      numbers[length++] = b;
+      numbers[length++] = c;
     },
-    all: () => numbers.slice(0, used) as Kind,
+    toArray: () => numbers.slice(0, length) as Kind,
   };
 }

@@ -1,8 +1,8 @@
 import type { BufferGeometry } from 'three';
 import type { Point } from './merged-shapes';
 
-/** Turns a primitive about x, then y, then z, and moves it into its place. */
-export const placeShape = (shape: BufferGeometry, at: Point, [x, y, z]: Point = [0, 0, 0]): BufferGeometry =>
+/** Rotates a geometry about x, then y, then z, and moves it to a position. */
+export const rotateAndMove = (shape: BufferGeometry, at: Point, [x, y, z]: Point = [0, 0, 0]): BufferGeometry =>
   shape
     .rotateX(x)
     .rotateY(y)

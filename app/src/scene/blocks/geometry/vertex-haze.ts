@@ -1,7 +1,10 @@
 import type { WebGLProgramParametersWithUniforms } from 'three';
 
-/** Vertex alpha tells how much of the colour survives the haze. It never means transparency. */
-export function fadeIntoHaze(shader: WebGLProgramParametersWithUniforms): void {
+/**
+ * Makes the alpha of vertex colours mean visibility through haze, and not opacity: 1 is clear, 0 fully in the fog's
+ * colour.
+ */
+export function addVertexHaze(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <fog_fragment>',
     /* glsl */ `#include <fog_fragment>

@@ -11,7 +11,7 @@ const runway: LitRunway = {
   ],
 };
 
-test('the row lies before its threshold, faces the approach and flashes from the outermost light inward', () => {
+test('places the lights before the threshold, facing the approach; the flash starts at the outermost one', () => {
   const displaced = { ...runway, thresholds: [{ ref: '10', point: [100, 0] as const }] };
   const { bars, sequence } = buildApproachLights(new Group(), displaced, { thresholdRef: '10', height: () => 2 })!;
   const { min, max } = new Box3().setFromObject(bars);
@@ -27,12 +27,12 @@ test('the row lies before its threshold, faces the approach and flashes from the
   expect(shader.vertexShader).toMatch(/attribute float flashPhase[\s\S]*sector \*= .*flashPhase/);
 });
 
-test('no row is built under 30 m or on a runway without length', () => {
+test('builds nothing shorter than 30 m, or for a runway without length', () => {
   expect(buildApproachLights(new Group(), runway, { thresholdRef: '10', length: 29 })).toBeNull();
   expect(buildThresholdFlashers(new Group(), { points: Array(2).fill([0, 0]) }, { thresholdRef: '10' })).toBeNull();
 });
 
-test('an unknown designator serves the far end, and the clock runs only while the lights show', () => {
+test('uses the far end for an unknown designator, and advances the flash only while the lights are visible', () => {
   const lights = buildThresholdFlashers(new Group(), runway, { thresholdRef: '99' })!;
   const { min, max } = new Box3().setFromObject(lights.points);
   expect([min.x, min.z, max.z]).toEqual([2000, -34, 34]);

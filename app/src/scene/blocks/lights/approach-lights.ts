@@ -1,4 +1,5 @@
 import { BufferAttribute, type Object3D } from 'three';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import { distance, type PlanPoint, type Polyline } from '../../../core/plan';
 import { addShaderPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
@@ -6,7 +7,7 @@ import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-
 export type LitRunway = {
   points?: Polyline;
   width?: number;
-  /** The designators, joined by a slash. */
+  /** The designators of both ends, joined by a slash. */
   name?: string;
   thresholds?: readonly { ref: string; point: PlanPoint }[];
 };
@@ -27,9 +28,12 @@ const IDENTIFIER = { beyondEdgeM: 4, liftM: 0.7 };
 const STEADY_LOOK = { size: 5.5, minPixels: 2.5, maxPixels: 9, brightness: 1.8 };
 const SEQUENCE_LOOK = { size: 7, minPixels: 3, maxPixels: 11, brightness: 2.2 };
 const IDENTIFIER_LOOK = { size: 8, minPixels: 4, maxPixels: 13, brightness: 2.3 };
-const CLOCK = { longestStepS: 1, wrapS: 30 }; // a whole number of flashes, so the wrap is not seen
+const CLOCK = { maxStepS: 1, wrapS: 30 }; // wraps after a whole number of flashes, so that none is cut short
 
-/** Barrettes on the extended centre line, with a flash that runs in to the threshold twice a second. Built hidden. */
+/**
+ * Adds approach lights on the extended centre line: steady bars, and a flash that runs towards the threshold twice a
+ * second. They are hidden until `night(true)`.
+ */
 export function buildApproachLights(
   group: Object3D,
   runway: LitRunway,
@@ -40,68 +44,73 @@ export function buildApproachLights(
     name = 'Sequenced approach lights',
   }: FlasherOptions & { length?: number },
 ): ApproachLights | null {
-  const end = servedEnd(runway, thresholdRef);
-  if (!end || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
+  const frame = createThresholdFrame(runway, thresholdRef);
+  if (!frame || !Number.isFinite(length) || length < STATION_SPACING_M) return null;
   const steady: SoftLightSource[] = [];
   const flashing: SoftLightSource[] = [];
   const phases: number[] = [];
   for (let station = STATION_SPACING_M; station <= length; station += STATION_SPACING_M) {
-    const y = height(...end.place(station, 0)) + BARRETTE.liftM;
-    for (const offset of BARRETTE.offsetsM) steady.push(end.light(station, offset, y, BARRETTE.color));
-    flashing.push(end.light(station, 0, y, BARRETTE.flashColor));
+    const y = height(...frame.positionAt(station, 0)) + BARRETTE.liftM;
+    for (const offset of BARRETTE.offsetsM) steady.push(frame.createLight(station, offset, y, BARRETTE.color));
+    flashing.push(frame.createLight(station, 0, y, BARRETTE.flashColor));
     phases.push((length - station) / Math.max(1, length - STATION_SPACING_M));
   }
   const bars = createSoftLights(steady, STEADY_LOOK);
   bars.name = `${name} steady barrettes`;
   const sequence = createSoftLights(flashing, SEQUENCE_LOOK);
   sequence.name = `${name} sequenced flashers`;
-  return { thresholdRef, bars, sequence, length, ...attachFlashers(group, sequence, phases, [bars]) };
+  return { thresholdRef, bars, sequence, length, ...addFlashers(group, sequence, phases, [bars]) };
 }
 
-/** Two white lights beside a threshold that flash together. Built hidden. */
+/** Adds two white lights beside a threshold, which flash together. They are hidden until `night(true)`. */
 export function buildThresholdFlashers(
   group: Object3D,
   runway: LitRunway,
   { thresholdRef, height = () => 0, name = 'Runway threshold identification lights' }: FlasherOptions,
 ): ThresholdFlashers | null {
-  const end = servedEnd(runway, thresholdRef);
-  if (!end) return null;
-  const reach = (runway.width ?? 0) / 2 + IDENTIFIER.beyondEdgeM;
+  const frame = createThresholdFrame(runway, thresholdRef);
+  if (!frame) return null;
+  const halfSpacing = (runway.width ?? 0) / 2 + IDENTIFIER.beyondEdgeM;
   const points = createSoftLights(
-    [-reach, reach].map((offset) => end.light(0, offset, height(...end.place(0, offset)) + IDENTIFIER.liftM, 0xffffff)),
+    [-halfSpacing, halfSpacing].map((offset) =>
+      frame.createLight(0, offset, height(...frame.positionAt(0, offset)) + IDENTIFIER.liftM, 0xffffff),
+    ),
     IDENTIFIER_LOOK,
   );
   points.name = name;
-  return { thresholdRef, points, ...attachFlashers(group, points, [0, 0], []) };
+  return { thresholdRef, points, ...addFlashers(group, points, [0, 0], []) };
 }
 
-/** The frame of a threshold: metres out towards arriving aircraft, and metres across the runway. */
-function servedEnd({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
+/**
+ * Returns functions that take coordinates relative to a threshold: metres out towards arriving aircraft, and metres
+ * across the runway. Null if the runway has no length.
+ */
+function createThresholdFrame({ points = [], name = '', thresholds = [] }: LitRunway, ref: string) {
   if (points.length < 2) return null;
   const [first, second] = points;
   const span = distance(second, first);
   if (!Number.isFinite(span) || span < 1) return null;
   const [axisX, axisZ] = [(second[0] - first[0]) / span, (second[1] - first[1]) / span];
   const listed = thresholds.findIndex((threshold) => threshold.ref === ref);
-  const byName = name.split('/')[0] === ref ? 0 : 1;
-  const index = listed >= 0 ? listed : byName;
+  const indexByName = name.split('/')[0] === ref ? 0 : 1;
+  const index = listed >= 0 ? listed : indexByName;
   const mapped = thresholds[listed]?.point;
   const [x, z] = mapped?.every(Number.isFinite) ? mapped : points[index];
   const outward = index === 0 ? -1 : 1;
 
-  const place = (out: number, across: number): [x: number, z: number] => [
+  const positionAt = (out: number, across: number): [x: number, z: number] => [
     x + axisX * outward * out - axisZ * across,
     z + axisZ * outward * out + axisX * across,
   ];
-  const light = (out: number, across: number, y: number, color: number): SoftLightSource => {
-    const [lightX, lightZ] = place(out, across);
+  const createLight = (out: number, across: number, y: number, color: number): SoftLightSource => {
+    const [lightX, lightZ] = positionAt(out, across);
     return { position: [lightX, y, lightZ], color, direction: [axisX * outward, 0, axisZ * outward] };
   };
-  return { place, light };
+  return { positionAt, createLight };
 }
 
-/** Adds flashers, each with its phase in the cycle, and the steady lights that are switched with them. */
-export function attachFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
+/** Adds flashing lights, each with its phase in the cycle, and steady lights that are switched together with them. */
+export function addFlashers(group: Object3D, flashers: SoftLights, phases: number[], steady: SoftLights[]) {
   const sequenceTime = { value: 0 };
   flashers.geometry.setAttribute('flashPhase', new BufferAttribute(new Float32Array(phases), 1));
   flashers.material.uniforms.sequenceTime = sequenceTime;
@@ -121,8 +130,7 @@ export function attachFlashers(group: Object3D, flashers: SoftLights, phases: nu
     for (const lights of all) lights.visible = on;
   }
   function update(dt: number): void {
-    if (!flashers.visible || !Number.isFinite(dt) || dt < 0) return;
-    sequenceTime.value = (sequenceTime.value + Math.min(dt, CLOCK.longestStepS)) % CLOCK.wrapS;
+    if (flashers.visible) sequenceTime.value = (sequenceTime.value + clampStep(dt, CLOCK.maxStepS)) % CLOCK.wrapS;
   }
   night(false);
   return { night, update };

@@ -36,7 +36,7 @@ test.each([
   [10, 28],
   [18, 31],
   [25, 34],
-])('at a concourse %d m high the masts have %d m, and their light falls before the gate', (height, mast) => {
+])('at a concourse %d m high, masts are %d m high and light the stand in front of the gate', (height, mast) => {
   const other = gate('remote', { terminal: 'T9' });
   const bridge = gate('planned', { status: 'planned' });
   const pools = planGateFloodlightPools(airport([concourse(height), gate('A5'), other, bridge]));
@@ -47,7 +47,7 @@ test.each([
   expect(pools[0]).toMatchObject({ concourse: 'A', x: 50, z: 0, dx: 1, dz: 0, source: [24, mast, 6] });
 });
 
-test('a mast stands clear of bridges and buildings, or nowhere', () => {
+test('finds a position clear of bridges and buildings, or throws', () => {
   const bridge: PlanPoint[] = [
     [20, 5],
     [60, 5],
@@ -57,7 +57,7 @@ test('a mast stands clear of bridges and buildings, or nowhere', () => {
   expect(() => findApronMastSpot(airport([hangar]), [20, 0], 1, 0)).toThrow('No clear apron mast position near 20,0');
 });
 
-test('neighbouring gates share a mast, whose lamps burn at night only', () => {
+test('neighbouring gates share a mast, whose lamps are on only at night', () => {
   const pools = planGateFloodlightPools(
     airport([concourse(10), gate('A5'), gate('A6', { center: [20, 10], stand: [70, 10] })]),
   );

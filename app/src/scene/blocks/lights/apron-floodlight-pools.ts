@@ -4,6 +4,7 @@ import {
   CylinderGeometry,
   Group,
   type Material,
+  MathUtils,
   Matrix4,
   Mesh,
   MeshStandardMaterial,
@@ -21,56 +22,56 @@ import {
 } from '../../../core/plan';
 import type { AirportSceneData, SceneFeature } from '../../contracts/scene-data';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { addPlacePatch } from '../geometry/shader-patch';
+import { addPositionPatch } from '../geometry/shader-patch';
 import { createSoftLights, type SoftLightSource } from './soft-lights';
 
-/** An ellipse of light on the ground, fed by a lamp on a mast. Scene metres. */
+/** An ellipse of light on the ground below a floodlight mast, scene metres. */
 export type ApronFloodlightPool = {
   gate: string;
-  /** The building whose edge carries the mast. */
+  /** The building beside which the mast stands. */
   concourse?: string;
-  /** The gate belongs to works that are not built yet. */
+  /** Whether the gate is planned, but not built yet. */
   planned?: boolean;
   x: number;
   z: number;
-  /** Unit direction of the long axis, away from the building. */
+  /** Unit vector along the long axis, away from the building. */
   dx: number;
   dz: number;
-  /** The lamp; its y is the mast's height. */
+  /** Position of the lamp; y is the height of the mast. */
   source: [x: number, y: number, z: number];
 };
 
 export type ApronMast = { x: number; z: number; height: number; gate: string };
 
 type IlluminationOptions = {
-  /** Semi-axes of every pool, along its direction and across it. */
+  /** Semi-axes of all pools, along their direction and across it. */
   length?: number;
   width?: number;
   tint?: readonly [red: number, green: number, blue: number];
 };
 
-/** Lets the pools glow on a ground material; returns their switch, off at first. */
+/** Adds the pools of light to a ground material. Returns a function that switches them; they are off at first. */
 export function applyApronIllumination(
   material: Material,
   pools: readonly Pick<ApronFloodlightPool, 'x' | 'z' | 'dx' | 'dz'>[],
   { length = 58, width = 32, tint = [1, 0.86, 0.65] }: IlluminationOptions = {},
 ): (on: boolean) => void {
   const night = { value: 0 };
-  const places = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
-  if (pools.length === 0) places.value.push(new Vector4(0, 0, 1, 0)); // GLSL knows no empty list; never read
+  const poolVectors = { value: pools.map(({ x, z, dx, dz }) => new Vector4(x, z, dx, dz)) };
+  if (pools.length === 0) poolVectors.value.push(new Vector4(0, 0, 1, 0)); // GLSL has no empty arrays; never read
   material.userData.apronLightPools = pools;
 
-  // Meshes whose materials have the same key may be drawn together: it also tells one list of pools from another.
+  // Meshes whose materials have the same key may be merged, so the key also tells different lists of pools apart.
   const key = ['mapped-apron-illumination-v2', pools.length, pools[0]?.x, length, width, ...tint].join('-');
-  addPlacePatch(material, key, (shader) => {
+  addPositionPatch(material, key, (shader) => {
     shader.uniforms.apronNight = night;
-    shader.uniforms.apronPools = places;
+    shader.uniforms.apronPools = poolVectors;
     shader.fragmentShader = shader.fragmentShader
       .replace(
         '#include <common>',
         /* glsl */ `#include <common>
         uniform float apronNight;
-        uniform vec4 apronPools[${places.value.length}];`,
+        uniform vec4 apronPools[${poolVectors.value.length}];`,
       )
       .replace(
         '#include <emissivemap_fragment>',
@@ -95,12 +96,12 @@ export function applyApronIllumination(
 }
 
 const MAST_OBSTACLES = new Set(['terminal', 'concourse', 'connector', 'building', 'hangar', 'observation']);
-const MAST_STEPS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
+const MAST_OFFSETS_M = { outward: [4, 10, 16], sideways: [6, -6, 10, -10, 14, -14, 20, -20] };
 const BRIDGE_CLEARANCE_M = 3.4;
 
 /**
- * Free ground for a mast near a building's edge, looking outward along (dx, dz); throws when there is none. `annexes`
- * are the outlines of what is built beyond the features.
+ * Finds free ground for a mast near a point on a building's edge, away from the building along (dx, dz). Throws if
+ * there is none. `annexes` are outlines of buildings that are not among the features.
  */
 export function findApronMastSpot(
   { features, bridges }: Pick<AirportSceneData, 'features' | 'bridges'>,
@@ -116,8 +117,8 @@ export function findApronMastSpot(
     !features.some(({ kind, points }) => points && MAST_OBSTACLES.has(kind) && pointInPolygon(points, x, z)) &&
     !annexes.some((outline) => pointInPolygon(outline, x, z));
 
-  for (const outward of MAST_STEPS_M.outward) {
-    for (const sideways of MAST_STEPS_M.sideways) {
+  for (const outward of MAST_OFFSETS_M.outward) {
+    for (const sideways of MAST_OFFSETS_M.sideways) {
       const spot: PlanPoint = [
         edgePoint[0] + outward * dx - sideways * dz,
         edgePoint[1] + outward * dz + sideways * dx,
@@ -128,7 +129,7 @@ export function findApronMastSpot(
   throw new Error(`No clear apron mast position near ${edgePoint.join()}`);
 }
 
-// Which concourse stands behind a gate: [side below 0, other side].
+// The concourse behind a gate, by the gate's terminal: [where its `side` is below 0, otherwise].
 const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T1: ['A', 'B'],
   T2: ['D', 'C'],
@@ -136,7 +137,7 @@ const CONCOURSES: Readonly<Record<string, readonly [string, string]>> = {
   T3S: ['T3S', 'T3S'],
 };
 
-/** One pool for each contact gate of Taoyuan. A gate without free ground for a mast goes without; the others keep theirs. */
+/** Returns a pool for each contact gate of Taoyuan. Gates without free ground for a mast are left out. */
 export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlightPool[] {
   return data.features.flatMap((gate) => {
     try {
@@ -148,7 +149,7 @@ export function planGateFloodlightPools(data: AirportSceneData): ApronFloodlight
   });
 }
 
-/** The pool of one gate, or nothing when the feature is no gate at a known concourse. */
+/** Returns the pool of a gate, or undefined if the feature is not a gate at a known concourse. */
 function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): ApronFloodlightPool | undefined {
   if (gate.kind !== 'gate' || !gate.stand || !gate.terminal || !Object.hasOwn(CONCOURSES, gate.terminal)) return;
   const concourseId = CONCOURSES[gate.terminal][(gate.side ?? 0) < 0 ? 0 : 1];
@@ -157,8 +158,8 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
   const distance = Math.hypot(gate.stand[0] - x, gate.stand[1] - z);
   if (!concourse?.points?.length || distance < 1) return;
   const [dx, dz] = [(gate.stand[0] - x) / distance, (gate.stand[1] - z) / distance];
-  const wall = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
-  const mast = findApronMastSpot(data, wall, dx, dz);
+  const wallPoint = nearestPointOnPolyline([...concourse.points, concourse.points[0]], gate.center).point;
+  const mast = findApronMastSpot(data, wallPoint, dx, dz);
   return {
     gate: gate.id,
     concourse: concourseId,
@@ -167,13 +168,16 @@ function planGateFloodlightPool(data: AirportSceneData, gate: SceneFeature): Apr
     z: z + 0.6 * distance * dz,
     dx,
     dz,
-    source: [mast[0], Math.min(34, Math.max(28, (concourse.height ?? 0) + 13)), mast[1]],
+    source: [mast[0], MathUtils.clamp((concourse.height ?? 0) + 13, 28, 34), mast[1]],
   };
 }
 
-const SHARED_MAST_M = 12;
+const MIN_MAST_SPACING_M = 12;
 
-/** The masts that feed the pools, as a group that keeps the pools for the real floodlights. Dark at first. */
+/**
+ * Builds the masts of the pools. `createApronFloodlights` finds the pools in the group's userData. The lamps are off at
+ * first.
+ */
 export function buildApronMasts(
   parent: Object3D,
   pools: readonly ApronFloodlightPool[],
@@ -190,7 +194,7 @@ export function buildApronMasts(
   const masts: ApronMast[] = [];
   for (const pool of pools) {
     const [x, height, z] = pool.source;
-    if (masts.some((mast) => Math.hypot(mast.x - x, mast.z - z) < SHARED_MAST_M)) continue;
+    if (masts.some((mast) => Math.hypot(mast.x - x, mast.z - z) < MIN_MAST_SPACING_M)) continue;
     masts.push({ x, z, height, gate: pool.gate });
     addMast(pool, parts, sources);
   }
@@ -225,16 +229,16 @@ function addMast(
   const forward = new Vector3(dx, 0, dz);
   const foot = new Vector3(x, 0, z);
   const upright = new Matrix4().makeBasis(across, new Vector3(0, 1, 0), new Vector3().crossVectors(across, UP));
-  const place = (geometry: BufferGeometry, y: number, sideways = 0) =>
+  const placePart = (geometry: BufferGeometry, y: number, sideways = 0) =>
     geometry.applyMatrix4(upright).translate(foot.x + across.x * sideways, y, foot.z + across.z * sideways);
 
   parts.structure.push(
-    place(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
-    place(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
-    place(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
-    place(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
-    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
-    place(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
+    placePart(new CylinderGeometry(0.14, 0.28, height, 8), height / 2),
+    placePart(new BoxGeometry(1.3, 0.35, 1.3), 0.2),
+    placePart(new BoxGeometry(5.2, 0.18, 0.25), height - 0.7),
+    placePart(new TorusGeometry(0.95, 0.055, 5, 16).rotateX(Math.PI / 2), height - 1.8),
+    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, 0.85),
+    placePart(new BoxGeometry(0.06, 1.05, 0.06), height - 2.3, -0.85),
   );
 
   const aim = new Vector3(0.85 * dx, -0.53, 0.85 * dz).normalize();

@@ -1,10 +1,11 @@
 import { type Camera, Group, MathUtils, type Object3D, SpotLight, Vector3 } from 'three';
+import { clampStep } from '../../../aircraft/motion/motion-units';
 import { isShown } from '../../contracts/drawing';
 import type { SceneModel } from '../../contracts/scene-model';
 import type { ApronFloodlightPool } from './apron-floodlight-pools';
 
 export type FloodlightSource = {
-  /** Carries the pool; the pool is measured in its frame. */
+  /** The group of the pool's mast. The pool's coordinates are relative to it. */
   node: Object3D;
   index: number;
   pool: ApronFloodlightPool;
@@ -19,33 +20,39 @@ export type ApronFloodlights = {
   dispose(): void;
 };
 
-const MOST_SPOTS = 6;
-const SPOT = { color: 0xffedcf, intensity: 6000, distance: 240, angle: 1.03, penumbra: 0.85, decay: 2 };
-const LOOK_AGAIN_S = 0.2;
-const LONGEST_STEP_S = 0.1;
-const FADES_PER_S = 7;
-const FARTHEST_M = { fromFocus: 850, fromCamera: 2400 };
-/** The pool of a farther mast is as bright, but the aircraft in it would stay black: its light shines from this near. */
-const FARTHEST_LAMP_M = 60;
-/** On the squared distance of a pool that is lit already: no light flickers between two gates. */
-const SERVED_ADVANTAGE = 0.8;
+const MAX_LIGHTS = 6;
+const SPOT_LIGHT = { color: 0xffedcf, intensity: 6000, distance: 240, angle: 1.03, penumbra: 0.85, decay: 2 };
+const REASSIGN_INTERVAL_S = 0.2;
+const MAX_STEP_S = 0.1;
+const FADE_RATE = 7;
+const MAX_DISTANCE_M = { fromFocus: 850, fromCamera: 2400 };
+/**
+ * Lights of masts farther away from their pool shine from this distance instead. Otherwise the aircraft in the pool
+ * would stay dark.
+ */
+const MAX_LAMP_DISTANCE_M = 60;
+/** Factor for the squared distance of pools that are already lit, so that no light flickers between two gates. */
+const LIT_POOL_FACTOR = 0.8;
 
-/** One pool with its places in the scene, filled anew each time. */
+/**
+ * A pool with the present positions of its lamp and its centre in the scene. `rank` is lowest for the pool to light
+ * first.
+ */
 type Candidate = { source: FloodlightSource; lamp: Vector3; aim: Vector3; rank: number };
 
 /**
- * A few real lights that follow the view over the apron, from mast to mast. Their number never changes, since a new light
- * would have every material of the scene compiled again.
+ * Lights the pools near the view with a few real spotlights, which move from mast to mast. Their number never changes,
+ * because three.js compiles all materials of the scene again when a light is added.
  */
 export function createApronFloodlights({
   airport,
   nightLights = airport.root,
   camera,
   focus,
-  budget = MOST_SPOTS,
+  budget = MAX_LIGHTS,
 }: {
   airport: Pick<SceneModel, 'root'>;
-  /** Takes the lights. */
+  /** The group to which the lights are added. */
   nightLights?: Object3D;
   camera: Camera;
   focus: Vector3;
@@ -57,41 +64,42 @@ export function createApronFloodlights({
   const root = new Group();
   root.name = 'Bounded apron floodlights';
   nightLights.add(root);
-  const slots = Array.from({ length: Math.max(0, Math.min(MOST_SPOTS, budget, candidates.length)) }, () => {
-    const { color, distance, angle, penumbra, decay } = SPOT;
+  const slots = Array.from({ length: Math.max(0, Math.min(MAX_LIGHTS, budget, candidates.length)) }, () => {
+    const { color, distance, angle, penumbra, decay } = SPOT_LIGHT;
     const light = new SpotLight(color, 0, distance, angle, penumbra, decay);
     root.add(light, light.target);
     return { light, source: null } as FloodlightSlot;
   });
-  const chosen: Candidate[] = [];
-  let sinceLook = LOOK_AGAIN_S;
+  const chosenCandidates: Candidate[] = [];
+  let sinceReassignS = REASSIGN_INTERVAL_S;
   let disposed = false;
 
-  function rankCandidate(candidate: Candidate): boolean {
+  function updateRank(candidate: Candidate): boolean {
     const { source, lamp, aim } = candidate;
     if (!isShown(source.node)) return false;
-    locate(candidate);
+    updatePositions(candidate);
     const distance = aim.distanceTo(focus);
-    if (distance > FARTHEST_M.fromFocus || lamp.distanceTo(camera.position) > FARTHEST_M.fromCamera) return false;
-    candidate.rank = distance * distance * (slotOf(source) ? SERVED_ADVANTAGE : 1);
+    if (distance > MAX_DISTANCE_M.fromFocus || lamp.distanceTo(camera.position) > MAX_DISTANCE_M.fromCamera)
+      return false;
+    candidate.rank = distance * distance * (findSlot(source) ? LIT_POOL_FACTOR : 1);
     return true;
   }
 
-  function slotOf(source: FloodlightSource | null): FloodlightSlot | undefined {
+  function findSlot(source: FloodlightSource | null): FloodlightSlot | undefined {
     for (const slot of slots) if (slot.source === source) return slot;
     return undefined;
   }
 
   function reassign(): void {
-    chosen.length = 0;
-    for (const candidate of candidates) if (rankCandidate(candidate)) chosen.push(candidate);
-    chosen.sort(byRank);
-    chosen.length = Math.min(chosen.length, slots.length);
+    chosenCandidates.length = 0;
+    for (const candidate of candidates) if (updateRank(candidate)) chosenCandidates.push(candidate);
+    chosenCandidates.sort(compareRanks);
+    chosenCandidates.length = Math.min(chosenCandidates.length, slots.length);
     for (const slot of slots) if (slot.source && !isChosen(slot.source)) slot.source = null;
-    for (const { source, lamp, aim } of chosen) {
-      let slot = slotOf(source);
+    for (const { source, lamp, aim } of chosenCandidates) {
+      let slot = findSlot(source);
       if (!slot) {
-        slot = slotOf(null)!;
+        slot = findSlot(null)!;
         slot.source = source;
         slot.light.intensity = 0;
       }
@@ -101,7 +109,7 @@ export function createApronFloodlights({
   }
 
   function isChosen(source: FloodlightSource): boolean {
-    for (const candidate of chosen) if (candidate.source === source) return true;
+    for (const candidate of chosenCandidates) if (candidate.source === source) return true;
     return false;
   }
 
@@ -109,22 +117,22 @@ export function createApronFloodlights({
     if (disposed) return;
     if (!night || !enabled) {
       for (const { light } of slots) light.intensity = 0;
-      sinceLook = LOOK_AGAIN_S;
+      sinceReassignS = REASSIGN_INTERVAL_S;
       return;
     }
-    const step = Math.min(LONGEST_STEP_S, Math.max(0, dt || 0));
-    sinceLook += step;
-    if (sinceLook >= LOOK_AGAIN_S) {
-      sinceLook = 0;
+    const step = clampStep(dt, MAX_STEP_S);
+    sinceReassignS += step;
+    if (sinceReassignS >= REASSIGN_INTERVAL_S) {
+      sinceReassignS = 0;
       reassign();
     }
-    const fade = 1 - Math.exp(-FADES_PER_S * step);
+    const fade = 1 - Math.exp(-FADE_RATE * step);
     for (const slot of slots) {
       if (slot.source && !isShown(slot.source.node)) {
         slot.source = null;
         slot.light.intensity = 0;
       }
-      slot.light.intensity += ((slot.source ? SPOT.intensity : 0) - slot.light.intensity) * fade;
+      slot.light.intensity += ((slot.source ? SPOT_LIGHT.intensity : 0) - slot.light.intensity) * fade;
     }
   }
 
@@ -137,16 +145,16 @@ export function createApronFloodlights({
   return { root, slots, sources: candidates.map(({ source }) => source), update, dispose };
 }
 
-function locate({ source: { node, pool }, lamp, aim }: Candidate): void {
+function updatePositions({ source: { node, pool }, lamp, aim }: Candidate): void {
   node.updateWorldMatrix(true, false);
   node.localToWorld(lamp.set(...pool.source));
   node.localToWorld(aim.set(pool.x, 0, pool.z));
-  const nearer = Math.min(1, FARTHEST_LAMP_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
-  lamp.x = MathUtils.lerp(aim.x, lamp.x, nearer);
-  lamp.z = MathUtils.lerp(aim.z, lamp.z, nearer);
+  const lampShare = Math.min(1, MAX_LAMP_DISTANCE_M / Math.hypot(lamp.x - aim.x, lamp.z - aim.z));
+  lamp.x = MathUtils.lerp(aim.x, lamp.x, lampShare);
+  lamp.z = MathUtils.lerp(aim.z, lamp.z, lampShare);
 }
 
-const byRank = (a: Candidate, b: Candidate): number => a.rank - b.rank;
+const compareRanks = (a: Candidate, b: Candidate): number => a.rank - b.rank;
 
 function findSources(root: Object3D): FloodlightSource[] {
   const sources: FloodlightSource[] = [];

@@ -1,16 +1,17 @@
 import { smoothstep } from '../../../core/plan';
+import { number } from '../../../core/shape';
 
-/** The weather as lighting reads it. */
+/** The weather data that affect the lighting. */
 export type LightingWeather = {
   status?: 'live' | 'stale' | 'unavailable';
   cloud_cover?: number | null;
   rain?: number | null;
 };
 
-/** What the environment tells every lit part of a scene. */
+/** The conditions from which the lighting of a scene is computed. */
 export type CityLightingInput = {
   date?: Date;
-  /** Sun above the horizon, degrees. */
+  /** Elevation of the sun, degrees. */
   altitude?: number;
   weather?: LightingWeather;
   preview?: boolean;
@@ -24,7 +25,7 @@ export type CityLightingState = {
   towerColor: number;
   daylight: number;
   darkness: number;
-  /** Lit fraction of the windows of homes, offices, shops and hotels. */
+  /** Share of lit windows in homes, offices, shops and hotels. */
   windows: [number, number, number, number];
   street: number;
   decorative: number;
@@ -33,22 +34,58 @@ export type CityLightingState = {
 
 type OccupancyCurve = readonly (readonly [hour: number, lit: number])[];
 
-// Homes, offices, shops and malls, hotels; estimated from how such buildings look at night
-// biome-ignore format: one curve a line reads best
+// Share of lit windows by hour, for homes, offices, shops and hotels. Estimated.
 const occupancyCurves: readonly OccupancyCurve[] = [
-  [[0, 0.065], [2, 0.018], [5, 0.01], [7, 0.025], [12, 0.008], [16, 0.025], [18, 0.08], [20, 0.14], [22, 0.11], [24, 0.065]],
-  [[0, 0.008], [6, 0.012], [9, 0.14], [17, 0.12], [19, 0.065], [21, 0.025], [23, 0.012], [24, 0.008]],
-  [[0, 0.018], [5, 0.008], [11, 0.1], [18, 0.15], [21, 0.12], [22, 0.065], [23, 0.028], [24, 0.018]],
-  [[0, 0.08], [3, 0.035], [6, 0.018], [12, 0.02], [18, 0.07], [21, 0.11], [24, 0.08]],
+  [
+    [0, 0.065],
+    [2, 0.018],
+    [5, 0.01],
+    [7, 0.025],
+    [12, 0.008],
+    [16, 0.025],
+    [18, 0.08],
+    [20, 0.14],
+    [22, 0.11],
+    [24, 0.065],
+  ],
+  [
+    [0, 0.008],
+    [6, 0.012],
+    [9, 0.14],
+    [17, 0.12],
+    [19, 0.065],
+    [21, 0.025],
+    [23, 0.012],
+    [24, 0.008],
+  ],
+  [
+    [0, 0.018],
+    [5, 0.008],
+    [11, 0.1],
+    [18, 0.15],
+    [21, 0.12],
+    [22, 0.065],
+    [23, 0.028],
+    [24, 0.018],
+  ],
+  [
+    [0, 0.08],
+    [3, 0.035],
+    [6, 0.018],
+    [12, 0.02],
+    [18, 0.07],
+    [21, 0.11],
+    [24, 0.08],
+  ],
 ];
 
-/** The crown colour of lit towers, Monday first. */
+/** Colours at the top of towers, one for each day from Monday on. */
 export const weekdayTowerColours = [0xff463d, 0xff9a38, 0xffdd58, 0x50cb75, 0x489bff, 0x555edb, 0xb16bec] as const;
 
 const TAIPEI_OFFSET_MS = 8 * 3_600_000;
 const NIGHT_PREVIEW_HOUR = 20;
 
-/** Every input, also none, gives a complete state. */
+/** Computes the lighting. All fields of the input are optional. */
 export function computeCityLighting(input: CityLightingInput = {}): CityLightingState {
   const { date = new Date(), altitude = 30, weather = {}, preview = false, enabled = true } = input;
   const taipei = new Date(date.getTime() + TAIPEI_OFFSET_MS);
@@ -56,20 +93,20 @@ export function computeCityLighting(input: CityLightingInput = {}): CityLighting
   const hour = preview && altitude < 0 ? NIGHT_PREVIEW_HOUR : clockHour;
   const overcast =
     weather.status === 'live' || weather.status === 'stale'
-      ? Math.max(0, numberOrZero(weather.cloud_cover) - 0.6) * 6 + numberOrZero(weather.rain) * 2
+      ? Math.max(0, (number(weather.cloud_cover) ?? 0) - 0.6) * 6 + (number(weather.rain) ?? 0) * 2
       : 0;
   const darkness = 1 - smoothstep(-4, 9 + overcast, altitude);
   const weekday = (taipei.getUTCDay() + 6) % 7;
   const on = enabled ? 1 : 0;
   const lateNight = smoothstep(0.75, 1.25, hour) * (1 - smoothstep(4.75, 5.25, hour));
-  const lit = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * on;
+  const litWindows = (kind: number) => sampleOccupancyCurve(occupancyCurves[kind]!, hour) * darkness * on;
   return {
     hour,
     weekday,
     towerColor: weekdayTowerColours[weekday]!,
     daylight: 1 - darkness,
     darkness,
-    windows: [lit(0), lit(1), lit(2), lit(3)],
+    windows: [litWindows(0), litWindows(1), litWindows(2), litWindows(3)],
     street: on * (1 - smoothstep(-3, 7 + overcast, altitude)) * (1 - 0.18 * lateNight),
     decorative: hour >= 16 && hour < 23 ? on * (1 - smoothstep(-2, 1, altitude)) : 0,
     obstruction: on * (1 - smoothstep(-2, 6, altitude)),
@@ -82,8 +119,4 @@ function sampleOccupancyCurve(curve: OccupancyCurve, hour: number): number {
   const [fromHour, from] = curve[next - 1]!;
   const [toHour, to] = curve[next]!;
   return from + (to - from) * smoothstep(fromHour, toHour, hour);
-}
-
-function numberOrZero(value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? value : 0;
 }

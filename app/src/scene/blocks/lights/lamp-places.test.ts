@@ -4,9 +4,9 @@ import type { PlanPoint } from '../../../core/plan';
 import { finishSteps } from '../geometry/build-steps';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { registerDrivingSurface } from '../roads/surfaces';
-import { bothKerbs, type LampPlace, type LampSurroundings, standLampsSteps } from './lamp-places';
+import { bothKerbs, type LampSurroundings, type LampToPlace, standLampsSteps } from './lamp-places';
 
-/** Roads along +x, 8 m wide, that climb from `from` to `to` in 100 m. */
+/** Roads along +x, 100 m long and 8 m wide, which rise from height `from` to height `to`. */
 function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boolean }[]): Group {
   const group = new Group();
   for (const { z, from = 0, to = from, oneway = true } of roads) {
@@ -16,11 +16,17 @@ function roadsAt(...roads: { z: number; from?: number; to?: number; oneway?: boo
   return group;
 }
 const middle: PlanPoint = [50, 0];
-const beside: LampPlace = { feet: bothKerbs([50, 4.7], middle), middle, road: 'z0', y: 0, height: 9 };
+const beside: LampToPlace = {
+  candidates: bothKerbs([50, 4.7], middle),
+  roadCenter: middle,
+  roadId: 'z0',
+  y: 0,
+  height: 9,
+};
 const stand = (roads: Group, place = beside, more: Partial<LampSurroundings> = {}) =>
   finishSteps(standLampsSteps([place], { roads, ...more }))[0];
 
-test('a lamp stands at the height of its road as it is drawn, at the kerb that is free', () => {
+test('places a lamp at the height of its road, at the first free kerb', () => {
   expect(stand(roadsAt({ z: 0, from: 2, to: 6 }))).toEqual({ foot: [50, 4.7], y: 4, slope: 0.04 });
   expect(stand(roadsAt({ z: 0 }, { z: 7 }))).toMatchObject({ foot: [50, -4.7] });
   expect(stand(roadsAt({ z: 0 }, { z: 7 }, { z: -7 }))).toBeUndefined();
@@ -29,22 +35,23 @@ test('a lamp stands at the height of its road as it is drawn, at the kerb that i
 });
 
 test.each([
-  ['lower than the lamp, whose arm would hang over it', 8, [50, -4.7]],
+  ['lower than the lamp, whose arm would reach above it', 8, [50, -4.7]],
   ['whose underside the lamp would touch', 9.5, [50, -4.7]],
   ['above it', 12, [50, 4.7]],
   ['far below', -6, [50, 4.7]],
-])('a deck %s', (_, from, foot) => {
+])('beside a bridge %s', (_, from, foot) => {
   expect(stand(roadsAt({ z: 0 }, { z: 10, from }))).toMatchObject({ foot });
 });
 
-test('a lamp stands on level ground or fixed to its road, and neither in the air nor in a slope beyond', () => {
+test('places a lamp on level ground or fixed to its road, but not in the air or within a slope', () => {
   const feet: PlanPoint[] = [[50, 30], [50, 4.7]]; // biome-ignore format: short
-  const standAt = (from: number) => stand(roadsAt({ z: 0, from }), { ...beside, feet }, { groundAt: () => 0 })?.foot;
+  const standAt = (from: number) =>
+    stand(roadsAt({ z: 0, from }), { ...beside, candidates: feet }, { groundAt: () => 0 })?.foot;
   expect([0, 8, -8].map(standAt)).toEqual([feet[0], feet[1], feet[1]]);
 });
 
-test('a median is free where carriageways overlap on it, but not under a deck that the arms would touch', () => {
-  const median: LampPlace = { feet: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
+test('places a lamp on a median where carriageways overlap, but not below a bridge that its arms would touch', () => {
+  const median: LampToPlace = { candidates: [[50, 0], [50, 30]], y: 0, height: 9, onMedian: true }; // biome-ignore format: short
   expect(stand(roadsAt({ z: 3 }, { z: -3 }), median)).toMatchObject({ foot: [50, 0] });
   expect(stand(roadsAt({ z: 0, oneway: false }), median)).toMatchObject({ foot: [50, 0] });
   expect(stand(roadsAt({ z: 2 }), median)).toMatchObject({ foot: [50, 30] });

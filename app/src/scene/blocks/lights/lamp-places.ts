@@ -11,70 +11,84 @@ import {
 import type { GroundHeight } from '../../contracts/scene-model';
 import type { BuildSteps } from '../geometry/build-steps';
 import type { DrivingSurface, RoadProfile, RoadSegment } from '../roads/surfaces';
-import { ARM_REACH_M } from './road-lamp-parts';
+import { ARM_LENGTH_M } from './road-lamp-parts';
 
-/** A lamp that looks for its place. */
-export type LampPlace = {
-  /** Where it may stand, the best place first. */
-  feet: readonly PlanPoint[];
-  /** The middle of the road that it lights, at whose height it then stands, and that road. */
-  middle?: PlanPoint;
-  road?: RoadSegment['id'];
-  /** Of the ground or the road, as near as it is known. */
+/** A lamp for which a free position is to be found. */
+export type LampToPlace = {
+  /** Possible positions, the best one first. */
+  candidates: readonly PlanPoint[];
+  /** The point on the centre line of the road that the lamp lights. The lamp stands at the road's height there. */
+  roadCenter?: PlanPoint;
+  roadId?: RoadSegment['id'];
+  /** Approximate height of the ground or the road. */
   y: number;
-  /** Of the lamp. */
+  /** Height of the lamp itself. */
   height: number;
-  /** The first place is a median, from which arms reach over both carriageways. */
+  /** Whether the first candidate is on a median, from where the lamp lights both carriageways. */
   onMedian?: boolean;
 };
-export type LampStand = { foot: PlanPoint; y: number /** Metres that the road rises on each metre. */; slope: number };
+/** The position found for a lamp, and the slope of its road, metres per metre. */
+export type PlacedLamp = { foot: PlanPoint; y: number; slope: number };
 
 export type LampSurroundings = {
-  /** The group that remembers where coaches can drive. */
+  /** The group in which `registerDrivingSurface` has recorded the roads. */
   roads: Object3D;
   houses?: readonly Polyline[];
-  /** With it, a lamp stands on level ground, on a deck or fixed to its side, and not in the air or a slope beyond. */
+  /** If given, lamps stand on level ground, on a bridge or fixed to its side, but not in the air or within a slope. */
   groundAt?: GroundHeight;
 };
 
-const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
-const ON_MIDDLE_M = 0.5; // the drawn line is as good as the mapped one
-const MEDIAN_M = 1; // on each side of the middle of a road, or of where two carriageways overlap
-const DECK_M = 0.8; // from a raised road's surface to its underside
-const BRACKET_M = 1.2;
-const FOOTING_M = 0.5; // how much lower or higher the ground may lie, or a deck
-const APART_M = 1; // a road that lies so much lower passes under the lamp's foot
+const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
+const MAX_CENTER_OFFSET_M = 0.5; // tolerance between the mapped centre line and the drawn one
+const MEDIAN_HALF_WIDTH_M = 1; // from a road's centre line, or from the middle of the overlap of two carriageways
+const DECK_THICKNESS_M = 0.8; // from the surface of a bridge to its underside
+const MAX_BRACKET_M = 1.2;
+const MAX_FOOTING_GAP_M = 0.5; // maximum height difference to the ground or a bridge
+const MIN_LEVEL_GAP_M = 1; // a road with a smaller height difference is on the lamp's level
 const CELL_M = 32;
-const CELL_ROW = 2 ** 20; // more cells than any map is wide
+const CELL_KEY_FACTOR = 2 ** 20; // more than any map has cells in a row
 const LAMPS_PER_STEP = 1000;
 const ROADS_PER_STEP = 500;
 const HOUSES_PER_STEP = 2000;
 
-/** A road that passes a spot: how high, how far within its edge the spot lies, and from where to its middle line. */
-type Crossing = { y: number; slope: number; depth: number; dx: number; dz: number; isOwn: boolean; isOneWay: boolean };
+/**
+ * A road near a spot: its height, its slope, how far the spot lies within its edge, and the vector from the spot to its
+ * centre line.
+ */
+type PassingRoad = {
+  y: number;
+  slope: number;
+  depth: number;
+  dx: number;
+  dz: number;
+  isOwn: boolean;
+  isOneWay: boolean;
+};
 type Spot = { at: PlanPoint; isInHouse: boolean };
-/** For each cell that holds a spot the stretches of road near it, two numbers each: that of the road and its own. */
+/**
+ * For each cell with a spot, the road segments near it, as pairs of numbers: index of the road, index of the segment.
+ */
 type NearbyRoads = ReadonlyMap<number, number[]>;
 
-/** Both kerbs of a road, that of the foot first. */
+/** Returns a position beside a road, and the same position on the other side. */
 export const bothKerbs = (foot: PlanPoint, [x, z]: PlanPoint): PlanPoint[] => [
   foot,
   [2 * x - foot[0], 2 * z - foot[1]],
 ];
 
 /**
- * The one rule of where lamps stand: at the height of their road as it is drawn, and neither in a lane nor in a house
- * nor up through or over a deck. A lamp takes the first of its places that is free; without one it is left out.
+ * Finds a position for each lamp: at the height of its road as it is drawn, and not in a lane or a house, nor where it
+ * would touch a bridge or reach above one. Takes the first free candidate of each lamp; undefined if none is free.
  */
 export function* standLampsSteps(
-  places: readonly LampPlace[],
+  lamps: readonly LampToPlace[],
   { roads, houses = [], groundAt }: LampSurroundings,
-): BuildSteps<(LampStand | undefined)[]> {
+): BuildSteps<(PlacedLamp | undefined)[]> {
   const cells = new Map<number, Spot[]>();
   const nearby = new Map<number, number[]>();
   const addSpot = (at: PlanPoint): Spot => {
     const spot = { at, isInHouse: false };
-    const key = cellOf(at);
+    const key = getCellKey(at);
     const cell = cells.get(key);
     if (cell) cell.push(spot);
     else {
@@ -84,16 +98,16 @@ export function* standLampsSteps(
     return spot;
   };
   const spots: Spot[][] = [];
-  for (const { feet, middle } of places) {
+  for (const { candidates, roadCenter } of lamps) {
     if (spots.length % LAMPS_PER_STEP === 0) yield;
-    spots.push(feet.map(addSpot));
-    if (middle) addSpot(middle);
+    spots.push(candidates.map(addSpot));
+    if (roadCenter) addSpot(roadCenter);
   }
   yield;
   const surfaces: readonly DrivingSurface[] = roads.userData['drivingSurfaces'] ?? [];
   for (const [i, { profile }] of surfaces.entries()) {
     if (i % ROADS_PER_STEP === 0) yield;
-    if (profile) noteStretches(profile, i, nearby);
+    if (profile) indexSegments(profile, i, nearby);
   }
   for (const [i, ring] of houses.entries()) {
     if (i % HOUSES_PER_STEP === 0) yield;
@@ -101,76 +115,78 @@ export function* standLampsSteps(
       spot.isInHouse ||= pointInPolygon(ring, ...spot.at);
     });
   }
-  const stands: (LampStand | undefined)[] = [];
-  for (const [i, place] of places.entries()) {
+  const positions: (PlacedLamp | undefined)[] = [];
+  for (const [i, lamp] of lamps.entries()) {
     if (i % LAMPS_PER_STEP === 0) yield;
-    const { middle, road } = place;
-    const own = middle && ownRoad(crossingsAt(middle, nearby, surfaces, road), place.y);
-    const y = own?.y ?? place.y;
-    const free = spots[i].findIndex(({ at, isInHouse }, rank) => {
+    const { roadCenter, roadId } = lamp;
+    const own = roadCenter && findOwnRoad(findPassingRoads(roadCenter, nearby, surfaces, roadId), lamp.y);
+    const y = own?.y ?? lamp.y;
+    const freeIndex = spots[i].findIndex(({ at, isInHouse }, candidateIndex) => {
       if (isInHouse) return false;
-      const crossings = crossingsAt(at, nearby, surfaces);
-      if (isBlocked(crossings, y, place.height, rank === 0 && place.onMedian)) return false;
-      return !groundAt || Math.abs(y - groundAt(...at)) < FOOTING_M || isHeld(crossings, y);
+      const passingRoads = findPassingRoads(at, nearby, surfaces);
+      if (isBlocked(passingRoads, y, lamp.height, candidateIndex === 0 && lamp.onMedian)) return false;
+      return !groundAt || Math.abs(y - groundAt(...at)) < MAX_FOOTING_GAP_M || isSupported(passingRoads, y);
     });
-    stands.push(free < 0 ? undefined : { foot: place.feet[free], y, slope: own?.slope ?? 0 });
+    positions.push(freeIndex < 0 ? undefined : { foot: lamp.candidates[freeIndex], y, slope: own?.slope ?? 0 });
   }
-  return stands;
+  return positions;
 }
 
-const isHeld = (crossings: readonly Crossing[], foot: number): boolean =>
-  crossings.some(({ y, depth }) => Math.abs(y - foot) < FOOTING_M && depth > -BRACKET_M);
+const isSupported = (passingRoads: readonly PassingRoad[], foot: number): boolean =>
+  passingRoads.some(({ y, depth }) => Math.abs(y - foot) < MAX_FOOTING_GAP_M && depth > -MAX_BRACKET_M);
 
-function isBlocked(crossings: readonly Crossing[], foot: number, height: number, onMedian = false): boolean {
-  const top = foot + height + DECK_M; // every crossing lies within reach of the lamp's arms
-  if (crossings.some(({ y }) => y >= foot + APART_M && y <= top)) return true;
-  const lanes = crossings.filter(({ y, depth }) => Math.abs(y - foot) < APART_M && depth > BESIDE_LANES_M);
+function isBlocked(passingRoads: readonly PassingRoad[], foot: number, height: number, onMedian = false): boolean {
+  const top = foot + height + DECK_THICKNESS_M; // all of these roads are within reach of the lamp's arms
+  if (passingRoads.some(({ y }) => y >= foot + MIN_LEVEL_GAP_M && y <= top)) return true;
+  const lanes = passingRoads.filter(({ y, depth }) => Math.abs(y - foot) < MIN_LEVEL_GAP_M && depth > LANE_INSET_M);
   if (!onMedian) return lanes.length > 0;
-  // A median is the middle of a two-way road, or that between two carriageways that overlap.
+  // A median is the middle of a two-way road, or of the overlap of two carriageways.
   return lanes.some(({ depth, dx, dz, isOneWay }) => {
-    if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_M) return false;
-    return lanes.every((other) => other.dx * dx + other.dz * dz >= 0 || Math.abs(other.depth - depth) > MEDIAN_M);
+    if (!isOneWay && Math.hypot(dx, dz) < MEDIAN_HALF_WIDTH_M) return false;
+    return lanes.every(
+      (other) => other.dx * dx + other.dz * dz >= 0 || Math.abs(other.depth - depth) > MEDIAN_HALF_WIDTH_M,
+    );
   });
 }
 
-/** The road of that name, or else the one that lies nearest to the known height. */
-function ownRoad(crossings: readonly Crossing[], knownY: number): Crossing | undefined {
-  const here = crossings.filter(({ dx, dz }) => Math.hypot(dx, dz) < ON_MIDDLE_M);
+/** Returns the road with the lamp's `roadId`, or else the road whose height is nearest to the known one. */
+function findOwnRoad(passingRoads: readonly PassingRoad[], knownY: number): PassingRoad | undefined {
+  const here = passingRoads.filter(({ dx, dz }) => Math.hypot(dx, dz) < MAX_CENTER_OFFSET_M);
   const named = here.filter(({ isOwn }) => isOwn);
-  const away = ({ y }: Crossing) => Math.abs(y - knownY);
-  return (named.length > 0 ? named : here).reduce<Crossing | undefined>(
-    (best, crossing) => (best && away(best) <= away(crossing) ? best : crossing),
+  const getHeightGap = ({ y }: PassingRoad) => Math.abs(y - knownY);
+  return (named.length > 0 ? named : here).reduce<PassingRoad | undefined>(
+    (best, road) => (best && getHeightGap(best) <= getHeightGap(road) ? best : road),
     undefined,
   );
 }
 
-const reachOf = ({ width }: RoadProfile): number => width / 2 + ARM_REACH_M;
+const getReach = ({ width }: RoadProfile): number => width / 2 + ARM_LENGTH_M;
 
-function noteStretches(profile: RoadProfile, surface: number, nearby: NearbyRoads): void {
+function indexSegments(profile: RoadProfile, surface: number, nearby: NearbyRoads): void {
   const { points } = profile;
-  const reach = reachOf(profile);
+  const reach = getReach(profile);
   for (let i = 1; i < points.length; i++)
     visitCells(boundsOf([points[i - 1], points[i]], reach), (key) => nearby.get(key)?.push(surface, i));
 }
 
-/** The roads that pass a spot. They are worked out when they are needed: those of all spots would fill the memory. */
-function crossingsAt(
+/** Returns the roads near a spot. Called when they are needed, because the roads of all spots would fill the memory. */
+function findPassingRoads(
   at: PlanPoint,
   nearby: NearbyRoads,
   surfaces: readonly DrivingSurface[],
   road?: RoadSegment['id'],
-): Crossing[] {
+): PassingRoad[] {
   const [x, z] = at;
-  const crossings: Crossing[] = [];
-  const stretches = nearby.get(cellOf(at))!;
-  for (let next = 0; next < stretches.length; next += 2) {
-    const profile = surfaces[stretches[next]].profile!;
-    const i = stretches[next + 1];
+  const passingRoads: PassingRoad[] = [];
+  const segments = nearby.get(getCellKey(at))!;
+  for (let next = 0; next < segments.length; next += 2) {
+    const profile = surfaces[segments[next]].profile!;
+    const i = segments[next + 1];
     const { points, elevations, width, id, oneway } = profile;
     const a = points[i - 1];
     const b = points[i];
-    const reach = reachOf(profile);
-    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // most of them
+    const reach = getReach(profile);
+    if (Math.abs(2 * x - a[0] - b[0]) > Math.abs(a[0] - b[0]) + 2 * reach) continue; // rejects most segments cheaply
     if (Math.abs(2 * z - a[1] - b[1]) > Math.abs(a[1] - b[1]) + 2 * reach) continue;
     const t = nearestOnSegment(a, b, x, z);
     const dx = a[0] + (b[0] - a[0]) * t - x;
@@ -178,7 +194,7 @@ function crossingsAt(
     const squared = dx * dx + dz * dz;
     if (squared > reach * reach) continue;
     const rise = elevations[i] - elevations[i - 1];
-    crossings.push({
+    passingRoads.push({
       y: elevations[i - 1] + rise * t,
       slope: rise / (distance(a, b) || 1),
       depth: width / 2 - Math.sqrt(squared),
@@ -188,7 +204,7 @@ function crossingsAt(
       isOneWay: oneway === 'yes' || oneway === true || oneway === '-1',
     });
   }
-  return crossings;
+  return passingRoads;
 }
 
 function visitSpots(cells: ReadonlyMap<number, Spot[]>, bounds: PlanBounds, visit: (spot: Spot) => void): void {
@@ -207,5 +223,5 @@ function visitCells([minX, maxX, minZ, maxZ]: PlanBounds, visit: (key: number) =
 }
 
 const NONE: readonly Spot[] = [];
-const cellKey = (column: number, row: number): number => column * CELL_ROW + row;
-const cellOf = ([x, z]: PlanPoint): number => cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M));
+const cellKey = (column: number, row: number): number => column * CELL_KEY_FACTOR + row;
+const getCellKey = ([x, z]: PlanPoint): number => cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M));

@@ -12,35 +12,35 @@ import {
 import { drawWithin } from '../../contracts/drawing';
 import type { SoftLightSource } from './soft-lights';
 
-/** A tall lamp with one straight arm, scene metres. */
+/** A lamp post with one straight arm, scene metres. */
 export type LampPost = {
-  /** The foot. */
+  /** Position of the foot. */
   x: number;
   y: number;
   z: number;
-  /** The unit direction of the arm in the plan. */
+  /** Horizontal unit vector along the arm. */
   dx: number;
   dz: number;
   height: number;
 };
 
 type Size = readonly [along: number, height: number, across: number];
-/** Where a part's middle is: so far out from the post and below its top. */
-type Place = { out: number; belowTop: number };
+/** Centre of a part: metres out from the post, and below its top. */
+type PartOffset = { out: number; belowTop: number };
 export type LampPostStyle = {
-  arm: Place & { size: Size };
-  head: Place & { size: Size };
-  /** The glowing point. */
-  source: Place;
+  arm: PartOffset & { size: Size };
+  head: PartOffset & { size: Size };
+  /** Position of the glowing point. */
+  source: PartOffset;
   color: number;
 };
 export type LampPostMeshes = Record<'poles' | 'arms' | 'heads', InstancedMesh>;
 
 const POLE = { radiusTop: 0.11, radiusFoot: 0.18, sides: 6 };
-const SEEN_M = 1400;
+const DRAW_DISTANCE_M = 1400;
 const UP = new Vector3(0, 1, 0);
 
-/** All posts as three instanced meshes without shadows. */
+/** Adds all posts as three instanced meshes without shadows. */
 export function addLampPosts(
   parent: Object3D,
   lamps: readonly LampPost[],
@@ -50,7 +50,7 @@ export function addLampPosts(
   const add = (geometry: BufferGeometry, material: Material) => {
     const mesh = new InstancedMesh(geometry, material, lamps.length);
     mesh.castShadow = false;
-    parent.add(drawWithin(SEEN_M, mesh));
+    parent.add(drawWithin(DRAW_DISTANCE_M, mesh));
     return mesh;
   };
   const { radiusTop, radiusFoot, sides } = POLE;
@@ -59,28 +59,27 @@ export function addLampPosts(
   const heads = add(new BoxGeometry(...head.size), materials.head);
 
   const matrix = new Matrix4();
-  const turn = new Quaternion();
+  const rotation = new Quaternion();
   const scale = new Vector3();
-  const place = new Vector3();
+  const position = new Vector3();
   lamps.forEach((lamp, i) => {
-    place.set(lamp.x, lamp.y + lamp.height / 2, lamp.z);
-    poles.setMatrixAt(i, matrix.compose(place, turn.identity(), scale.set(1, lamp.height, 1)));
-    turn.setFromAxisAngle(UP, -Math.atan2(lamp.dz, lamp.dx));
+    position.set(lamp.x, lamp.y + lamp.height / 2, lamp.z);
+    poles.setMatrixAt(i, matrix.compose(position, rotation.identity(), scale.set(1, lamp.height, 1)));
+    rotation.setFromAxisAngle(UP, -Math.atan2(lamp.dz, lamp.dx));
     scale.setScalar(1);
-    arms.setMatrixAt(i, matrix.compose(place.set(...partOf(lamp, arm)), turn, scale));
-    heads.setMatrixAt(i, matrix.compose(place.set(...partOf(lamp, head)), turn, scale));
+    arms.setMatrixAt(i, matrix.compose(position.set(...getPartPosition(lamp, arm)), rotation, scale));
+    heads.setMatrixAt(i, matrix.compose(position.set(...getPartPosition(lamp, head)), rotation, scale));
   });
   for (const mesh of [poles, arms, heads]) mesh.computeBoundingSphere();
   return { poles, arms, heads };
 }
 
-export const lampPostSources = (
+export const createLampPostLights = (
   lamps: readonly LampPost[],
   { source, color }: Pick<LampPostStyle, 'source' | 'color'>,
-): SoftLightSource[] => lamps.map((lamp) => ({ position: partOf(lamp, source), color }));
+): SoftLightSource[] => lamps.map((lamp) => ({ position: getPartPosition(lamp, source), color }));
 
-const partOf = ({ x, y, z, dx, dz, height }: LampPost, { out, belowTop }: Place): [number, number, number] => [
-  x + dx * out,
-  y + height - belowTop,
-  z + dz * out,
-];
+const getPartPosition = (
+  { x, y, z, dx, dz, height }: LampPost,
+  { out, belowTop }: PartOffset,
+): [number, number, number] => [x + dx * out, y + height - belowTop, z + dz * out];

@@ -27,7 +27,7 @@ function light(roads: RoadSegment[], changes: Partial<SceneModel> = {}, icao = '
 }
 const places = (...given: Parameters<typeof light>) => light(...given).lamps.map(({ cx }) => Math.round(cx));
 
-test('lamps stand every 75 m beside the road and lean over it', () => {
+test('places lamps every 75 m beside the road, with their arms above it', () => {
   const { lamps, roadCount } = light([road({ name: '中山高速公路' })]);
   expect([lamps.map(({ cx }) => cx), roadCount]).toEqual([[25, 100, 175], 1]);
   expect(lamps[0]).toMatchObject({ x: 25, z: 6.7, y: 0.1, dx: 0, dz: -1, height: 10, road_name: '中山高速公路' });
@@ -35,17 +35,17 @@ test('lamps stand every 75 m beside the road and lean over it', () => {
 });
 
 test.each<[string, Partial<RoadSegment>, string, boolean]>([
-  ['a motorway by its name', { kind: 'primary', name: '五股楊梅高架道路' }, 'RCTP', true],
-  ['a ramp', { kind: undefined, highway: 'motorway_link' }, 'RCTP', true],
-  ['another road', { kind: 'trunk' }, 'RCTP', false],
-  ['a tunnel', { tunnel: true }, 'RCTP', false],
-  ['a listed road at Songshan', { kind: undefined, id: 48769251 }, 'RCSS', true],
-  ['the same number elsewhere', { kind: undefined, id: 48769251 }, 'RCTP', false],
+  ['lights a motorway that is recognised by its name', { kind: 'primary', name: '五股楊梅高架道路' }, 'RCTP', true],
+  ['lights a slip road', { kind: undefined, highway: 'motorway_link' }, 'RCTP', true],
+  ['does not light other roads', { kind: 'trunk' }, 'RCTP', false],
+  ['does not light a tunnel', { tunnel: true }, 'RCTP', false],
+  ['lights a road in the list of Songshan', { kind: undefined, id: 48769251 }, 'RCSS', true],
+  ['does not light a road with the same id at another airport', { kind: undefined, id: 48769251 }, 'RCTP', false],
 ])('%s', (_, changes, icao, isLit) => {
   expect(places([road(changes)], {}, icao).length > 0).toBe(isLit);
 });
 
-test('two carriageways share their lamps, and other lamps at the same height stand in for them', () => {
+test('two carriageways share their lamps, and get none near other lamps at the same height', () => {
   const opposite = road({ id: 'N', points: [[0, -20], [180, -20]] }); // biome-ignore format: short
   expect(light([road(), opposite]).lamps.map(({ road_id }) => road_id)).toEqual(['M', 'M', 'M']);
   const parkingLighting = { lamps: [{ x: 100, y: 0, z: 30, dx: 1, dz: 0, height: 9 }] };
@@ -54,7 +54,7 @@ test('two carriageways share their lamps, and other lamps at the same height sta
   expect(places([road()], {}, 'RCTP', [[6600, 0]])).toEqual([100, 175]);
 });
 
-test('lamps and the light on the road follow the city’s street lights', () => {
+test('the lamps and their light on the road follow the level of the street lights', () => {
   const { model, root } = light([road()]);
   const [poles, , heads, pools, glow] = root.children as (InstancedMesh & Mesh)[];
   const state = () => {
@@ -70,7 +70,7 @@ test('lamps and the light on the road follow the city’s street lights', () => 
   expect(model.highwayLighting?.lamps).toHaveLength(3);
 });
 
-test('without motorways nothing changes but the heights that the model tells', () => {
+test('without motorways it only sets the road surface of the model', () => {
   const { model, lamps, root } = light([road({ kind: 'residential' })]);
   expect([lamps, root.children, model.highwayLighting]).toEqual([[], [], undefined]);
   expect(model.roadSurface!.near(50, 0)).toBeCloseTo(0.1);

@@ -20,7 +20,7 @@ const road = (z: number, more: Partial<RoadSegment> = {}): RoadSegment => ({
   ...more,
 });
 
-test('lamps keep off the airport, tunnels and sunken roads, and leave room for an earlier network', () => {
+test('places no lamps at the airport, in tunnels, on sunken roads or near those of an earlier network', () => {
   const model = emptyModel();
   const roads = [road(0), road(100, { tunnel: true }), road(200, { layer: -1 })];
   const first = addRegionalRoadLights(model, airport, { roads }, () => 3);
@@ -30,7 +30,7 @@ test('lamps keep off the airport, tunnels and sunken roads, and leave room for a
   expect(second.lamps.map(({ center }) => center[0] < 200)).toEqual(Array(5).fill(true));
 });
 
-test('given sites stay as they are, and light up with the streets', () => {
+test('keeps given positions, and follows the level of the street lights', () => {
   const sites = convertLegacyStreetLights([{ position: [50, 0, 7], road_center: [50, 0], direction: [1, 0] }]);
   const lights = addRegionalRoadLights(emptyModel(), airport, { roads: [road(0)] }, undefined, { sites });
   expect(lights.lamps).toMatchObject([{ center: [50, expect.closeTo(0.055), 0], width: 12, height: 9 }]);

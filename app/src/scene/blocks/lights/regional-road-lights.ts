@@ -5,7 +5,7 @@ import type { BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from '../roads/surfaces';
 import {
   buildRoadLampSteps,
-  lampCell,
+  lampCellKey,
   lampHeight,
   placeRoadLamps,
   type RoadLampNetwork,
@@ -13,9 +13,9 @@ import {
   standRoadLampsSteps,
 } from './road-lamps';
 
-/** A street lamp as the older mapped layouts keep it. */
+/** A street lamp in the format of older map data. */
 export type MappedLampRecord = {
-  /** The foot of the pole. */
+  /** Position of the pole's foot. */
   position: readonly [x: number, y: number, z: number];
   road_center: PlanPoint;
   pavement_y?: number;
@@ -27,11 +27,11 @@ export type MappedLampRecord = {
 export type RegionalRoads = { meta?: { bounds?: PlanBounds }; roads?: readonly RoadSegment[] };
 
 export type RegionalRoadLightOptions = {
-  /** Areas without lamps, besides the airport's own ground. */
+  /** Areas whose roads get no lamps, in addition to the airport. */
   exclude?: readonly Polyline[];
-  /** Outlines in which no lamp stands. */
+  /** Outlines of houses, in which no lamp may stand. */
   houses?: readonly Polyline[];
-  /** Lamps that stand exactly here; no road is read then. */
+  /** Exact positions of all lamps. If given, the roads are not used. */
   sites?: readonly RoadLampSite[] | null;
   name?: string;
 };
@@ -59,7 +59,7 @@ export function convertLegacyStreetLights(records: readonly MappedLampRecord[]):
   });
 }
 
-/** Street lamps round an airport, as one network that later networks leave room for. */
+/** Adds the street lamps around an airport as one network. Networks that are added later keep clear of its lamps. */
 export function* addRegionalRoadLightSteps(
   model: LitModel,
   airport: Airport,
@@ -89,7 +89,7 @@ function* placeAlongRoads(
   exclude: readonly Polyline[],
   earlier: readonly Pick<RoadLampNetwork, 'lamps'>[],
 ): BuildSteps<RoadLampSite[]> {
-  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCell(center[0], center[2]))));
+  const taken = new Set(earlier.flatMap(({ lamps }) => lamps.map(({ center }) => lampCellKey(center[0], center[2]))));
   const lamps: RoadLampSite[] = [];
   for (const [i, road] of roads.entries()) {
     if (road.tunnel || Number(road.layer) < 0) continue;

@@ -13,14 +13,17 @@ import {
   Vector3,
 } from 'three';
 import { mergeGeometries } from 'three/addons/utils/BufferGeometryUtils.js';
-import { bare } from '../geometry/join-geometries';
+import { keepPositionAndNormal } from '../geometry/join-geometries';
 
-/** The shapes of one lamp in metres, its foot at the origin and its arm along +x; heads lie at the arm's end. */
+/**
+ * The geometries of a lamp, in metres. The stem stands at the origin with its arm along +x; housing and pane are placed
+ * at the arm's end.
+ */
 export type LampParts = { stem: BufferGeometry; housing: BufferGeometry; pane: BufferGeometry };
 
-/** The lamp that the shapes are drawn for; others are scaled from it. */
+/** Height for which the geometries are made; other lamps are scaled. */
 export const LAMP_HEIGHT_M = 9;
-export const ARM_REACH_M = 2.6;
+export const ARM_LENGTH_M = 2.6;
 
 const WHITE = new Color(0xffffff);
 const HATCH = new Color(0x59636a);
@@ -29,46 +32,46 @@ const FINS = { count: 5, firstX: -0.19, pitch: 0.09 };
 const CURVE_SEGMENTS = 5;
 
 export function createLampParts(doubleArm: boolean): LampParts {
-  const arms = [armTube(), ...(doubleArm ? [armTube().rotateY(Math.PI)] : [])];
+  const arms = [createArm(), ...(doubleArm ? [createArm().rotateY(Math.PI)] : [])];
   const stem = mergeGeometries([
-    tinted(new CylinderGeometry(0.065, 0.12, 8.25, 8).translate(0, 8.25 / 2, 0)),
-    tinted(new CylinderGeometry(0.15, 0.17, 0.18, 8).translate(0, 0.18 / 2, 0)),
-    ...arms.map((arm) => tinted(arm)),
-    tinted(new PlaneGeometry(0.1, 0.32).translate(0, 0.92, 0.118), HATCH),
+    withColor(new CylinderGeometry(0.065, 0.12, 8.25, 8).translate(0, 8.25 / 2, 0)),
+    withColor(new CylinderGeometry(0.15, 0.17, 0.18, 8).translate(0, 0.18 / 2, 0)),
+    ...arms.map((arm) => withColor(arm)),
+    withColor(new PlaneGeometry(0.1, 0.32).translate(0, 0.92, 0.118), HATCH),
   ]);
 
-  const outline = headOutline();
+  const outline = createHeadOutline();
   const body = new ExtrudeGeometry(outline, {
     depth: 0.12,
     bevelSize: 0.025,
     bevelThickness: 0.018,
     bevelSegments: 1,
     curveSegments: CURVE_SEGMENTS,
-  }).rotateX(Math.PI / 2); // the outline comes to lie on the ground plan, extruded downward
+  }).rotateX(Math.PI / 2); // lays the outline flat, extruded downwards
   const fins = Array.from({ length: FINS.count }, (_, i) =>
-    tinted(new BoxGeometry(0.025, 0.035, 0.24).translate(FINS.firstX + FINS.pitch * i, 0.031, 0), FIN),
+    withColor(new BoxGeometry(0.025, 0.035, 0.24).translate(FINS.firstX + FINS.pitch * i, 0.031, 0), FIN),
   );
-  const clamp = new CylinderGeometry(0.049, 0.049, 0.26, 6).rotateZ(Math.PI / 2).translate(-0.3, -0.035, 0);
-  const housing = mergeGeometries([tinted(body), ...fins, tinted(clamp)]);
+  const mountingClamp = new CylinderGeometry(0.049, 0.049, 0.26, 6).rotateZ(Math.PI / 2).translate(-0.3, -0.035, 0);
+  const housing = mergeGeometries([withColor(body), ...fins, withColor(mountingClamp)]);
 
-  const pane = bare(new ShapeGeometry(outline, CURVE_SEGMENTS).rotateX(Math.PI / 2))
+  const pane = keepPositionAndNormal(new ShapeGeometry(outline, CURVE_SEGMENTS).rotateX(Math.PI / 2))
     .scale(0.72, 1, 0.7)
     .translate(0.07, -0.142, 0);
   return { stem, housing, pane };
 }
 
-function armTube(): BufferGeometry {
+function createArm(): BufferGeometry {
   const curve = new CubicBezierCurve3(
     new Vector3(0, 8.25, 0),
     new Vector3(0.08, 8.92, 0),
     new Vector3(1.25, 8.85, 0),
-    new Vector3(ARM_REACH_M, 8.85, 0),
+    new Vector3(ARM_LENGTH_M, 8.85, 0),
   );
   return new TubeGeometry(curve, 14, 0.045, 6, false);
 }
 
-/** The flat rounded housing from above; the shape's y is the lamp's z. */
-function headOutline(): Shape {
+/** Returns the outline of the rounded housing, seen from above. The shape's y is the lamp's z. */
+function createHeadOutline(): Shape {
   const outline = new Shape();
   outline.moveTo(-0.29, -0.11);
   outline.lineTo(0.35, -0.17);
@@ -79,8 +82,8 @@ function headOutline(): Shape {
   return outline;
 }
 
-function tinted(geometry: BufferGeometry, { r, g, b }: Color = WHITE): BufferGeometry {
-  const part = bare(geometry);
+function withColor(geometry: BufferGeometry, { r, g, b }: Color = WHITE): BufferGeometry {
+  const part = keepPositionAndNormal(geometry);
   const { count } = part.getAttribute('position');
   const colors = new Float32Array(3 * count);
   for (let at = 0; at < colors.length; at += 3) colors.set([r, g, b], at);

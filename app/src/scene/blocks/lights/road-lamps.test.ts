@@ -22,7 +22,7 @@ const place = (road: Partial<RoadSegment>, points = straight(100), taken = new S
   );
 const along = (lamps: RoadLampSite[]) => lamps.map(({ center }) => Math.round(center[0] * 10) / 10);
 
-test('lamps alternate along a street, at the spacing and height of its width', () => {
+test('lamps alternate between the sides; the width of the street decides their spacing and height', () => {
   const street = place({});
   expect(along(street)).toEqual([15.3, 49.3, 83.3]);
   expect(street.map(({ position }) => position[2])).toEqual([-5.65, 5.65, -5.65]);
@@ -39,7 +39,7 @@ test.each([{ kind: 'service' }, { kind: 'motorway_link' }, { bridge: true }, { w
   },
 );
 
-test('a place that is taken, or outside, uses up its spacing but not its side', () => {
+test('skips positions that are taken or outside, without changing the side of the next lamp', () => {
   const taken = new Set<string>();
   const first = place({}, straight(20), taken);
   expect(first).toHaveLength(1);
@@ -55,7 +55,7 @@ test('a place that is taken, or outside, uses up its spacing but not its side', 
   expect(place({}, bend)[1]!.center).toEqual([47, 2, expect.closeTo(2.3)]);
 });
 
-test('each tile draws its lamps with four meshes near the camera, all share one glow, and the street level dims them', () => {
+test('draws each tile with four meshes near the camera, one glow for all tiles, and dims them with the street level', () => {
   const parent = new Group();
   const lamps = [
     ...place({}),
@@ -102,7 +102,7 @@ test('each tile draws its lamps with four meshes near the camera, all share one 
   expect(lights!.visible).toBe(false);
 });
 
-test('a lamp between two carriageways lights both', () => {
+test('a lamp with two arms lights both carriageways', () => {
   const [lamp] = place({ width: 16, kind: 'primary' });
   const { tiles } = buildRoadLamps(new Group(), [{ ...lamp!, doubleArm: true }]);
   const [{ stems, heads, sources }] = tiles as [(typeof tiles)[number]];

@@ -27,26 +27,26 @@ import { compactIndex } from '../geometry/surface-geometry';
 import type { RoadSegment } from '../roads/surfaces';
 import type { CityLightingState } from './city-lighting';
 import { bothKerbs, type LampSurroundings, standLampsSteps } from './lamp-places';
-import { ARM_REACH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';
+import { ARM_LENGTH_M, createLampParts, LAMP_HEIGHT_M, type LampParts } from './road-lamp-parts';
 import { createSoftLights, type SoftLightSource, type SoftLights } from './soft-lights';
 
 type Point = [x: number, y: number, z: number];
 
 /** A street lamp, scene metres. */
 export type RoadLampSite = {
-  /** The foot of the pole. */
+  /** Position of the pole's foot. */
   position: Point;
-  /** The middle of the road, which the lamp lights. */
+  /** The point on the road's centre line that the lamp lights. */
   center: Point;
-  /** Along the road, of length 1. */
+  /** Unit vector along the road. */
   direction: [dx: number, dz: number];
-  /** Of the road. */
+  /** Width of the road. */
   width: number;
   height: number;
-  /** Metres that the road rises on each metre. */
+  /** Slope of the road, metres per metre. */
   slope: number;
   sourceRoad: RoadSegment['id'];
-  /** With a second arm on the other side of the pole. */
+  /** Whether the lamp has a second arm on the other side of the pole. */
   doubleArm?: boolean;
 };
 
@@ -67,7 +67,7 @@ export type RoadLampNetwork = {
   lamps: readonly RoadLampSite[];
   lighting(state: Pick<CityLightingState, 'street'>): void;
   tiles: RoadLampTile[];
-  /** Of the first tile; absent where there are no lamps. */
+  /** The meshes of the first tile. Undefined without lamps. */
   stems?: InstancedMesh;
   heads?: InstancedMesh;
   panes?: InstancedMesh;
@@ -76,9 +76,9 @@ export type RoadLampNetwork = {
 
 export type RoadLampOptions = {
   tileSize?: number;
-  /** Metres from a tile's edge up to which its poles are drawn. */
+  /** Distance from a tile's edge at which its lamps are no longer drawn, metres. */
   fixtureRange?: number;
-  /** The same for the light on the pavement. */
+  /** Distance from a tile's edge at which its light on the pavement is no longer drawn, metres. */
   poolRange?: number;
 };
 export type RoadLampProgress = { phase: 'roads'; message: string };
@@ -100,31 +100,31 @@ const LIT_ROADS = new Set([
   'unclassified',
   'living_street',
 ]);
-const NARROWEST_LIT_M = 4;
-const WIDE = { fromM: 12, spacingM: 42, heightM: 9, reachM: ARM_REACH_M, headScale: 1 };
-const NARROW = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
-const FIRST_LAMP = 0.45; // of the spacing
-const SHORTEST_SEGMENT_M = 0.001;
-const CROSSING_GRID_M = 14;
-const KERB_M = 0.65;
+const MIN_LIT_WIDTH_M = 4;
+const WIDE_ROAD = { minWidthM: 12, spacingM: 42, heightM: 9, reachM: ARM_LENGTH_M, headScale: 1 };
+const NARROW_ROAD = { spacingM: 34, heightM: 7, reachM: 1.5, headScale: 0.85 };
+const FIRST_LAMP_SHARE = 0.45; // share of the spacing
+const MIN_SEGMENT_M = 0.001;
+const LAMP_CELL_M = 14;
+const KERB_OFFSET_M = 0.65;
 
 const HEAD_HEIGHT = 8.85 / LAMP_HEIGHT_M;
 const LENS = { beyondArmM: 0.07, belowArmM: 0.145 };
 const POOL = { sides: 16, alongM: 11, acrossM: 5.2, kerbM: 0.15, middleY: 0.04, rimY: 0.075 };
 const TILES_PER_STEP = 4;
-const DARK_STREET = 0.005;
+const MIN_VISIBLE_LEVEL = 0.005;
 
-const sizeOf = (width: number) => (width >= WIDE.fromM ? WIDE : NARROW);
+const getLampSize = (width: number) => (width >= WIDE_ROAD.minWidthM ? WIDE_ROAD : NARROW_ROAD);
 
-export const lampHeight = (roadWidth: number): number => sizeOf(roadWidth).heightM;
+export const lampHeight = (roadWidth: number): number => getLampSize(roadWidth).heightM;
 
-/** Of all the lamps whose middles lie in one cell, only the first is placed. */
-export const lampCell = (x: number, z: number): string =>
-  `${Math.round(x / CROSSING_GRID_M)},${Math.round(z / CROSSING_GRID_M)}`;
+/** Key of the grid cell at a point. Only one lamp is placed in each cell. */
+export const lampCellKey = (x: number, z: number): string =>
+  `${Math.round(x / LAMP_CELL_M)},${Math.round(z / LAMP_CELL_M)}`;
 
 /**
- * The lamps of one road. `taken` is shared by all roads of a network, so that crossings are not crowded: the road that
- * is placed first keeps its lamp.
+ * Returns the lamps of one road. All roads of a network share `taken`, the cells that have a lamp, so that crossings
+ * are not crowded.
  */
 export function placeRoadLamps(
   { bridge, width = 0, kind = '', id }: RoadSegment,
@@ -134,29 +134,29 @@ export function placeRoadLamps(
   taken: Set<string>,
   { exclude = [] }: { exclude?: readonly Polyline[] } = {},
 ): RoadLampSite[] {
-  if (bridge || width < NARROWEST_LIT_M || !LIT_ROADS.has(kind)) return [];
-  const { spacingM, heightM } = sizeOf(width);
-  const offset = width / 2 + KERB_M;
+  if (bridge || width < MIN_LIT_WIDTH_M || !LIT_ROADS.has(kind)) return [];
+  const { spacingM, heightM } = getLampSize(width);
+  const offset = width / 2 + KERB_OFFSET_M;
   const lamps: RoadLampSite[] = [];
   const own = boundsOf(points);
-  const dark = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
-  let ahead = FIRST_LAMP * spacingM;
+  const nearbyExcluded = exclude.filter((area) => doBoundsMeet(boundsOf(area), own));
+  let nextLampM = FIRST_LAMP_SHARE * spacingM;
   for (let i = 1; i < points.length; i++) {
     const [fromX, fromZ] = points[i - 1];
     const [toX, toZ] = points[i];
     const length = Math.hypot(toX - fromX, toZ - fromZ);
-    if (length < SHORTEST_SEGMENT_M) continue;
+    if (length < MIN_SEGMENT_M) continue;
     const [dx, dz] = [(toX - fromX) / length, (toZ - fromZ) / length];
     const slope = (heights[i] - heights[i - 1]) / length;
-    for (; ahead <= length; ahead += spacingM) {
-      const x = fromX + dx * ahead;
-      const y = heights[i - 1] + slope * ahead;
-      const z = fromZ + dz * ahead;
+    for (; nextLampM <= length; nextLampM += spacingM) {
+      const x = fromX + dx * nextLampM;
+      const y = heights[i - 1] + slope * nextLampM;
+      const z = fromZ + dz * nextLampM;
       if (x < minX || x >= maxX || z < minZ || z >= maxZ) continue;
-      if (dark.some((area) => pointInPolygon(area, x, z))) continue;
-      const place = lampCell(x, z);
-      if (taken.has(place)) continue;
-      taken.add(place);
+      if (nearbyExcluded.some((area) => pointInPolygon(area, x, z))) continue;
+      const cellKey = lampCellKey(x, z);
+      if (taken.has(cellKey)) continue;
+      taken.add(cellKey);
       const side = lamps.length % 2 === 0 ? -1 : 1;
       lamps.push({
         position: [x - side * offset * dz, y, z + side * offset * dx],
@@ -168,32 +168,38 @@ export function placeRoadLamps(
         sourceRoad: id,
       });
     }
-    ahead -= length;
+    nextLampM -= length;
   }
   return lamps;
 }
 
-/** Moves each lamp to where it can stand, and leaves out what finds no place. */
+/** Moves each lamp to a free position, and leaves out lamps for which there is none. */
 export function* standRoadLampsSteps(
   lamps: readonly RoadLampSite[],
   surroundings: LampSurroundings,
 ): BuildSteps<RoadLampSite[]> {
-  const stands = yield* standLampsSteps(
+  const placedLamps = yield* standLampsSteps(
     lamps.map(({ position, center, height, sourceRoad }) => {
       const middle: PlanPoint = [center[0], center[2]];
-      return { feet: bothKerbs([position[0], position[2]], middle), middle, y: center[1], height, road: sourceRoad };
+      return {
+        candidates: bothKerbs([position[0], position[2]], middle),
+        roadCenter: middle,
+        y: center[1],
+        height,
+        roadId: sourceRoad,
+      };
     }),
     surroundings,
   );
   return lamps.flatMap((lamp, i) => {
-    const stand = stands[i];
-    if (!stand) return [];
-    const { foot, y, slope } = stand;
+    const placed = placedLamps[i];
+    if (!placed) return [];
+    const { foot, y, slope } = placed;
     return { ...lamp, position: [foot[0], y, foot[1]], center: [lamp.center[0], y, lamp.center[2]], slope };
   });
 }
 
-/** Builds the lamps tile by tile; the network joins its parent with the last step. */
+/** Builds the lamps tile by tile. The network is added to its parent at the end. */
 export function* buildRoadLampSteps(
   parent: Object3D,
   lamps: readonly RoadLampSite[],
@@ -201,8 +207,8 @@ export function* buildRoadLampSteps(
 ): Generator<RoadLampProgress, RoadLampNetwork, void> {
   const materials = createMaterials();
   const root = new Group();
-  const lights = namedGroup('Road light points and local pavement pools');
-  const fixtures = namedGroup('Near road fixture tiles');
+  const lights = createNamedGroup('Road light points and local pavement pools');
+  const fixtures = createNamedGroup('Near road fixture tiles');
   root.name = 'Mapped-road Taiwanese LED lighting';
   root.add(lights, fixtures);
   root.userData = {
@@ -225,8 +231,8 @@ export function* buildRoadLampSteps(
     const built = buildTile(members, shapes, materials);
     const height = members.reduce((sum, { center }) => sum + center[1], 0) / members.length;
     const middle = new Vector3((column + 0.5) * tileSize, height, (row + 0.5) * tileSize);
-    const fixtureSwitch = distanceSwitch(built.fixtures, middle, fixtureRange + reach);
-    const poolSwitch = distanceSwitch(built.pools, middle, poolRange + reach);
+    const fixtureSwitch = createDistanceSwitch(built.fixtures, middle, fixtureRange + reach);
+    const poolSwitch = createDistanceSwitch(built.pools, middle, poolRange + reach);
     fixtures.add(fixtureSwitch);
     lights.add(poolSwitch);
     tiles.push({ ...built, fixtureSwitch, poolSwitch, lampCount: members.length });
@@ -244,7 +250,7 @@ export function* buildRoadLampSteps(
   Object.assign(root.userData, { tileCount: tiles.length, allocatedDrawBatches: 4 * tiles.length + 1 });
 
   function lighting({ street }: Pick<CityLightingState, 'street'>): void {
-    lights.visible = street > DARK_STREET;
+    lights.visible = street > MIN_VISIBLE_LEVEL;
     materials.pane.emissiveIntensity = street * roadLampStyle.lensEmission;
     materials.pool.opacity = street;
     glow.material.uniforms['brightness']!.value = street * roadLampStyle.glow.brightness;
@@ -300,10 +306,10 @@ function groupByTile(lamps: readonly RoadLampSite[], tileSize: number): TileGrou
   return [...groups.values()];
 }
 
-/** The instances of a tile's lamps, and the pools of light below them as one mesh. */
+/** Builds the instanced meshes of a tile's lamps, and one mesh for the light on the pavement. */
 function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: LampMaterials) {
   const arms = lamps[0].doubleArm ? ([1, -1] as const) : ([1] as const);
-  const instances = (shape: BufferGeometry, material: MeshStandardMaterial, count: number, name: string) => {
+  const createInstances = (shape: BufferGeometry, material: MeshStandardMaterial, count: number, name: string) => {
     const mesh = new InstancedMesh(shape, material, count);
     mesh.name = name;
     mesh.receiveShadow = true;
@@ -311,37 +317,37 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   };
   const { stem, housing, pane } = parts;
   const headCount = lamps.length * arms.length;
-  const stems = instances(
+  const stems = createInstances(
     stem,
     materials.pole,
     lamps.length,
     'Taiwan tapered round poles with curved tubular arms and access hatches',
   );
-  const heads = instances(housing, materials.housing, headCount, 'Flat rounded LED housings with cooling fins');
-  const panes = instances(pane, materials.pane, headCount, 'Downward LED light panels');
+  const heads = createInstances(housing, materials.housing, headCount, 'Flat rounded LED housings with cooling fins');
+  const panes = createInstances(pane, materials.pane, headCount, 'Downward LED light panels');
 
   const sources: SoftLightSource[] = [];
-  const pools = createPools(headCount);
+  const pools = createPoolBuilder(headCount);
   const matrix = new Matrix4();
   const position = new Vector3();
-  const turn = new Quaternion();
+  const rotation = new Quaternion();
   const scale = new Vector3();
   const up = new Vector3(0, 1, 0);
   lamps.forEach((lamp, i) => {
     const { position: foot, center, height, width } = lamp;
-    const { reachM, headScale } = sizeOf(width);
-    const away = Math.hypot(center[0] - foot[0], center[2] - foot[2]) || 1;
-    const [ux, uz] = [(center[0] - foot[0]) / away, (center[2] - foot[2]) / away];
-    const yaw = -Math.atan2(uz, ux); // the arm, built along +x, points at the road
+    const { reachM, headScale } = getLampSize(width);
+    const distance = Math.hypot(center[0] - foot[0], center[2] - foot[2]) || 1;
+    const [ux, uz] = [(center[0] - foot[0]) / distance, (center[2] - foot[2]) / distance];
+    const yaw = -Math.atan2(uz, ux); // points the arm, which lies along +x, at the road
     const headY = foot[1] + height * HEAD_HEIGHT;
-    scale.set(reachM / ARM_REACH_M, height / LAMP_HEIGHT_M, reachM / ARM_REACH_M);
-    stems.setMatrixAt(i, matrix.compose(position.set(...foot), turn.setFromAxisAngle(up, yaw), scale));
+    scale.set(reachM / ARM_LENGTH_M, height / LAMP_HEIGHT_M, reachM / ARM_LENGTH_M);
+    stems.setMatrixAt(i, matrix.compose(position.set(...foot), rotation.setFromAxisAngle(up, yaw), scale));
 
     arms.forEach((side, arm) => {
       const out = side * reachM;
       position.set(foot[0] + out * ux, headY, foot[2] + out * uz);
-      turn.setFromAxisAngle(up, side === 1 ? yaw : yaw + Math.PI);
-      matrix.compose(position, turn, scale.setScalar(headScale));
+      rotation.setFromAxisAngle(up, side === 1 ? yaw : yaw + Math.PI);
+      matrix.compose(position, rotation, scale.setScalar(headScale));
       heads.setMatrixAt(i * arms.length + arm, matrix);
       panes.setMatrixAt(i * arms.length + arm, matrix);
 
@@ -350,8 +356,8 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
         position: [foot[0] + lens * ux, headY - LENS.belowArmM * headScale, foot[2] + lens * uz],
         color: roadLampStyle.color,
       });
-      const mirrored = side === 1 ? center : ([2 * foot[0] - center[0], center[1], 2 * foot[2] - center[2]] as const);
-      pools.add(lamp, mirrored);
+      const poolCenter = side === 1 ? center : ([2 * foot[0] - center[0], center[1], 2 * foot[2] - center[2]] as const);
+      pools.add(lamp, poolCenter);
     });
   });
 
@@ -362,43 +368,43 @@ function buildTile(lamps: readonly RoadLampSite[], parts: LampParts, materials: 
   return { fixtures, stems, heads, panes, pools: poolMesh, sources };
 }
 
-/** So many fans of light, which fade towards their rims and lie along the slope of the road. */
-function createPools(count: number) {
+/** Collects `count` pools of light as triangle fans. They fade towards their edges and follow the slope of the road. */
+function createPoolBuilder(count: number) {
   const corners = POOL.sides + 2;
   const positions = new Float32Array(count * corners * 3);
   const colors = new Float32Array(count * corners * 4);
   const index = new Uint32Array(count * POOL.sides * 3);
   const { r, g, b } = new Color(roadLampStyle.color);
-  let corner = 0;
-  let used = 0;
+  let vertex = 0;
+  let indexCount = 0;
 
-  function addCorner(x: number, y: number, z: number, opacity: number): void {
-    positions[corner * 3] = x;
-    positions[corner * 3 + 1] = y;
-    positions[corner * 3 + 2] = z;
-    colors[corner * 4] = r;
-    colors[corner * 4 + 1] = g;
-    colors[corner * 4 + 2] = b;
-    colors[corner * 4 + 3] = opacity;
-    corner++;
+  function addVertex(x: number, y: number, z: number, opacity: number): void {
+    positions[vertex * 3] = x;
+    positions[vertex * 3 + 1] = y;
+    positions[vertex * 3 + 2] = z;
+    colors[vertex * 4] = r;
+    colors[vertex * 4 + 1] = g;
+    colors[vertex * 4 + 2] = b;
+    colors[vertex * 4 + 3] = opacity;
+    vertex++;
   }
 
   function add(
     { direction: [dx, dz], width, slope }: RoadLampSite,
     [x, y, z]: readonly [number, number, number],
   ): void {
-    const middle = corner;
-    addCorner(x, y + POOL.middleY, z, roadLampStyle.poolOpacity);
+    const middle = vertex;
+    addVertex(x, y + POOL.middleY, z, roadLampStyle.poolOpacity);
     const halfWidth = Math.min(width / 2 - POOL.kerbM, POOL.acrossM);
     for (let i = 0; i <= POOL.sides; i++) {
       const angle = (2 * Math.PI * i) / POOL.sides;
       const along = POOL.alongM * Math.sin(angle);
       const across = halfWidth * Math.cos(angle);
-      addCorner(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx, 0);
+      addVertex(x + along * dx - across * dz, y + along * slope + POOL.rimY, z + along * dz + across * dx, 0);
       if (i === 0) continue;
-      index[used++] = middle;
-      index[used++] = middle + i;
-      index[used++] = middle + i + 1;
+      index[indexCount++] = middle;
+      index[indexCount++] = middle + i;
+      index[indexCount++] = middle + i + 1;
     }
   }
 
@@ -406,15 +412,15 @@ function createPools(count: number) {
     const geometry = new BufferGeometry();
     geometry.setAttribute('position', new BufferAttribute(positions, 3));
     geometry.setAttribute('color', new BufferAttribute(colors, 4));
-    geometry.setIndex(compactIndex(index, corner));
+    geometry.setIndex(compactIndex(index, vertex));
     return geometry;
   }
 
   return { add, finish };
 }
 
-/** Shows the content, which keeps its place, while the camera is nearer to the middle than `range`. */
-function distanceSwitch(content: Object3D, middle: Vector3, range: number): LOD {
+/** Shows the content only while the camera is within `range` of `middle`. The content stays at its position. */
+function createDistanceSwitch(content: Object3D, middle: Vector3, range: number): LOD {
   const byDistance = new LOD();
   byDistance.position.copy(middle);
   content.position.copy(middle).negate();
@@ -423,7 +429,7 @@ function distanceSwitch(content: Object3D, middle: Vector3, range: number): LOD 
   return byDistance;
 }
 
-function namedGroup(name: string): Group {
+function createNamedGroup(name: string): Group {
   const group = new Group();
   group.name = name;
   return group;

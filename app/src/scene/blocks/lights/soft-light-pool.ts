@@ -1,33 +1,36 @@
 import { DynamicDrawUsage, InterleavedBuffer, InterleavedBufferAttribute, type Object3D, Vector3 } from 'three';
 import { createSoftLights, isPlainSoftLights } from './soft-lights';
 
-const MOST_LIGHTS = 2048;
-/** A larger set is worth its own draw, and stands still as a rule. */
-const LARGEST_SET = 8;
-/** Three numbers of each for every lamp, one after the other: so they reach the graphics card in one piece. */
+const MAX_LIGHTS = 2048;
+/** Larger sets keep their own draw call. They are usually static. */
+const MAX_SET_SIZE = 8;
+/** Attributes with three numbers each. They are interleaved, so that the graphics card gets them in one upload. */
 const ATTRIBUTES = ['position', 'lightColor', 'lightDirection', 'lightLook'];
 const STRIDE = ATTRIBUTES.length * 3;
 
-/** One draw for the few lamps of each aircraft and vehicle. Light adds up, so their order does not matter. */
+/**
+ * Draws the few lamps of all aircraft and vehicles with one draw call. Blending is additive, so their order does not
+ * matter.
+ */
 export function createSoftLightPool() {
   const points = createSoftLights([]);
   points.name = 'Pooled soft lights';
   points.frustumCulled = points.matrixAutoUpdate = false;
   points.material.defines['POOLED'] = '';
-  const numbers = new Float32Array(MOST_LIGHTS * STRIDE);
-  const lamps = new InterleavedBuffer(numbers, STRIDE).setUsage(DynamicDrawUsage);
+  const values = new Float32Array(MAX_LIGHTS * STRIDE);
+  const buffer = new InterleavedBuffer(values, STRIDE).setUsage(DynamicDrawUsage);
   ATTRIBUTES.forEach((name, index) => {
-    points.geometry.setAttribute(name, new InterleavedBufferAttribute(lamps, 3, index * 3));
+    points.geometry.setAttribute(name, new InterleavedBufferAttribute(buffer, 3, index * 3));
   });
-  const written = { start: 0, count: 0 };
+  const updateRange = { start: 0, count: 0 };
   const vector = new Vector3();
   let count = 0;
 
   function write({ x, y, z }: Vector3, attribute: number): void {
     const at = count * STRIDE + attribute * 3;
-    numbers[at] = x;
-    numbers[at + 1] = y;
-    numbers[at + 2] = z;
+    values[at] = x;
+    values[at + 1] = y;
+    values[at + 2] = z;
   }
 
   return {
@@ -35,13 +38,13 @@ export function createSoftLightPool() {
     begin(): void {
       count = 0;
     },
-    /** True when the pool draws these lights in this frame. */
-    take(lights: Object3D): boolean {
+    /** Adds lights to this frame. Returns false if the pool cannot draw them, and they must be drawn on their own. */
+    tryAdd(lights: Object3D): boolean {
       if (!isPlainSoftLights(lights)) return false;
       const { geometry, material, matrixWorld } = lights;
       const { position, lightColor, lightDirection } = geometry.attributes;
-      const isWhole = geometry.drawRange.start === 0 && geometry.drawRange.count >= position.count;
-      if (!isWhole || position.count > LARGEST_SET || count + position.count > MOST_LIGHTS) return false;
+      const drawsAll = geometry.drawRange.start === 0 && geometry.drawRange.count >= position.count;
+      if (!drawsAll || position.count > MAX_SET_SIZE || count + position.count > MAX_LIGHTS) return false;
       const { size, minPixels, maxPixels, brightness } = material.uniforms;
       const diameter = Math.max(size.value, minPixels.value / 3) * matrixWorld.getMaxScaleOnAxis();
       for (let from = 0; from < position.array.length; from += 3, count++) {
@@ -55,9 +58,9 @@ export function createSoftLightPool() {
     end(): void {
       points.visible = count > 0;
       points.geometry.setDrawRange(0, count);
-      written.count = count * STRIDE;
-      lamps.updateRanges[0] = written;
-      lamps.needsUpdate = true;
+      updateRange.count = count * STRIDE;
+      buffer.updateRanges[0] = updateRange;
+      buffer.needsUpdate = true;
     },
   };
 }

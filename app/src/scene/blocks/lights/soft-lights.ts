@@ -14,29 +14,30 @@ import {
 } from 'three';
 import { hasShaderPatch } from '../geometry/shader-patch';
 
-/** A small light that is seen as a glowing point. */
+/** A small light, drawn as a glowing point. */
 export type SoftLightSource = {
-  /** In the coordinates of the object that holds the lights. */
+  /** Relative to the object that holds the lights. */
   position: readonly [x: number, y: number, z: number];
   color?: number;
-  /** The axis of the lit side; without it the light is seen from everywhere. */
+  /** Direction in which the light shines. If undefined, the light is visible from all sides. */
   direction?: readonly [x: number, y: number, z: number];
 };
 
 export type SoftLightOptions = {
-  /** Diameter of a light in metres. */
+  /** Diameter of the lights, in units of 1.4 m. */
   size?: number;
   minPixels?: number;
-  /** Largest drawn diameter in device-independent pixels. */
+  /** Maximum diameter on the screen, CSS pixels. */
   maxPixels?: number;
   brightness?: number;
-  /** Goes over into the haze with the ground below, as far streets do. Others shine at any distance. */
+  /** Whether the lights fade in fog, as those of distant streets do. Others are visible at any distance. */
   fades?: boolean;
 };
 
 export type SoftLights = Points<BufferGeometry, ShaderMaterial>;
 
-// With the scene camera's field of view of 38 degrees this times the projection's vertical scale is 4.
+// Metres for each unit of `size`. Its product with the projection's vertical scale is 4 at the scene camera's field of
+// view, 38 degrees.
 const WORLD_PER_SIZE = 4 * Math.tan(MathUtils.degToRad(19));
 
 const VERTEX_SHADER = /* glsl */ `
@@ -70,7 +71,7 @@ void main() {
   float diameter = lightLook.x * worldPerSize * viewportHeight * 0.5 * abs(projectionMatrix[1][1]) / depth;
   float smallest = max(2.0, pixelRatio);
   gl_PointSize = max(smallest, min(diameter, lightLook.y * pixelRatio));
-  // Too small to draw at its true size: dimmed instead, so that it never flickers between pixels.
+  // Lights below the minimum size are dimmed instead, so that they do not flicker between pixels.
   float fade = min(1.0, diameter / smallest);
 
   vSmall = 1.0 - smoothstep(3.0, 8.0, gl_PointSize / pixelRatio);
@@ -100,31 +101,34 @@ void main() {
   float core = 1.0 - smoothstep(0.12, 0.4, r);
   float halo = exp(-2.7 * r * r) * (1.0 - smoothstep(0.8, 1.0, r));
   vec3 light = vLightColor * vBrightness * 1.5;
-  // A screen shows no colour brighter than 1: a blue lamp stays blue however bright it is. The few pixels of a small
-  // light miss its core, so there the rest of the brightness makes up for it.
+  // Colours above 1 would be clipped to white, so the light is scaled down to keep its hue. Small lights have too few
+  // pixels to show their bright core, so they get the remaining brightness as opacity.
   float strength = max(1.0, max(light.r, max(light.g, light.b)));
   float glow = min(1.0, core + 0.8 * halo) * vOpacity * mix(1.0, strength, vSmall);
   gl_FragColor = vec4(light / strength, min(1.0, glow));
   #include <colorspace_fragment>
 }`;
 
-/** Many small lights as one draw: discs that face the viewer, never smaller than two pixels and never huge. */
+/**
+ * Draws many small lights with one draw call, as discs that face the camera. Their diameter on the screen is at least
+ * two pixels and at most `maxPixels`.
+ */
 export function createSoftLights(
   sources: readonly SoftLightSource[],
   { size = 3, minPixels = 2, maxPixels = 14, brightness = 1, fades = false }: SoftLightOptions = {},
 ): SoftLights {
   const color = new Color();
   const geometry = new BufferGeometry();
-  const attribute = (name: string, write: (source: SoftLightSource, values: Float32Array, at: number) => void) => {
+  const addAttribute = (name: string, write: (source: SoftLightSource, values: Float32Array, at: number) => void) => {
     const values = new Float32Array(sources.length * 3);
     sources.forEach((source, i) => {
       write(source, values, i * 3);
     });
     geometry.setAttribute(name, new BufferAttribute(values, 3));
   };
-  attribute('position', ({ position }, values, at) => values.set(position, at));
-  attribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
-  attribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
+  addAttribute('position', ({ position }, values, at) => values.set(position, at));
+  addAttribute('lightColor', (source, values, at) => color.setHex(source.color ?? 0xffffff).toArray(values, at));
+  addAttribute('lightDirection', ({ direction }, values, at) => direction && values.set(direction, at));
 
   const material = new ShaderMaterial({
     vertexShader: VERTEX_SHADER,
@@ -148,22 +152,25 @@ export function createSoftLights(
 
   const lights: SoftLights = new Points(geometry, material);
   lights.name = 'Soft light sources';
-  lights.onBeforeRender = fitToView;
+  lights.onBeforeRender = updateViewUniforms;
   return lights;
 }
 
-/** Soft lights that are drawn just as `createSoftLights` made them. */
+/** Whether the object is soft lights that nothing has changed since `createSoftLights`. */
 export function isPlainSoftLights(object: Object3D): object is SoftLights {
   const { onBeforeRender, material, renderOrder } = object as SoftLights;
   const isUnpatched =
-    onBeforeRender === fitToView && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
+    onBeforeRender === updateViewUniforms && !hasShaderPatch(material) && material.fragmentShader === FRAGMENT_SHADER;
   return isUnpatched && !material.fog && material.visible && material.depthTest && renderOrder === 0;
 }
 
 const viewport = new Vector4();
 
-/** Asks the lights for their material: a copy of them, or a fade, has another one than they were built with. */
-function fitToView(this: SoftLights, renderer: WebGLRenderer): void {
+/**
+ * Sets the uniforms that depend on the viewport. Reads the present material, because clones and fading lights have
+ * another one than at first.
+ */
+function updateViewUniforms(this: SoftLights, renderer: WebGLRenderer): void {
   const { pixelRatio, viewportHeight, worldScale } = this.material.uniforms;
   viewportHeight.value = renderer.getCurrentViewport(viewport).w;
   pixelRatio.value = renderer.getRenderTarget() ? 1 : renderer.getPixelRatio();

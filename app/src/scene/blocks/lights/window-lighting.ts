@@ -6,14 +6,17 @@ import {
   type WebGLProgramParametersWithUniforms,
 } from 'three';
 import { FACADE_FRAGMENT, FACADE_VERTEX } from '../buildings/facade-shader';
-import { addShaderPatch, passScenePlace } from '../geometry/shader-patch';
+import { addShaderPatch, passScenePosition } from '../geometry/shader-patch';
 import type { CityLightingState } from './city-lighting';
 
 export type WindowLightingOptions = {
-  /** Windows fade out between these distances from the middle of the city, metres. */
+  /** Lit windows fade out between these distances from the city's centre, metres. */
   range?: readonly [near: number, far: number];
   strength?: number;
-  /** 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit; null to read it from the vertex attribute `cityUse`. */
+  /**
+   * Use of all buildings: 0 homes, 1 offices, 2 shops, 3 hotels, 4 never lit. Null reads it from the vertex attribute
+   * `cityUse`.
+   */
   windowUse?: number | null;
 };
 export type CityLighting = (state: Pick<CityLightingState, 'windows' | 'darkness'>) => void;
@@ -24,10 +27,10 @@ export type FacadeHandle = {
   lighting: CityLighting;
 };
 
-/** Phones compute the pseudo-random numbers of windows with stripes in them when precision is low. */
+/** With low precision, phones compute pseudo-random numbers that show as stripes on the walls. */
 const PRECISION = 'highp';
 
-/** Lights as many windows on the walls of a material as people are in at that hour. */
+/** Adds lit windows to a material's walls. Their number follows the occupancy at the present hour. */
 export function applyWindowLighting(
   material: Material,
   { range = [4500, 8500], strength = 0.65, windowUse = null }: WindowLightingOptions = {},
@@ -71,7 +74,7 @@ export function applyWindowLighting(
   };
 }
 
-/** Draws whole facades on chosen buildings: walls, windows, roofs, and their light at night. */
+/** Draws complete facades on selected buildings: walls, windows, roofs, and lit windows at night. */
 export function applyContextFacadeShader(
   material: Material,
   { enabled = true }: { enabled?: boolean } = {},
@@ -108,7 +111,7 @@ export function applyContextFacadeShader(
 
 const WARM_WINDOWS = 0xffd6a0;
 
-/** The plainest lit windows, always the same ones. Takes the place of earlier changes to the material's shader. */
+/** Adds lit windows that are always the same. Replaces earlier changes of the material's shader. */
 export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: boolean) => void {
   material.emissive.set(WARM_WINDOWS);
   material.emissiveIntensity = 0;
@@ -128,7 +131,7 @@ export function applySteadyFacadeWindows(material: MeshStandardMaterial): (on: b
   };
 }
 
-/** Lays a grid of windows over every wall, wherever in the world it stands. */
+/** Adds GLSL functions that divide each wall into a grid of windows. */
 function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
   shader.fragmentShader = shader.fragmentShader.replace(
     '#include <common>',
@@ -141,10 +144,10 @@ function addWindowGrid(shader: WebGLProgramParametersWithUniforms): void {
       return fract(sin(dot(cell, vec2(12.9898, 78.233))) * 43758.5453);
     }`,
   );
-  passScenePlace(shader);
+  passScenePosition(shader);
 }
 
-// The middle of the city is the scene's point (0, 260). A facade with windows of its own shows only those.
+// The city's centre is the scene's point (0, 260). Facades that draw their own windows are skipped.
 const OCCUPIED_WINDOWS = /* glsl */ `
 {
   vec3 normal = normalize(vSceneNormal);
@@ -167,7 +170,7 @@ const OCCUPIED_WINDOWS = /* glsl */ `
     float pane = smoothstep(0.26, 0.32, cell.x) * (1.0 - smoothstep(0.67, 0.73, cell.x))
       * smoothstep(0.31, 0.37, cell.y) * (1.0 - smoothstep(0.66, 0.72, cell.y));
     float fade = 1.0 - smoothstep(cityFade.x, cityFade.y, distance(vScenePlace.xz, vec2(0.0, 260.0)));
-    // close by single windows, far away an even glow
+    // single windows nearby, an even glow from a distance
     float glow = fade * (pane * lit * detail + (1.0 - detail) * density * 0.055);
     bool isOffice = vCityUse > 0.5 && vCityUse < 1.5;
     vec3 neutral = vec3(1.0, 0.94, 0.84);

@@ -14,7 +14,7 @@ test.each([
   { kind: 'motorway_link', barrier: 0.82, rails: 0, posts: 0, height: 0 },
   { kind: 'footway', barrier: 0.18, rails: 4, posts: 2 * 18, height: 0.87 },
   { kind: 'secondary', barrier: 0.7, rails: 2, posts: 2 * 10, height: 0.32 },
-])('a bridge of class $kind has the railings that its users need', ({ kind, barrier, rails, posts, height }) => {
+])('builds the barriers, rails and posts of a $kind bridge', ({ kind, barrier, rails, posts, height }) => {
   const batch: BridgeRailingBatch = {};
   addBridgeRailings(batch, LINE, [5, 5], { width: 8, kind }, true);
   expect(batch.parapets).toHaveLength(4);
@@ -41,7 +41,7 @@ test.each([
   expect(group.children).toHaveLength(names.length);
 });
 
-test('the sides of a deck face away from the road', () => {
+test('the sides of a bridge face away from the road', () => {
   const batch: BridgeRailingBatch = {};
   addBridgeRailings(batch, LINE, [0, 0], { width: 8, kind: 'primary' }, true);
   const [left, , right] = batch.parapets!;
@@ -52,7 +52,7 @@ test('the sides of a deck face away from the road', () => {
   }
 });
 
-test('no barrier stands in the lanes of another road at the same height', () => {
+test('leaves barriers out in the lanes of another road at the same height', () => {
   const line = (z: number, height: number, xs = [-30, 60]) => {
     const points = xs.map((x): PlanPoint => [x, z]);
     return { road: { points }, points, heights: [height, height], width: 8 };
@@ -68,6 +68,6 @@ test('no barrier stands in the lanes of another road at the same height', () => 
   });
   expect(reach).toEqual([
     [-1, 0, 30],
-    [1, 0, 12], // the twin's end is round
+    [1, 0, 12], // ends of roads are round
   ]);
 });

@@ -11,30 +11,33 @@ import {
 import { type Polyline, ribbonCorners } from '../../../core/plan';
 import type { DistanceFlags } from '../../contracts/drawing';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { smoothNormals } from '../geometry/surface-geometry';
+import { computeSmoothNormals } from '../geometry/surface-geometry';
 import type { RoadIndex } from './road-index';
 import { USUAL_ROAD_WIDTH_M } from './surfaces';
 
-/** The railings of a map tile; whatever record holds the tile's other parts can take them. */
+/**
+ * The railings of a map tile, as geometries that are not merged yet. A record with other parts of the tile can hold
+ * them, too.
+ */
 export type BridgeRailingBatch = {
   parapets?: BufferGeometry[];
   rails?: BufferGeometry[];
   posts?: [x: number, y: number, z: number, height: number][];
 };
 
-/** Whether traffic passes a place on the edge of a bridge. */
+/** Returns whether a point on the edge of a bridge lies in the lanes of a road. */
 export type LaneTest = (x: number, z: number, y: number) => boolean;
 
 /**
- * The one rule of where barriers stand: on every edge of a bridge but where it lies within a road. That may be the same
- * road, which turned and came back beside itself.
+ * Returns a function that tells whether a point lies in the lanes of a road. Barriers stand on each edge of a bridge
+ * except there. The road can be the bridge's own, where it loops back beside itself.
  */
 export const createLaneTest =
   <Road extends { points: Polyline }>(index: RoadIndex<Road>): LaneTest =>
   (x, z, y) =>
-    index.isOnOther(undefined, x, z, y, -BESIDE_LANES_M, TOUCHES_M);
+    index.touchesOtherRoad(undefined, x, z, y, -LANE_INSET_M, MAX_LEVEL_GAP_M);
 
-/** Metres: `out` from the edge of the road (inward below zero), `up` from its surface. */
+/** Metres: `out` from the road's edge (negative is inwards), `up` from its surface. */
 type SectionPoint = readonly [out: number, up: number];
 type RailingKind = { barrier: readonly SectionPoint[]; wallTop: number; rails: readonly number[]; postEvery: number };
 
@@ -51,25 +54,25 @@ const SAFETY_BARRIER: readonly SectionPoint[] = [
 ];
 const RAILINGS = {
   fast: { barrier: SAFETY_BARRIER, wallTop: 0.82, rails: [], postEvery: 0 },
-  foot: { barrier: lowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
-  other: { barrier: lowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
+  foot: { barrier: createLowWall(0.18), wallTop: 0.18, rails: [0.53, 1.05], postEvery: 1.1 },
+  other: { barrier: createLowWall(0.7), wallTop: 0.7, rails: [1.02], postEvery: 2 },
 } satisfies Record<string, RailingKind>;
 const FAST_ROAD = /^(motorway|trunk)/;
 const FOOT_ROADS = new Set(['footway', 'path', 'cycleway', 'steps', 'pedestrian']);
 const RAIL_INSIDE_M = 0.11;
-const RAIL_HALF_M = 0.026;
-const POST_M = 0.065;
-const BESIDE_LANES_M = 0.5; // from a road's edge to where its lanes begin
-const TOUCHES_M = 1.3; // above or below: as high as a barrier with the deck's side
-const PIECE_M = 3; // of an edge, for each of which a barrier stands or not
-const SEEN_M = { barriers: 3000, rails: 1200, posts: 250 };
+const RAIL_HALF_WIDTH_M = 0.026;
+const POST_WIDTH_M = 0.065;
+const LANE_INSET_M = 0.5; // from the edge of a road to its first lane
+const MAX_LEVEL_GAP_M = 1.3; // above or below: the height of a barrier and the bridge's side together
+const CHECK_STEP_M = 3; // length of the pieces of an edge that are checked one by one
+const DRAW_DISTANCE_M = { barriers: 3000, rails: 1200, posts: 250 };
 
 const concrete = new MeshStandardMaterial({ color: 0xabb1af, roughness: 0.92 });
 const steel = new MeshStandardMaterial({ color: 0x89979a, metalness: 0.22, roughness: 0.58 });
 
 /**
- * Barriers along both sides of a bridge, with rails on posts where people walk; `deckEdge` adds the deck's side. They
- * are open wherever `isLane` says so.
+ * Adds barriers along both sides of a bridge, and rails on posts where people walk. `deckEdge` adds the sides of the
+ * bridge itself. Barriers are left out where `isLane` returns true.
  */
 export function addBridgeRailings(
   batch: BridgeRailingBatch,
@@ -90,33 +93,33 @@ export function addBridgeRailings(
       ? RAILINGS.foot
       : RAILINGS.other;
   const ribbons = new Map<number, Float32Array>();
-  /** The line `out` metres beside the edge, on one side of the road. */
-  const lineAt = (side: Side, out: number): Line => {
-    const wide = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
-    const ribbon = ribbons.get(out) ?? ribbonCorners(points, wide, heights);
+  /** Returns the line `out` metres beside the road's edge, on one side. */
+  const getEdgeLine = (side: Side, out: number): Line => {
+    const offsetWidth = typeof width === 'number' ? width + 2 * out : width.map((metres) => metres + 2 * out);
+    const ribbon = ribbons.get(out) ?? ribbonCorners(points, offsetWidth, heights);
     ribbons.set(out, ribbon);
     return { ribbon, first: side === 1 ? 0 : 3 };
   };
 
   for (const side of [-1, 1] as const) {
-    for (const stretch of closedStretches(lineAt(side, 0), isLane)) {
-      const sweep = (section: readonly SectionPoint[]) =>
-        sweepSection(section, side, (out) => cutLine(lineAt(side, out), stretch));
-      if (deckEdge) parapets.push(sweep(DECK_EDGE));
-      parapets.push(sweep(railing.barrier));
-      for (const height of railing.rails) rails.push(sweep(squareTube(height)));
-      if (railing.postEvery > 0) addPosts(posts, cutLine(lineAt(side, -RAIL_INSIDE_M), stretch), railing);
+    for (const stretch of findBarrierStretches(getEdgeLine(side, 0), isLane)) {
+      const buildSurface = (section: readonly SectionPoint[]) =>
+        sweepSection(section, side, (out) => extractStretch(getEdgeLine(side, out), stretch));
+      if (deckEdge) parapets.push(buildSurface(DECK_EDGE));
+      parapets.push(buildSurface(railing.barrier));
+      for (const height of railing.rails) rails.push(buildSurface(createSquareTube(height)));
+      if (railing.postEvery > 0) addPosts(posts, extractStretch(getEdgeLine(side, -RAIL_INSIDE_M), stretch), railing);
     }
   }
 }
 
 type Side = -1 | 1;
-/** One edge of a ribbon, whose corners lie in pairs across the road. */
+/** One edge of a ribbon, whose vertices come in pairs across the road. */
 type Line = { ribbon: Float32Array; first: 0 | 3 };
-/** From one corner of a line to another; places between corners are fractions. */
+/** Section of a line, from one vertex to another. Fractions are positions between two vertices. */
 type Stretch = readonly [from: number, to: number];
 
-function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
+function findBarrierStretches({ ribbon, first }: Line, isLane: LaneTest | undefined): Stretch[] {
   const last = ribbon.length / 6 - 1;
   if (!isLane) return [[0, last]];
   const stretches: Stretch[] = [];
@@ -125,22 +128,22 @@ function closedStretches({ ribbon, first }: Line, isLane: LaneTest | undefined):
     const at = first + 6 * corner;
     const [x, y, z] = [ribbon[at], ribbon[at + 1], ribbon[at + 2]];
     const [dx, dy, dz] = [ribbon[at + 6] - x, ribbon[at + 7] - y, ribbon[at + 8] - z];
-    const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / PIECE_M));
+    const pieces = Math.max(1, Math.ceil(Math.hypot(dx, dz) / CHECK_STEP_M));
     for (let piece = 0; piece < pieces; piece++) {
       const t = (piece + 0.5) / pieces;
       const isOpen = isLane(x + dx * t, z + dz * t, y + dy * t);
       if (isOpen === from < 0) continue;
-      const place = corner + piece / pieces;
-      if (isOpen) stretches.push([from, place]);
-      from = isOpen ? -1 : place;
+      const position = corner + piece / pieces;
+      if (isOpen) stretches.push([from, position]);
+      from = isOpen ? -1 : position;
     }
   }
   if (from >= 0) stretches.push([from, last]);
   return stretches;
 }
 
-/** The places of a stretch, x, y, z. */
-function cutLine({ ribbon, first }: Line, [from, to]: Stretch): number[] {
+/** Returns the positions along a stretch as x, y, z, x, y, z, … */
+function extractStretch({ ribbon, first }: Line, [from, to]: Stretch): number[] {
   const positions: number[] = [];
   const add = (corner: number) => {
     const at = first + 6 * Math.floor(corner);
@@ -154,7 +157,9 @@ function cutLine({ ribbon, first }: Line, [from, to]: Stretch): number[] {
   return positions;
 }
 
-/** Each face of the section has its own corners, so that its edges stay sharp. */
+/**
+ * Moves a cross-section along a line and returns the surface. Each face has its own vertices, so that edges stay sharp.
+ */
 function sweepSection(
   section: readonly SectionPoint[],
   side: Side,
@@ -166,26 +171,26 @@ function sweepSection(
   const faces = section.length - 1;
   const positions = new Float32Array(2 * faces * length);
   const index = new Uint32Array(6 * faces * (count - 1));
-  let written = 0;
-  let named = 0;
+  let positionCount = 0;
+  let indexCount = 0;
   for (let face = 0; face < faces; face++) {
     for (let edge = face; edge <= face + 1; edge++) {
       const line = lines[edge];
       const up = section[edge][1];
-      for (let at = 0; at < length; at++) positions[written++] = at % 3 === 1 ? line[at] + up : line[at];
+      for (let at = 0; at < length; at++) positions[positionCount++] = at % 3 === 1 ? line[at] + up : line[at];
     }
     const start = 2 * face * count;
     for (let a = start; a + 1 < start + count; a++) {
       const b = a + count;
       const [second, third] = side === 1 ? [b, a + 1] : [a + 1, b];
-      index.set([a, second, third, b + 1, third, second], named);
-      named += 6;
+      index.set([a, second, third, b + 1, third, second], indexCount);
+      indexCount += 6;
     }
   }
   const geometry = new BufferGeometry();
   geometry.setAttribute('position', new BufferAttribute(positions, 3));
   geometry.setIndex(new BufferAttribute(index, 1));
-  return geometry.setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3));
+  return geometry.setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3));
 }
 
 function addPosts(
@@ -194,7 +199,7 @@ function addPosts(
   { wallTop, rails, postEvery }: RailingKind,
 ): void {
   const height = Math.max(...rails) - wallTop;
-  let ahead = postEvery / 2; // metres from the line's corner to the next post
+  let ahead = postEvery / 2; // metres from the line's vertex to the next post
   for (let at = 0; at + 3 < line.length; at += 3) {
     const [x, y, z] = [line[at], line[at + 1], line[at + 2]];
     const [dx, dy, dz] = [line[at + 3] - x, line[at + 4] - y, line[at + 5] - z];
@@ -207,7 +212,7 @@ function addPosts(
   }
 }
 
-/** Draws a tile's railings, with the tile's name behind theirs, and empties the batch. */
+/** Adds the meshes of a tile's railings and empties the batch. `suffix` is added to the names of the meshes. */
 export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, suffix: string): void {
   const { parapets = [], rails = [], posts = [] } = batch;
   const add = (mesh: Mesh, name: string, seenWithin: number) => {
@@ -221,20 +226,20 @@ export function flushBridgeRailings(group: Object3D, batch: BridgeRailingBatch, 
     mesh.receiveShadow = true;
     add(mesh, name, seenWithin);
   };
-  addMerged(parapets, concrete, 'Bridge deck concrete barriers', SEEN_M.barriers);
-  addMerged(rails, steel, 'Bridge steel handrails', SEEN_M.rails);
+  addMerged(parapets, concrete, 'Bridge deck concrete barriers', DRAW_DISTANCE_M.barriers);
+  addMerged(rails, steel, 'Bridge steel handrails', DRAW_DISTANCE_M.rails);
   if (posts.length > 0) {
-    const mesh = new InstancedMesh(new BoxGeometry(POST_M, 1, POST_M), steel, posts.length);
+    const mesh = new InstancedMesh(new BoxGeometry(POST_WIDTH_M, 1, POST_WIDTH_M), steel, posts.length);
     const matrix = new Matrix4();
     posts.forEach(([x, y, z, height], at) => {
       mesh.setMatrixAt(at, matrix.makeScale(1, height, 1).setPosition(x, y, z));
     });
-    add(mesh, 'Bridge railing posts', SEEN_M.posts);
+    add(mesh, 'Bridge railing posts', DRAW_DISTANCE_M.posts);
   }
   parapets.length = rails.length = posts.length = 0;
 }
 
-function lowWall(top: number): SectionPoint[] {
+function createLowWall(top: number): SectionPoint[] {
   return [
     [-0.24, -0.02],
     [-0.24, top],
@@ -243,9 +248,9 @@ function lowWall(top: number): SectionPoint[] {
   ];
 }
 
-function squareTube(height: number): SectionPoint[] {
-  const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_M, -RAIL_INSIDE_M + RAIL_HALF_M];
-  const [low, high] = [height - RAIL_HALF_M, height + RAIL_HALF_M];
+function createSquareTube(height: number): SectionPoint[] {
+  const [inner, outer] = [-RAIL_INSIDE_M - RAIL_HALF_WIDTH_M, -RAIL_INSIDE_M + RAIL_HALF_WIDTH_M];
+  const [low, high] = [height - RAIL_HALF_WIDTH_M, height + RAIL_HALF_WIDTH_M];
   return [
     [inner, low],
     [inner, high],

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import type { PlanPoint } from '../../../core/plan';
-import { thinCourse } from './courses';
+import { simplifyRoadPath } from './courses';
 
-test('a road on an even slope keeps its ends, where it bends, and where it would leave the ground', () => {
+test('keeps the ends of a road, its bends, and points where it would leave the ground', () => {
   const points = [0, 20, 40, 60, 80, 100].map((x): PlanPoint => [x, 0]);
   const cornersOf = (heights: number[], bend = 0) =>
-    thinCourse({ points: points.map(([x], i): PlanPoint => [x, i === 2 ? bend : 0]), heights }, 8).points.map(
+    simplifyRoadPath({ points: points.map(([x], i): PlanPoint => [x, i === 2 ? bend : 0]), heights }, 8).points.map(
       ([x]) => x,
     );
   expect(cornersOf([0, 1, 2, 3, 4, 5])).toEqual([0, 100]);
@@ -13,9 +13,9 @@ test('a road on an even slope keeps its ends, where it bends, and where it would
   expect(cornersOf([0, 0, 0, 0.03, 0, 0])).toEqual([0, 40, 60, 80, 100]);
 });
 
-test('beside a bend on a slope a road keeps the next point, or its edges would sink into the ground', () => {
+test('keeps the points next to a bend on a slope, where the edges would sink into the ground', () => {
   const points = [0, 20, 40, 60, 80].map((x): PlanPoint => (x > 40 ? [40, x - 40] : [x, 0]));
   const kept = (slope: number) =>
-    thinCourse({ points, heights: points.map((_, i) => 20 * i * slope) }, 8).points.length;
+    simplifyRoadPath({ points, heights: points.map((_, i) => 20 * i * slope) }, 8).points.length;
   expect([kept(0), kept(0.1)]).toEqual([3, 5]);
 });

@@ -4,20 +4,23 @@ import type { GroundHeight } from '../../contracts/scene-model';
 import { addRidges } from '../geometry/ridges';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 
-/** The middle line of a road as it is drawn, with the height of the pavement at each point. */
-export type RoadCourse = { points: Polyline; heights: number[] };
+/** The centre line of a road as it is drawn, with the height of the pavement at each point. */
+export type RoadPath = { points: Polyline; heights: number[] };
 export type RoadEnd = { point: PlanPoint; height: number; width: number };
 
-/** A dash stands on every piece of road that is at least `fromPieceM` long. */
-export type DashStyle = { fromRoadWidthM: number; fromPieceM: number; startM: number };
+/** Dashes of the centre line. Each segment of at least `minSegmentM` has one, `startM` metres from its start. */
+export type DashStyle = { minRoadWidthM: number; minSegmentM: number; startM: number };
 
 const DASH = { length: 5, width: 0.16, raise: 0.025 };
-const UNSEEN_M = { plan: 0.05, height: 0.01 }; // less in height than the paint lies above the pavement
+const MAX_DEVIATION_M = { plan: 0.05, height: 0.01 }; // less than the height of the paint above the pavement
 const JOINT_SIDES = 8;
-const LOWEST_M = 0.05; // that a road may come to the ground between two of its points
+const MIN_CLEARANCE_M = 0.05; // between a road and the ground, anywhere along a segment
 
-/** The highest ground under the whole width of a road. */
-export const groundUnderRoad = (heightAt: GroundHeight, x: number, z: number, width: number): number => {
+/**
+ * Returns the highest ground under a road, sampled at the point and half a road's width away from it in four
+ * directions.
+ */
+export const highestGroundUnderRoad = (heightAt: GroundHeight, x: number, z: number, width: number): number => {
   const reach = width / 2;
   return Math.max(
     heightAt(x, z),
@@ -28,33 +31,36 @@ export const groundUnderRoad = (heightAt: GroundHeight, x: number, z: number, wi
   );
 };
 
-/** Points at most `sampleM` apart, and one wherever a ridge of the terrain would else come through the road. */
+/**
+ * Returns the road's path over the terrain. Points are at most `sampleM` apart, with an additional one at each ridge
+ * that would otherwise show through the road.
+ */
 export function cityRoadProfile(
   line: Polyline,
   lifts: readonly number[],
   width: number,
   heightAt: GroundHeight,
   sampleM: number,
-): RoadCourse {
+): RoadPath {
   const points: PlanPoint[] = [line[0]];
-  const heights = [groundUnderRoad(heightAt, ...line[0], width) + lifts[0]];
-  const ridges: number[] = [];
+  const heights = [highestGroundUnderRoad(heightAt, ...line[0], width) + lifts[0]];
+  const ridgeShares: number[] = [];
   for (let i = 1; i < line.length; i++) {
     const [from, to] = [line[i - 1], line[i]];
     const pieces = Math.max(1, Math.ceil(distance(from, to) / sampleM));
     for (let piece = 1; piece <= pieces; piece++) {
-      const [before, below] = [points[points.length - 1], heights[heights.length - 1]];
+      const [previousPoint, previousHeight] = [points[points.length - 1], heights[heights.length - 1]];
       const point = piece === pieces ? to : between(from, to, piece / pieces);
       const height =
-        groundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
+        highestGroundUnderRoad(heightAt, ...point, width) + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * piece) / pieces;
 
-      ridges.length = 0;
-      addRidges(ridges, before, point, LOWEST_M, heightAt);
-      for (const share of ridges) {
-        const place = between(before, point, share);
-        const ground = groundUnderRoad(heightAt, ...place, width);
-        if (below + (height - below) * share >= ground + LOWEST_M) continue;
-        points.push(place);
+      ridgeShares.length = 0;
+      addRidges(ridgeShares, previousPoint, point, MIN_CLEARANCE_M, heightAt);
+      for (const share of ridgeShares) {
+        const ridgePoint = between(previousPoint, point, share);
+        const ground = highestGroundUnderRoad(heightAt, ...ridgePoint, width);
+        if (previousHeight + (height - previousHeight) * share >= ground + MIN_CLEARANCE_M) continue;
+        points.push(ridgePoint);
         heights.push(ground + lifts[i - 1] + ((lifts[i] - lifts[i - 1]) * (piece - 1 + share)) / pieces);
       }
       points.push(point);
@@ -65,63 +71,63 @@ export function cityRoadProfile(
 }
 
 /**
- * Marks, besides the points that are kept anyway, those without which one of the drawn lines would leave its course. The
- * lines have as many points, and share their heights.
+ * Marks in `isKept` the points that are needed to stay within `maxDeviationM` of the given lines. Points that are
+ * already marked stay. All lines have the same number of points, and share their heights.
  */
-export function keepBends(
+export function markBends(
   lines: readonly Polyline[],
   heights: readonly number[],
-  kept: Uint8Array,
-  unseenM: { plan: number; height: number },
+  isKept: Uint8Array,
+  maxDeviationM: { plan: number; height: number },
 ): void {
   const spans: [first: number, last: number][] = [];
   for (let first = 0, i = 1; i < heights.length; i++) {
-    if (!kept[i]) continue;
+    if (!isKept[i]) continue;
     if (i > first + 1) spans.push([first, i]);
     first = i;
   }
   for (const [first, last] of spans) {
-    let worst = 1;
-    let split = -1;
+    let maxError = 1;
+    let splitIndex = -1;
     for (const points of lines) {
       const [from, to] = [points[first], points[last]];
       for (let i = first + 1; i < last; i++) {
         const share = nearestOnSegment(from, to, points[i][0], points[i][1]);
-        const aside = distance(between(from, to, share), points[i]);
-        const above = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
-        const error = Math.max(aside / unseenM.plan, above / unseenM.height);
-        if (error > worst) [worst, split] = [error, i];
+        const deviation = distance(between(from, to, share), points[i]);
+        const heightDeviation = Math.abs(heights[first] + (heights[last] - heights[first]) * share - heights[i]);
+        const error = Math.max(deviation / maxDeviationM.plan, heightDeviation / maxDeviationM.height);
+        if (error > maxError) [maxError, splitIndex] = [error, i];
       }
     }
-    if (split < 0) continue;
-    kept[split] = 1;
-    spans.push([first, split], [split, last]);
+    if (splitIndex < 0) continue;
+    isKept[splitIndex] = 1;
+    spans.push([first, splitIndex], [splitIndex, last]);
   }
 }
 
 /**
- * The same course without the points that change nothing: on an even slope a straight road keeps only its ends. In a bend
- * the road is cut across at a slant, so its edges rise otherwise than its middle and count, too.
+ * Removes points that make no visible difference: a straight road on an even slope keeps only its ends. The edges are
+ * checked, too, because in a bend on a slope they rise differently from the centre line.
  */
-export function thinCourse(course: RoadCourse, width: number, unseenM = UNSEEN_M): RoadCourse {
-  const { points, heights } = course;
+export function simplifyRoadPath(path: RoadPath, width: number, maxDeviationM = MAX_DEVIATION_M): RoadPath {
+  const { points, heights } = path;
   const edges = [-width / 2, width / 2].map((aside) => offsetPolyline(points, aside));
-  if (edges[0].length < points.length) return course; // it has points twice
-  const kept = new Uint8Array(points.length);
-  kept[0] = kept[points.length - 1] = 1;
-  keepBends([points, ...edges], heights, kept, unseenM);
-  return { points: points.filter((_, i) => kept[i]), heights: heights.filter((_, i) => kept[i]) };
+  if (edges[0].length < points.length) return path; // the path has duplicate points
+  const isKept = new Uint8Array(points.length);
+  isKept[0] = isKept[points.length - 1] = 1;
+  markBends([points, ...edges], heights, isKept, maxDeviationM);
+  return { points: points.filter((_, i) => isKept[i]), heights: heights.filter((_, i) => isKept[i]) };
 }
 
-export function paintCentreLine(
+export function addCentreLineDashes(
   paint: BufferGeometry[],
-  { points, heights }: RoadCourse,
-  { fromPieceM, startM }: DashStyle,
+  { points, heights }: RoadPath,
+  { minSegmentM, startM }: DashStyle,
 ): void {
   for (let i = 1; i < points.length; i++) {
     const [from, to] = [points[i - 1], points[i]];
     const length = distance(from, to);
-    if (length < fromPieceM) continue;
+    if (length < minSegmentM) continue;
     const ends = [startM / length, (startM + DASH.length) / length];
     paint.push(
       buildRibbonGeometry(
@@ -133,25 +139,25 @@ export function paintCentreLine(
   }
 }
 
-/** Of roads that end in one place the widest is remembered, and of equal ones the first. */
-export function keepWidest<Key, End extends RoadEnd>(ends: Map<Key, End>, key: Key, end: End): void {
-  const known = ends.get(key);
-  if (!known || end.width > known.width) ends.set(key, end);
+/** Stores a road's end, unless a wider or equally wide one is stored for the same key. */
+export function keepWidestEnd<Key, End extends RoadEnd>(ends: Map<Key, End>, key: Key, end: End): void {
+  const widest = ends.get(key);
+  if (!widest || end.width > widest.width) ends.set(key, end);
 }
 
-const joint = new CircleGeometry(1, JOINT_SIDES).rotateX(-Math.PI / 2);
+const unitDisc = new CircleGeometry(1, JOINT_SIDES).rotateX(-Math.PI / 2);
 
-/** Closes the wedge between roads that meet at an angle. */
-export function jointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
-  const unit = joint.attributes.position.array;
-  const positions = new Float32Array(unit.length);
-  for (let at = 0; at < unit.length; at += 3) {
-    positions[at] = x + (unit[at] * width) / 2;
+/** Builds a disc that fills the gap between roads that meet at an angle. */
+export function buildJointDisc({ point: [x, z], height, width }: RoadEnd): BufferGeometry {
+  const unitPositions = unitDisc.attributes.position.array;
+  const positions = new Float32Array(unitPositions.length);
+  for (let at = 0; at < unitPositions.length; at += 3) {
+    positions[at] = x + (unitPositions[at] * width) / 2;
     positions[at + 1] = height;
-    positions[at + 2] = z + (unit[at + 2] * width) / 2;
+    positions[at + 2] = z + (unitPositions[at + 2] * width) / 2;
   }
-  return new BufferGeometry() // without uv, as ribbons have none
+  return new BufferGeometry() // without uv, like ribbons
     .setAttribute('position', new BufferAttribute(positions, 3))
-    .setAttribute('normal', joint.attributes.normal)
-    .setIndex(joint.index);
+    .setAttribute('normal', unitDisc.attributes.normal)
+    .setIndex(unitDisc.index);
 }

@@ -8,14 +8,14 @@ import { buildMappedRoadSteps, type MappedRoadLook } from './mapped-roads';
 
 const LOOK: MappedRoadLook = {
   tileM: 1000,
-  sampleM: 20,
+  maxSegmentM: 20,
   ramp: { bridge: 6, pavement: 0.1 },
-  dashes: { fromRoadWidthM: 10, fromPieceM: 6, startM: 0 },
+  dashes: { minRoadWidthM: 10, minSegmentM: 6, startM: 0 },
   isSolid: false,
   piers: { name: 'Piers', color: 0, widthM: 1, firstM: 20, everyM: 40 },
 };
 
-test('from afar a road is a plainer strip, which never sinks into the ground', () => {
+test('draws a simplified strip from a distance, which never sinks into the ground', () => {
   const group = new Group();
   const heightAt = (x: number) => 0.2 * Math.sin(x / 15);
   const roads = [{ id: 1, points: [[0, 0], [900, 0]], width: 6 }] as never; // biome-ignore format: a row

@@ -5,182 +5,191 @@ import type { SceneProgress } from '../../contracts/load-status';
 import type { GroundHeight } from '../../contracts/scene-model';
 import { reportSteps } from '../geometry/build-steps';
 import { mergeAndRelease } from '../geometry/join-geometries';
-import { slabUnderRibbon } from '../geometry/slab';
-import { spreadInstances } from '../geometry/spread-instances';
+import { buildSlabUnderRibbon } from '../geometry/slab';
+import { addTiledInstances } from '../geometry/spread-instances';
 import { buildRibbonGeometry } from '../geometry/surface-geometry';
 import { addBridgeRailings, type BridgeRailingBatch, createLaneTest, flushBridgeRailings } from './bridge-railings';
 import {
+  addCentreLineDashes,
+  buildJointDisc,
   cityRoadProfile,
   type DashStyle,
-  jointDisc,
-  keepWidest,
-  paintCentreLine,
+  keepWidestEnd,
   type RoadEnd,
-  thinCourse,
+  simplifyRoadPath,
 } from './courses';
-import { liftOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
+import { heightOnRamp, measureFromBridgesSteps, type RampRule, roadPointKey } from './ramps';
 import { indexRoadSteps, type RoadIndex, type RoadLine } from './road-index';
 import { type RoadSegment, registerDrivingSurface, USUAL_ROAD_WIDTH_M } from './surfaces';
 
-/** What differs between the airports in how their mapped roads are drawn. */
+/** How the mapped roads of an airport are drawn. */
 export type MappedRoadLook = {
-  /** The side of the squares that are drawn together. */
+  /** Size of the tiles whose roads are merged. */
   tileM: number;
-  /** The longest piece of road that runs straight over the terrain. */
-  sampleM: number;
+  /** Maximum distance between two points of a road. */
+  maxSegmentM: number;
   ramp: RampRule;
   dashes: DashStyle;
-  /** Whether a bridge is a closed slab, or only its pavement, with the deck's side below its railings. */
+  /**
+   * Whether bridges are closed slabs. Otherwise they are only a surface, with the bridge's sides below the railings.
+   */
   isSolid: boolean;
   piers: { name: string; color: number; widthM: number; firstM: number; everyM: number };
 };
 
 export type MappedRoadOptions = {
-  /** With the patch applied. */
+  /** The roads, to which `applyRoadPatch` has been applied. */
   roads: readonly RoadSegment[];
-  /** `source_way` of the bridges with railings. */
+  /** The `source_way` of each bridge with railings. */
   railings: readonly number[];
-  /** Ids of the roads that something else draws. They still carry their neighbours up to a bridge. */
+  /** Ids of roads that other code draws. They still count for the ramps of the roads that join them. */
   drawnElsewhere?: ReadonlySet<RoadSegment['id']>;
-  /** Further roads on the ground, in whose lanes no pier may stand. */
+  /** Further roads on the ground. No bridge pier may stand in their lanes. */
   roadsBelow?: readonly RoadSegment[];
   heightAt: GroundHeight;
-  /** Remembers where coaches can drive. */
+  /** The group in which `registerDrivingSurface` records the roads. */
   drivingGroup: Object3D;
   look: MappedRoadLook;
-  /** Draws the pavement and the paint of a tile, of which either may be missing. Returns the pavement. */
+  /** Adds the meshes of a tile's pavement and markings. Either list may be empty. Returns the mesh of the pavement. */
   pave(pavement: BufferGeometry[], paint: BufferGeometry[], tile: string): Mesh | undefined;
 };
 
 type Tile = BridgeRailingBatch & {
   pavement: BufferGeometry[];
-  /** The same strips as they are drawn from afar. */
+  /** Simplified strips, drawn instead of `pavement` from a distance. */
   far: BufferGeometry[];
   paint: BufferGeometry[];
 };
 
 const SLAB_M = { top: 0.035, bottom: 0.735 };
-const PIER_BELOW_ROAD_M = 0.3; // and as deep in the ground: its top must not show in the pavement
-const PIERS_SEEN_M = 2500;
-/** From so far away a pixel is 3 m wide. Strips that miss some of the ground's bends lie higher by as much. */
-const FAR = { fromM: 6000, unseenM: { plan: 1, height: 0.3 } };
-const NEAR_M = 40; // farther than half of any road is wide, and than two of its points lie apart
-const CELL_ROW = 2 ** 16; // more cells than any map is wide
+/** How far a pier's top lies below the pavement, so that it never shows through. Its foot lies as deep in the ground. */
+const PIER_BELOW_ROAD_M = 0.3;
+const PIER_DRAW_DISTANCE_M = 2500;
+/**
+ * At this distance a pixel is 3 m wide. The simplified strips are raised by their maximum deviation, so that they never
+ * sink into the ground.
+ */
+const FAR = { fromM: 6000, maxDeviationM: { plan: 1, height: 0.3 } };
+const CELL_M = 40; // more than half of the widest road, and more than the distance between two points of a road
+const CELL_KEY_FACTOR = 2 ** 16; // more than any map has cells in a row
 const ROADS_PER_STEP = 16;
 const JOINTS_PER_STEP = 64;
 const TILES_PER_STEP = 4;
 
-/** Lays mapped roads over the terrain, with ramps up to their bridges, and returns how each of them runs. */
+/** Builds the mapped roads on the terrain, with ramps up to their bridges. Returns the path of each road. */
 export function* buildMappedRoadSteps(
   group: Object3D,
   { roads, railings, drawnElsewhere, roadsBelow = [], heightAt, drivingGroup, look, pave }: MappedRoadOptions,
 ): Generator<SceneProgress, RoadLine[], void> {
-  const begun = progress('建立周邊道路', 0, roads.length);
-  const fromBridge = yield* reportSteps(measureFromBridgesSteps(roads), begun);
-  const liftAt = (point: PlanPoint) => liftOnRamp(fromBridge(point), look.ramp);
+  const startProgress = createProgress('建立周邊道路', 0, roads.length);
+  const getBridgeDistance = yield* reportSteps(measureFromBridgesSteps(roads), startProgress);
+  const getRampHeight = (point: PlanPoint) => heightOnRamp(getBridgeDistance(point), look.ramp);
   const tiles = new Map<string, Tile>();
   const ends = new Map<number, RoadEnd & { tile: Tile }>();
   const lines: RoadLine[] = [];
 
   for (const [i, road] of roads.entries()) {
-    if (i % ROADS_PER_STEP === 0) yield progress('建立周邊道路', i, roads.length);
+    if (i % ROADS_PER_STEP === 0) yield createProgress('建立周邊道路', i, roads.length);
     if (road.points.length < 2 || drawnElsewhere?.has(road.id)) continue;
     const { width = USUAL_ROAD_WIDTH_M } = road;
-    const course = cityRoadProfile(road.points, road.points.map(liftAt), width, heightAt, look.sampleM);
-    const { points, heights } = course;
+    const path = cityRoadProfile(road.points, road.points.map(getRampHeight), width, heightAt, look.maxSegmentM);
+    const { points, heights } = path;
     lines.push({ road, points, heights, width });
-    const tile = tileAt(tiles, points, look.tileM);
+    const tile = getTile(tiles, points, look.tileM);
     const pavement = buildRibbonGeometry(points, width, heights);
     registerDrivingSurface(drivingGroup, pavement, { ...road, width });
-    const drawn = thinCourse(course, width);
-    tile.pavement.push(buildRibbonGeometry(drawn.points, width, drawn.heights));
-    const far = thinCourse(drawn, width, FAR.unseenM);
-    const farHeights = far.heights.map((height) => height + FAR.unseenM.height);
+    const simplified = simplifyRoadPath(path, width);
+    tile.pavement.push(buildRibbonGeometry(simplified.points, width, simplified.heights));
+    const far = simplifyRoadPath(simplified, width, FAR.maxDeviationM);
+    const farHeights = far.heights.map((height) => height + FAR.maxDeviationM.height);
     tile.far.push(buildRibbonGeometry(far.points, width, farHeights));
-    if (width >= look.dashes.fromRoadWidthM) paintCentreLine(tile.paint, course, look.dashes);
-    if (road.bridge && look.isSolid) tile.pavement.push(slabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
+    if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, path, look.dashes);
+    if (road.bridge && look.isSolid) tile.pavement.push(buildSlabUnderRibbon(pavement, SLAB_M.top, SLAB_M.bottom));
     for (const at of [0, points.length - 1]) {
-      keepWidest(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
+      keepWidestEnd(ends, roadPointKey(points[at]), { point: points[at], height: heights[at], width, tile });
     }
   }
 
-  const below = roadsBelow.map((road): RoadLine => {
-    const points = resample(road.points, look.sampleM);
+  const linesBelow = roadsBelow.map((road): RoadLine => {
+    const points = resample(road.points, look.maxSegmentM);
     const heights = points.map((point) => heightAt(...point));
     return { road, points, heights, width: road.width ?? USUAL_ROAD_WIDTH_M };
   });
-  const index = yield* reportSteps(indexRoadSteps(linesNearBridges([...lines, ...below])), begun);
-  const railed = new Set<number | undefined>(railings);
+  const index = yield* reportSteps(indexRoadSteps(findLinesNearBridges([...lines, ...linesBelow])), startProgress);
+  const railedWays = new Set<number | undefined>(railings);
   const isLane = createLaneTest(index);
   const piers: Matrix4[] = [];
   for (const [i, line] of lines.entries()) {
     const { road, points, heights } = line;
-    if (i % ROADS_PER_STEP === 0) yield begun;
+    if (i % ROADS_PER_STEP === 0) yield startProgress;
     if (!road.bridge) continue;
     placePiers(piers, line, heightAt, index, look.piers);
-    if (!railed.has(road.source_way)) continue;
-    addBridgeRailings(tileAt(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
+    if (!railedWays.has(road.source_way)) continue;
+    addBridgeRailings(getTile(tiles, points, look.tileM), points, heights, road, !look.isSolid, isLane);
   }
 
-  let joined = 0;
+  let jointCount = 0;
   for (const end of ends.values()) {
-    const disc = jointDisc(end);
-    registerDrivingSurface(drivingGroup, disc); // a coach's corners sweep over it in a turn
+    const disc = buildJointDisc(end);
+    registerDrivingSurface(drivingGroup, disc); // the corners of a coach pass over it in a turn
     end.tile.pavement.push(disc);
-    if (++joined % JOINTS_PER_STEP === 0) yield progress('整理道路接點', joined, ends.size);
+    if (++jointCount % JOINTS_PER_STEP === 0) yield createProgress('整理道路接點', jointCount, ends.size);
   }
-  let merged = 0;
+  let mergedTileCount = 0;
   for (const [key, tile] of tiles) {
     const pavement = pave(tile.pavement, tile.paint, key);
     if (pavement && tile.far.length > 0) addFarPavement(pavement, tile.far);
     flushBridgeRailings(group, tile, key);
-    if (++merged % TILES_PER_STEP === 0) yield progress('整理道路模型', merged, tiles.size);
+    if (++mergedTileCount % TILES_PER_STEP === 0) yield createProgress('整理道路模型', mergedTileCount, tiles.size);
   }
   addPiers(group, piers, look.piers);
   return lines;
 }
 
-const progress = (what: string, done: number, total: number): SceneProgress => ({
+const createProgress = (what: string, done: number, total: number): SceneProgress => ({
   phase: 'roads',
   message: `${what} ${done}／${total}`,
 });
 
-/** The tile of the middle of a road. */
-function tileAt(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
+/** Returns the tile that contains the middle point of a road. */
+function getTile(tiles: Map<string, Tile>, points: RoadLine['points'], tileM: number): Tile {
   const key = points[points.length >> 1].map((metres) => Math.floor(metres / tileM)).join();
   const tile = tiles.get(key) ?? { pavement: [], far: [], paint: [] };
   tiles.set(key, tile);
   return tile;
 }
 
-/** Most triangles of a town's streets are smaller than a pixel from afar, and there each costs more than what it shows. */
+/**
+ * Adds the simplified pavement, which is drawn from a distance. There most triangles of a town's streets are smaller
+ * than a pixel, and slow to draw.
+ */
 function addFarPavement(near: Mesh, strips: readonly BufferGeometry[]): void {
   const { x, y, z } = near.position;
   const far = near.clone(false);
   far.name = `${near.name} from afar`;
   far.geometry = mergeAndRelease(strips).translate(-x, -y, -z);
   near.geometry.computeBoundingBox();
-  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // by its distance they take turns
+  far.geometry.boundingBox = near.geometry.boundingBox!.clone(); // their distance decides which of the two is drawn
   Object.assign(far.userData, { seenBeyond: FAR.fromM } satisfies DistanceFlags);
   far.visible = false;
   near.parent!.add(far);
   drawWithin(FAR.fromM, near);
 }
 
-/** All that barriers and piers need to know of, and in a town a fraction of its streets. */
-function linesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
-  const cellOf = ([x, z]: PlanPoint, column = 0, row = 0) =>
-    (Math.floor(x / NEAR_M) + column) * CELL_ROW + Math.floor(z / NEAR_M) + row;
-  const near = new Set<number>();
+/** Returns the lines near bridges, a fraction of a town's streets. Barriers and piers need no others. */
+function findLinesNearBridges(lines: readonly RoadLine[]): RoadLine[] {
+  const getCellKey = ([x, z]: PlanPoint, column = 0, row = 0) =>
+    (Math.floor(x / CELL_M) + column) * CELL_KEY_FACTOR + Math.floor(z / CELL_M) + row;
+  const nearbyCells = new Set<number>();
   for (const { road, points } of lines) {
     if (!road.bridge) continue;
     for (const point of points)
-      for (const column of [-1, 0, 1]) for (const row of [-1, 0, 1]) near.add(cellOf(point, column, row));
+      for (const column of [-1, 0, 1]) for (const row of [-1, 0, 1]) nearbyCells.add(getCellKey(point, column, row));
   }
-  return lines.filter(({ points }) => points.some((point) => near.has(cellOf(point))));
+  return lines.filter(({ points }) => points.some((point) => nearbyCells.has(getCellKey(point))));
 }
 
-/** None stands in the lanes of a road below. */
+/** Adds the positions of a bridge's piers, except where they would stand in the lanes of a road below. */
 function placePiers(
   piers: Matrix4[],
   { road, points, heights }: RoadLine,
@@ -194,7 +203,7 @@ function placePiers(
     const [x, z] = point;
     const share = (metres - distances[segment]) / (distances[segment + 1] - distances[segment]);
     const y = heights[segment] + (heights[segment + 1] - heights[segment]) * share;
-    if (index.isOverOther(road, x, z, y)) continue;
+    if (index.isAboveOtherRoad(road, x, z, y)) continue;
     const height = y - heightAt(x, z);
     piers.push(new Matrix4().makeScale(widthM, height, widthM).setPosition(x, y - height / 2 - PIER_BELOW_ROAD_M, z));
   }
@@ -203,5 +212,5 @@ function placePiers(
 function addPiers(group: Object3D, places: readonly Matrix4[], { name, color }: MappedRoadLook['piers']): void {
   const pier = new Mesh(new BoxGeometry(), new MeshStandardMaterial({ color, roughness: 1 }));
   pier.name = name;
-  for (const mesh of spreadInstances(group, pier, places)) drawWithin(PIERS_SEEN_M, mesh);
+  for (const mesh of addTiledInstances(group, pier, places)) drawWithin(PIER_DRAW_DISTANCE_M, mesh);
 }

@@ -5,10 +5,10 @@ import { addParkedCars } from './parked-cars';
 
 const spots = (count: number) => Array.from({ length: count }, (_, i) => ({ x: i * 3, z: 0, angle: 0 }));
 
-test('a list of spots always gets the same cars, each facing its own way', () => {
+test('the same list of spots always gets the same cars, in the same directions', () => {
   const group = addParkedCars(new Group(), spots(4));
   const meshes = group.children as InstancedMesh[];
-  const far = meshes.pop()!; // one plain form for all of them
+  const far = meshes.pop()!; // a plain box for each car
   expect([far.name, far.count]).toEqual(['Parked cars far away', 4]);
   expect(meshes.map(({ name }) => name)).toEqual([...CAR_PARTS, ...CAR_PARTS].map((part) => `Parked car ${part}`));
   const matrix = new Matrix4();
@@ -33,11 +33,11 @@ test('a list of spots always gets the same cars, each facing its own way', () =>
   ]);
 });
 
-test('an empty car park has an empty group', () => {
+test('returns an empty group for an empty car park', () => {
   expect(addParkedCars(new Group(), []).children).toEqual([]);
 });
 
-test.each(['sedan', 'suv'] as const)('a %s stands on its tyres and has its windows on the outside', (type) => {
+test.each(['sedan', 'suv'] as const)('a %s stands on its tyres, and its windows look outward', (type) => {
   const parts = Object.fromEntries(buildCarParts(type).map((geometry, i) => [CAR_PARTS[i], geometry]));
   for (const geometry of Object.values(parts)) {
     expect([geometry.index, ...Object.keys(geometry.attributes).sort()]).toEqual([null, 'normal', 'position']);

@@ -12,7 +12,7 @@ import { useBundledGeometry } from '../../../runtime/packages/vehicle-geometry';
 import { type DistanceFlags, drawWithin } from '../../contracts/drawing';
 import { buildCarParts, CAR_PARTS, type CarPart, type CarType } from './car-shapes';
 
-/** In the parent's coordinates; the angle turns the car about the vertical axis. */
+/** Relative to the parent. `angle` rotates the car about the vertical axis. */
 export type ParkedCarSpot = { x: number; y?: number; z: number; angle: number };
 
 // biome-ignore format: a row of colours
@@ -21,7 +21,7 @@ const parkedCarPaints = [
 ] as const;
 
 const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: number }> = {
-  paint: { color: 0xffffff, metalness: 0.38, roughness: 0.3 }, // tinted for each car
+  paint: { color: 0xffffff, metalness: 0.38, roughness: 0.3 }, // each car has its own colour
   glass: { color: 0x1c3848, metalness: 0.35, roughness: 0.18 },
   trim: { color: 0x29313a, metalness: 0, roughness: 0.65 },
   metal: { color: 0xb9c4ce, metalness: 0.75, roughness: 0.26 },
@@ -31,46 +31,46 @@ const FINISHES: Record<CarPart, { color: number; metalness: number; roughness: n
   rubber: { color: 0x181b1f, metalness: 0, roughness: 0.95 },
 };
 
-/** From farther away one sees the colour of a car at most. */
-const SEEN_M: Record<CarPart, number> = {
+/** From farther away only the colour of a car is visible. */
+const DRAW_DISTANCE_M: Record<CarPart, number> = {
   ...{ trim: 450, metal: 450, head: 450, tail: 450, plate: 450 },
   rubber: 900,
   glass: 1800,
   paint: 1800,
 };
-/** That colour from above: width, height and length. */
+/** The box that replaces a car beyond that distance: width, height and length. */
 const FAR_CAR = { size: [1.9, 1, 4.5], middleY: 0.8 } as const;
 
 type Car = { type: CarType; paint: number; matrix: Matrix4 };
 
-/** Fills a car park. The same list of spots always gives the same cars. */
+/** Adds a car on each spot. The same list of spots always gets the same cars. */
 export function addParkedCars(parent: Object3D, spots: readonly ParkedCarSpot[]): Group {
   const group = new Group();
   group.name = 'Detailed parked sedans and SUVs';
   parent.add(group);
   if (spots.length === 0) return group;
 
-  const shapes: Record<CarType, BufferGeometry[]> = { sedan: carGeometry('sedan'), suv: carGeometry('suv') };
+  const shapes: Record<CarType, BufferGeometry[]> = { sedan: getCarGeometry('sedan'), suv: getCarGeometry('suv') };
   const materials = CAR_PARTS.map((part) => new MeshStandardMaterial(FINISHES[part]));
   const cars = spots.map(chooseCar);
   for (const type of new Set(cars.map((car) => car.type))) {
-    const alike = cars.filter((car) => car.type === type);
+    const carsOfType = cars.filter((car) => car.type === type);
     CAR_PARTS.forEach((part, i) => {
-      const mesh = placeParts(part, shapes[type][i], materials[i], alike);
+      const mesh = createPartInstances(part, shapes[type][i], materials[i], carsOfType);
       mesh.castShadow = true;
-      group.add(drawWithin(SEEN_M[part], mesh));
+      group.add(drawWithin(DRAW_DISTANCE_M[part], mesh));
     });
   }
   const farShape = new BoxGeometry(...FAR_CAR.size).translate(0, FAR_CAR.middleY, 0);
-  const far = placeParts('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
+  const far = createPartInstances('paint', farShape, materials[CAR_PARTS.indexOf('paint')], cars);
   far.name = 'Parked cars far away';
-  Object.assign(far.userData, { seenBeyond: SEEN_M.paint } satisfies DistanceFlags);
+  Object.assign(far.userData, { seenBeyond: DRAW_DISTANCE_M.paint } satisfies DistanceFlags);
   far.visible = false;
   group.add(far);
   return group;
 }
 
-const carGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
+const getCarGeometry = (type: CarType): BufferGeometry[] => useBundledGeometry(buildCarParts(type), `car:${type}`);
 
 function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   const hash = Math.imul(index + 17, 2_654_435_761) >>> 0;
@@ -81,7 +81,7 @@ function chooseCar({ x, y = 0, z, angle }: ParkedCarSpot, index: number): Car {
   };
 }
 
-function placeParts(
+function createPartInstances(
   part: CarPart,
   geometry: BufferGeometry,
   material: MeshStandardMaterial,

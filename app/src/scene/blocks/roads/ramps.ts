@@ -3,30 +3,33 @@ import { distance, type PlanPoint } from '../../../core/plan';
 import { atOnce, type BuildSteps } from '../geometry/build-steps';
 import type { RoadSegment } from './surfaces';
 
-/** Metres above the ground. */
+/** Heights of bridges and of other pavement above the ground, metres. */
 export type RampRule = Pick<AirportFacts['roads'], 'bridge' | 'pavement'>;
 
-/** A ramp falls evenly, and would reach the ground itself after so many metres of road. */
+/** Ramps have an even slope, which would reach the ground after this length. */
 const RAMP_M = 100;
 const ITEMS_PER_STEP = 500;
 
-const KEY_ROW = 2 ** 26; // more centimetres than any map is wide
+const KEY_FACTOR = 2 ** 26; // more than the width of any map in centimetres
 
 type Node = { distance: number; neighbours: { node: Node; length: number }[] };
 
-/** How high above the ground a road lies, so many metres of road from the next bridge. */
-export const liftOnRamp = (fromBridge: number, { bridge, pavement }: RampRule): number =>
-  Math.max(pavement, bridge * (1 - fromBridge / RAMP_M));
+/** Returns the height of a road above the ground, by its distance from the next bridge along the road. */
+export const heightOnRamp = (bridgeDistanceM: number, { bridge, pavement }: RampRule): number =>
+  Math.max(pavement, bridge * (1 - bridgeDistanceM / RAMP_M));
 
-/** Metres of road from a bridge to where its ramp has come down to the usual pavement. */
+/** Returns the length of a ramp, from the bridge to where the road has its usual height. */
 export const rampLength = ({ bridge, pavement }: RampRule): number => RAMP_M * (1 - pavement / bridge);
 
-/** Tells the metres of road from a point of one of the roads to the next bridge, Infinity where none is near. */
+/**
+ * Returns a function that looks up the distance along the roads from one of their points to the next bridge, in metres.
+ * Infinity for points beyond the ramps.
+ */
 export const measureFromBridges = atOnce(measureFromBridgesSteps);
 
 export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSteps<(point: PlanPoint) => number> {
   const nodes = new Map<number, Node>();
-  const nodeAt = (point: PlanPoint): Node => {
+  const getNode = (point: PlanPoint): Node => {
     const key = roadPointKey(point);
     let node = nodes.get(key);
     if (!node) {
@@ -39,19 +42,19 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
   const queue: Node[] = [];
   for (const [index, { points, bridge }] of roads.entries()) {
     if (index % ITEMS_PER_STEP === 0) yield;
-    let before: Node | undefined;
+    let previousNode: Node | undefined;
     points.forEach((point, i) => {
-      const node = nodeAt(point);
-      if (before) {
+      const node = getNode(point);
+      if (previousNode) {
         const length = distance(points[i - 1], point);
-        before.neighbours.push({ node, length });
-        node.neighbours.push({ node: before, length });
+        previousNode.neighbours.push({ node, length });
+        node.neighbours.push({ node: previousNode, length });
       }
       if (bridge && node.distance > 0) {
         node.distance = 0;
         queue.push(node);
       }
-      before = node;
+      previousNode = node;
     });
   }
 
@@ -59,20 +62,22 @@ export function* measureFromBridgesSteps(roads: readonly RoadSegment[]): BuildSt
     if (next % ITEMS_PER_STEP === 0) yield;
     const { distance, neighbours } = queue[next];
     for (const { node, length } of neighbours) {
-      const reached = distance + length;
-      if (reached >= RAMP_M || reached >= node.distance) continue;
-      node.distance = reached;
+      const totalLength = distance + length;
+      if (totalLength >= RAMP_M || totalLength >= node.distance) continue;
+      node.distance = totalLength;
       queue.push(node);
     }
   }
-  return lookUp(new Map([...nodes].flatMap(([key, { distance }]) => (distance < RAMP_M ? [[key, distance]] : []))));
+  return createLookup(
+    new Map([...nodes].flatMap(([key, { distance }]) => (distance < RAMP_M ? [[key, distance]] : []))),
+  );
 }
 
-/** Apart from the search, whose thousands of nodes would stay as long as the answer does. */
-const lookUp =
+/** A function of its own, so that its closure does not keep the thousands of nodes of the search in memory. */
+const createLookup =
   (distances: ReadonlyMap<number, number>) =>
   (point: PlanPoint): number =>
     distances.get(roadPointKey(point)) ?? Infinity;
 
-/** Roads meet where their points agree to the centimetre. */
-export const roadPointKey = ([x, z]: PlanPoint): number => Math.round(x * 100) * KEY_ROW + Math.round(z * 100);
+/** Returns the key of a point. Roads are connected where their points agree to the centimetre. */
+export const roadPointKey = ([x, z]: PlanPoint): number => Math.round(x * 100) * KEY_FACTOR + Math.round(z * 100);

@@ -4,7 +4,7 @@ import type { RoadSegment } from './surfaces';
 
 type Road = { points: Polyline; buried?: boolean };
 
-/** A road as it is drawn: its middle line with the height of the pavement at each point. */
+/** A road as it is drawn: its centre line, with the height of the pavement at each point. */
 export type RoadLine<Kind extends Road = RoadSegment> = {
   road: Kind;
   points: Polyline;
@@ -12,7 +12,7 @@ export type RoadLine<Kind extends Road = RoadSegment> = {
   width: number;
 };
 
-/** One straight piece of a road with the heights of its ends. */
+/** A straight segment of a road, with the heights of its ends. */
 export type RoadSpan<Kind extends Road = RoadSegment> = {
   road: Kind;
   a: PlanPoint;
@@ -20,41 +20,42 @@ export type RoadSpan<Kind extends Road = RoadSegment> = {
   ya: number;
   yb: number;
   width: number;
-  /** The road only seems to end here: it goes on, by another piece of it or on another road. */
-  isCutA?: boolean;
-  isCutB?: boolean;
+  /** Whether the road continues at this end, as another mapped road. */
+  continuesAtA?: boolean;
+  continuesAtB?: boolean;
 };
 
 export type RoadIndex<Kind extends Road = RoadSegment> = {
-  /** The spans that may lie at a place. */
-  at(x: number, z: number): readonly RoadSpan<Kind>[];
-  /** Those that may lie within `margin` of a line. */
-  along(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan<Kind>>;
+  /** Returns the spans that may cover a point. */
+  spansAt(x: number, z: number): readonly RoadSpan<Kind>[];
+  /** Returns the spans that may lie within `margin` of a line. */
+  spansNear(a: PlanPoint, b: PlanPoint, margin: number): Set<RoadSpan<Kind>>;
   /**
-   * Whether a road, other than `road`, lies here less than `apartM` above or below `y`, or has its edge within `margin`
-   * (at most 1.5 m).
+   * Whether another road than `road` covers this point, or has its edge within `margin` (at most 1.5 m) of it. Counts
+   * only roads less than `apartM` above or below `y`.
    */
-  isOnOther(road: Kind | undefined, x: number, z: number, y: number, margin: number, apartM?: number): boolean;
-  /** Whether another road runs here in the open, more than a metre lower than `y`. */
-  isOverOther(road: Kind, x: number, z: number, y: number): boolean;
+  touchesOtherRoad(road: Kind | undefined, x: number, z: number, y: number, margin: number, apartM?: number): boolean;
+  /** Whether another road passes here more than a metre below `y`. Buried roads do not count. */
+  isAboveOtherRoad(road: Kind, x: number, z: number, y: number): boolean;
 };
 
-/** Roads whose heights differ less are one surface. */
-export const SAME_LEVEL_M = 0.45;
-const LOWER_M = 1;
-const MARGIN_M = 1.5;
-const REACH_M = 2; // as far beyond a road's edge as any question reaches
+/** Roads with a smaller height difference count as one surface. */
+export const MAX_LEVEL_GAP_M = 0.45;
+const MIN_DROP_M = 1;
+const BELOW_MARGIN_M = 1.5;
+const MAX_MARGIN_M = 2; // maximum distance from a road's edge at which the index still finds the road
 const CELL_M = 48;
 const LINES_PER_STEP = 64;
 const ENDS_PER_STEP = 512;
-const SAME_PLACE_M = 0.5;
-const STRAIGHT_ON = 0.9; // cosine of the sharpest bend between two pieces of one road
+const MAX_JOIN_GAP_M = 0.5;
+const MIN_STRAIGHT_COSINE = 0.9; // cosine of the largest angle between two segments that count as one road
 
-/** Tells which roads lie at a place, and how high. */
+/** Creates an index that finds the roads at a point, with their heights. */
 export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind>>): BuildSteps<RoadIndex<Kind>> {
   const none: readonly RoadSpan<Kind>[] = [];
   const cells = new Map<number, RoadSpan<Kind>[]>();
-  const at = (x: number, z: number) => cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? none;
+  const getSpansAt = (x: number, z: number) =>
+    cells.get(cellKey(Math.floor(x / CELL_M), Math.floor(z / CELL_M))) ?? none;
   const ends: RoadSpan<Kind>[] = [];
   let done = 0;
   for (const { road, points, heights, width } of lines) {
@@ -64,7 +65,7 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
       const [a, b] = [points[i - 1], points[i]];
       const span: RoadSpan<Kind> = { road, a, b, ya: heights[i - 1], yb: heights[i], width };
       if (i === 1 || i === last) ends.push(span);
-      visitCells(a, b, width / 2 + REACH_M, (key) => {
+      visitCells(a, b, width / 2 + MAX_MARGIN_M, (key) => {
         const cell = cells.get(key);
         if (cell) cell.push(span);
         else cells.set(key, [span]);
@@ -74,87 +75,98 @@ export function* indexRoadSteps<Kind extends Road>(lines: Iterable<RoadLine<Kind
   for (const [checked, span] of ends.entries()) {
     if (checked % ENDS_PER_STEP === 0) yield;
     const { points } = span.road;
-    span.isCutA = isSame(span.a, points[0]) && leadsOn(span, 0, at(span.a[0], span.a[1]));
-    span.isCutB = isSame(span.b, points[points.length - 1]) && leadsOn(span, 1, at(span.b[0], span.b[1]));
+    span.continuesAtA = isSamePoint(span.a, points[0]) && isContinued(span, 0, getSpansAt(span.a[0], span.a[1]));
+    span.continuesAtB =
+      isSamePoint(span.b, points[points.length - 1]) && isContinued(span, 1, getSpansAt(span.b[0], span.b[1]));
   }
 
   return {
-    at,
-    along(a, b, margin) {
+    spansAt: getSpansAt,
+    spansNear(a, b, margin) {
       const found = new Set<RoadSpan<Kind>>();
       visitCells(a, b, margin, (key) => {
         for (const span of cells.get(key) ?? none) found.add(span);
       });
       return found;
     },
-    isOnOther(road, x, z, y, margin, apartM = SAME_LEVEL_M) {
-      for (const span of at(x, z)) {
+    touchesOtherRoad(road, x, z, y, margin, apartM = MAX_LEVEL_GAP_M) {
+      for (const span of getSpansAt(x, z)) {
         if (span.road === road) continue;
         const t = nearestOnSegment(span.a, span.b, x, z);
-        if ((span.isCutA && t === 0) || (span.isCutB && t === 1)) continue;
-        if (Math.abs(y - heightOn(span, t)) < apartM && isWithin(span, t, x, z, margin)) return true;
+        if ((span.continuesAtA && t === 0) || (span.continuesAtB && t === 1)) continue;
+        if (Math.abs(y - heightOnSpan(span, t)) < apartM && isWithinSpan(span, t, x, z, margin)) return true;
       }
       return false;
     },
-    isOverOther(road, x, z, y) {
-      for (const span of at(x, z)) {
+    isAboveOtherRoad(road, x, z, y) {
+      for (const span of getSpansAt(x, z)) {
         if (span.road === road || span.road.buried) continue;
         const t = nearestOnSegment(span.a, span.b, x, z);
-        if (heightOn(span, t) < y - LOWER_M && isWithin(span, t, x, z, MARGIN_M)) return true;
+        if (heightOnSpan(span, t) < y - MIN_DROP_M && isWithinSpan(span, t, x, z, BELOW_MARGIN_M)) return true;
       }
       return false;
     },
   };
 }
 
-export const heightOn = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
+export const heightOnSpan = ({ ya, yb }: RoadSpan<Road>, t: number): number => ya + (yb - ya) * t;
 
-/** `t` is the place on the span that is nearest to the point. */
-export function isWithin({ a, b, width }: RoadSpan<Road>, t: number, x: number, z: number, margin: number): boolean {
+/**
+ * Whether a point lies on a span, or within `margin` of its edge. `t` is the span's position nearest to the point, 0 to
+ * 1.
+ */
+export function isWithinSpan(
+  { a, b, width }: RoadSpan<Road>,
+  t: number,
+  x: number,
+  z: number,
+  margin: number,
+): boolean {
   const reach = width / 2 + margin;
   const dx = a[0] + (b[0] - a[0]) * t - x;
   const dz = a[1] + (b[1] - a[1]) * t - z;
   return reach > 0 && dx * dx + dz * dz < reach * reach;
 }
 
-export const endsAt = ({ points }: Road, place: PlanPoint): boolean =>
-  isSame(points[0], place) || isSame(points[points.length - 1], place);
+export const isEndOfRoad = ({ points }: Road, place: PlanPoint): boolean =>
+  isSamePoint(points[0], place) || isSamePoint(points[points.length - 1], place);
 
-const isSame = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
+const isSamePoint = (a: PlanPoint, b: PlanPoint): boolean => a[0] === b[0] && a[1] === b[1];
 
 /**
- * Whether a road goes on where its points end, at share `t` of its last span: on another road that passes there, or on
- * the next piece of itself, since the map cuts roads into pieces. Lines, parapets and walls of the others then run on,
- * while a road that really ends takes up some room round its end.
+ * Whether a road continues at an end of its points (`t` is 0 or 1): on another road that passes there, or on its own
+ * next part, because the map splits roads. Lane lines, parapets and walls then continue, too. A road that really ends
+ * keeps some space around its end.
  */
-function leadsOn<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
+function isContinued<Kind extends Road>(span: RoadSpan<Kind>, t: 0 | 1, near: readonly RoadSpan<Kind>[]): boolean {
   const [x, z] = t === 0 ? span.a : span.b;
-  const y = heightOn(span, t);
+  const y = heightOnSpan(span, t);
   for (const other of near) {
     if (other.road === span.road) continue;
-    const place = nearestOnSegment(other.a, other.b, x, z);
-    if (!isWithin(other, place, x, z, SAME_PLACE_M - other.width / 2)) continue;
-    if (Math.abs(heightOn(other, place) - y) >= SAME_LEVEL_M) continue;
-    const endsHere = (place === 0 && endsAt(other.road, other.a)) || (place === 1 && endsAt(other.road, other.b));
+    const otherT = nearestOnSegment(other.a, other.b, x, z);
+    if (!isWithinSpan(other, otherT, x, z, MAX_JOIN_GAP_M - other.width / 2)) continue;
+    if (Math.abs(heightOnSpan(other, otherT) - y) >= MAX_LEVEL_GAP_M) continue;
+    const endsHere =
+      (otherT === 0 && isEndOfRoad(other.road, other.a)) || (otherT === 1 && isEndOfRoad(other.road, other.b));
     if (!endsHere) return true;
-    const way = wayFrom(span, t);
-    const otherWay = wayFrom(other, place);
-    if (way[0] * otherWay[0] + way[1] * otherWay[1] < -STRAIGHT_ON) return true;
+    const direction = getDirectionFrom(span, t);
+    const otherDirection = getDirectionFrom(other, otherT);
+    if (direction[0] * otherDirection[0] + direction[1] * otherDirection[1] < -MIN_STRAIGHT_COSINE) return true;
   }
   return false;
 }
 
-/** The direction that leads into a span from one of its ends. */
-function wayFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
+/** Returns the direction into a span from one of its ends. */
+function getDirectionFrom({ a, b }: RoadSpan<Road>, end: number): PlanPoint {
   const length = (distance(a, b) || 1) * (end === 0 ? 1 : -1);
   return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
 }
 
 function cellKey(column: number, row: number): number {
-  return (column + 0x800) * 0x1000 + row + 0x800; // small whole numbers make quick keys
+  return (column + 0x800) * 0x1000 + row + 0x800; // small integers are faster Map keys
 }
 
-/** The cells that lie within `margin` of a line. */
+/** Visits the cells within `margin` of a line. */
 function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: number) => void): void {
   const firstColumn = Math.floor((Math.min(a[0], b[0]) - margin) / CELL_M);
   const lastColumn = Math.floor((Math.max(a[0], b[0]) + margin) / CELL_M);
@@ -164,7 +176,7 @@ function visitCells(a: PlanPoint, b: PlanPoint, margin: number, visit: (key: num
   const reach = CELL_M * Math.SQRT1_2 + margin;
   for (let column = firstColumn; column <= lastColumn; column++) {
     for (let row = firstRow; row <= lastRow; row++) {
-      // a long slanting road would enter every cell of a wide field
+      // otherwise a long diagonal road would enter all cells of its bounding box
       if (isLong && distanceToSegment(a, b, (column + 0.5) * CELL_M, (row + 0.5) * CELL_M) > reach) continue;
       visit(cellKey(column, row));
     }

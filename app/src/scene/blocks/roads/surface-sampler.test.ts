@@ -16,7 +16,7 @@ function sampler(icao: string, around: RoadSegment[], own: RoadSegment[] = []) {
   return createRoadSurfaceSampler(model, { meta: { icao }, roads: own } as unknown as AirportSceneData);
 }
 
-test('a bridge lies above the ground and its ramps fall along the road, not as the crow flies', () => {
+test('a bridge lies above the ground, and its ramps slope along the road, not along a straight line', () => {
   const bridge = road([[-400, 0], [-300, 0]], { bridge: true }); // biome-ignore format: short
   const ramp = road([[-300, 0], [-300, 50], [-260, 50], [-260, 0], [-260, -400]]); // biome-ignore format: short
   const { at, near } = sampler('RCTP', [bridge, ramp]);
@@ -29,12 +29,12 @@ test('a bridge lies above the ground and its ramps fall along the road, not as t
   expect(sampler('RCMQ', [bridge]).near(-350, 10)).toBe(5);
 });
 
-test('a road lies as high as the highest ground under its width', () => {
+test('a road lies on the highest ground under its width', () => {
   const slope = road([[0, 0], [200, 0]]); // biome-ignore format: short
   expect(sampler('RCTP', [slope]).near(100, 3)).toBeCloseTo(1.04 + 0.1);
 });
 
-test('where no road is near, there is the terrain', () => {
+test('returns the height of the terrain where no road is near', () => {
   const roads = [
     road([[0, 0], [200, 0]], { height: 5 }), // biome-ignore format: short
     road([[0, 300], [200, 300]], { height: 7, tunnel: 'yes' }), // biome-ignore format: short
@@ -45,7 +45,7 @@ test('where no road is near, there is the terrain', () => {
   expect(at(roads[2], 1, 0)).toBe(9);
 });
 
-test('Taoyuan’s own roads are found as they are drawn, and lift no others', () => {
+test('returns the drawn height of Taoyuan’s own roads, whose bridges do not raise other roads', () => {
   const own = [
     road([[0, 0], [50, 0]], { bridge: true }), // biome-ignore format: short
     road([[0, 200], [100, 200]], { elevations: [2, 6] }), // biome-ignore format: short

@@ -9,7 +9,7 @@ const LINE: PlanPoint[] = [
   [20, 0],
 ];
 
-test('a driving surface shares the storage of its mesh and knows the middle of the road', () => {
+test('a driving surface shares the arrays of its mesh, and has the centre line of the road', () => {
   const group = new Group();
   const ribbon = buildRibbonGeometry(LINE, 8, [1, 3]);
   registerDrivingSurface(group, new BufferGeometry());
@@ -25,7 +25,7 @@ test('a driving surface shares the storage of its mesh and knows the middle of t
   expect(given!.profile).toMatchObject({ points: [...LINE, [40, 0]], elevations: [5, 6, 7] });
 });
 
-test('a patch makes bridges of roads and adds what the map lacks', () => {
+test('a patch marks roads as bridges and adds missing roads', () => {
   const roads = [
     { id: '1:0', source_way: 1, points: LINE, name: 'a' },
     { id: '2:0', source_way: 2, points: LINE },

@@ -1,13 +1,16 @@
 import type { BufferGeometry, Object3D, TypedArray } from 'three';
 import type { PlanPoint, Polyline } from '../../../core/plan';
 
-/** One mapped piece of road. Surroundings name its class `kind`, the airport's own roads `highway`. */
+/**
+ * A mapped road, or a part of one. Its class is in `kind` for roads of the surroundings, in `highway` for the airport's
+ * own.
+ */
 export type RoadSegment = {
   id?: string | number;
   source_way?: number;
   points: Polyline;
   width?: number;
-  /** Of a road that is narrower here, as houses or a viaduct leave it no more room. */
+  /** The road's usual width, if it is narrower here because houses or a viaduct leave no more room. */
   usualWidth?: number;
   kind?: string;
   highway?: string;
@@ -21,9 +24,9 @@ export type RoadSegment = {
   height?: number;
   buried?: boolean;
   covered?: boolean;
-  /** The map does not show it: it was laid by rule. */
+  /** Whether the road is not in the map, but was added by a rule. */
   estimated?: boolean;
-  /** Read by the builder of the airport alone. */
+  /** The fields below are used only by the airport's own road builder. */
   widths?: number[];
   frontage?: string;
   onPodium?: boolean;
@@ -38,7 +41,7 @@ export type RoadSegment = {
   laneMerge?: unknown;
 };
 
-/** The middle line of a road that can be driven, with its height at each point. */
+/** The centre line of a road for vehicles, with its height at each point. */
 export type RoadProfile = {
   points: Polyline;
   elevations: number[];
@@ -47,49 +50,52 @@ export type RoadProfile = {
   id: RoadSegment['id'];
 };
 
-/** Where coaches can drive, as the road group's user data lists it in `drivingSurfaces`. */
+/** A surface on which coaches can drive. The road group's userData lists them in `drivingSurfaces`. */
 export type DrivingSurface = {
-  /** x, y, z of each corner in scene metres: the storage of the drawn geometry, not a copy. */
+  /** x, y, z of each vertex in scene metres. Shares the array of the drawn geometry. */
   positions: TypedArray;
-  /** Absent where every three corners in a row are a triangle. */
+  /** Undefined if each three vertices in a row are a triangle. */
   index?: TypedArray;
   profile: RoadProfile | null;
 };
 
-/** What a surface says of its road; a middle line of its own takes the place of the one read off the ribbon. */
+/** The road of a surface. `profilePoints` replace the centre line that is otherwise read from the ribbon. */
 export type DrivingSurfaceRoad = Pick<RoadSegment, 'width' | 'oneway' | 'id'> & {
   profilePoints?: readonly Readonly<PlanPoint>[];
   profileElevations?: readonly number[];
 };
 
-/** What the map lacks round an airport. Roads are named by `source_way`. */
+/** Corrections of the map around an airport. Roads are identified by `source_way`. */
 export type RoadPatch = {
   add: RoadSegment[];
-  /** Bridges that the map takes for ordinary roads. */
+  /** Bridges that are ordinary roads in the map. */
   promote: number[];
-  /** Bridges with railings. */
+  /** Bridges that have railings. */
   railings: number[];
 };
 
 export const USUAL_ROAD_WIDTH_M = 8;
-const NARROWEST_DRIVABLE_M = 3.5;
+const MIN_DRIVABLE_WIDTH_M = 3.5;
 
 /**
- * Remembers in the road group's user data where coaches can drive. The geometry must stand untransformed in the scene;
- * `road` adds the middle line, which is read off a ribbon unless it is given.
+ * Records in the road group's userData a surface on which coaches can drive. The geometry must have no transform.
+ * `road` adds the centre line, which is read from a ribbon unless it is given.
  */
 export function registerDrivingSurface(group: Object3D, geometry: BufferGeometry, road?: DrivingSurfaceRoad): void {
   const position = geometry.getAttribute('position');
   if (!position) return;
-  const surface: DrivingSurface = { positions: position.array, profile: road ? profileOf(road, position.array) : null };
+  const surface: DrivingSurface = {
+    positions: position.array,
+    profile: road ? createProfile(road, position.array) : null,
+  };
   if (geometry.index) surface.index = geometry.index.array;
   const surfaces: DrivingSurface[] = (group.userData['drivingSurfaces'] ??= []);
   surfaces.push(surface);
 }
 
-function profileOf(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
+function createProfile(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | null {
   const { width = USUAL_ROAD_WIDTH_M, oneway, id, profilePoints, profileElevations = [] } = road;
-  if (width < NARROWEST_DRIVABLE_M) return null;
+  if (width < MIN_DRIVABLE_WIDTH_M) return null;
   const points: PlanPoint[] = [];
   const elevations: number[] = [];
   if (profilePoints) {
@@ -104,7 +110,7 @@ function profileOf(road: DrivingSurfaceRoad, ribbon: TypedArray): RoadProfile | 
   return points.length < 2 ? null : { points, elevations, width, oneway, id };
 }
 
-/** The segments with the patch's bridges among them and its own segments behind them. */
+/** Returns the segments with the patch's bridges marked, followed by its additional roads. */
 export function applyRoadPatch(
   segments: readonly RoadSegment[],
   { promote, add }: Pick<RoadPatch, 'promote' | 'add'>,

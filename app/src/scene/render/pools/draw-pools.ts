@@ -246,7 +246,7 @@ export function createDrawPools(scene: Scene, { clock = () => performance.now() 
     return member;
   }
 
-  const reader = createSceneReader({ takeMesh, takeLights: lights.take, waiting: () => waiting });
+  const reader = createSceneReader({ takeMesh, takeLights: lights.tryAdd, waiting: () => waiting });
 
   /** Lets go of meshes that have left the scene, and of pools that nobody needs. */
   function sweep(): void {

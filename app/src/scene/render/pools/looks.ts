@@ -1,5 +1,5 @@
 import { type DataTexture, type Material, type Mesh, MeshStandardMaterial } from 'three';
-import { isScenePlaceReader } from '../../blocks/geometry/shader-patch';
+import { readsOnlyScenePosition } from '../../blocks/geometry/shader-patch';
 import { isShaderPatched } from '../plain-meshes';
 import { type AnyMaterial, originalMaterial, standInFor } from '../stand-in';
 
@@ -38,14 +38,14 @@ const OTHER_MAPS = [
 
 /** Panes, and what fades away in one pass, hide nothing, not even one another: they may be drawn in any order. */
 export const isSeenThrough = (material: Material): boolean =>
-  material.transparent && !material.depthWrite && (material.forceSinglePass || isScenePlaceReader(material));
+  material.transparent && !material.depthWrite && (material.forceSinglePass || readsOnlyScenePosition(material));
 
 /** A standard material whose shader sees no mesh as such: those with the same one differ in little but their looks. */
 export function isPlain(material: Material): material is MeshStandardMaterial {
   const own = originalMaterial(material) as MeshStandardMaterial;
   return (
     own.type === 'MeshStandardMaterial' &&
-    (!isShaderPatched(own) || isScenePlaceReader(own)) &&
+    (!isShaderPatched(own) || readsOnlyScenePosition(own)) &&
     !own.clippingPlanes &&
     !own.stencilWrite &&
     OTHER_MAPS.every((name) => !own[name])
@@ -58,7 +58,7 @@ export const plainLookKey = (material: MeshStandardMaterial): string =>
     material !== originalMaterial(material),
     material.map?.id,
     material.emissiveMap?.id,
-    isScenePlaceReader(originalMaterial(material)) && material.customProgramCacheKey(),
+    readsOnlyScenePosition(originalMaterial(material)) && material.customProgramCacheKey(),
     material.transparent,
     ...SHARED.map((name) => material[name]),
   ].join();

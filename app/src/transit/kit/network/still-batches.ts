@@ -9,7 +9,7 @@ import {
 } from 'three';
 import { groupBy } from '../../../core/group-by';
 import { atOnce, type BuildSteps } from '../../../scene/blocks/geometry/build-steps';
-import { createDrawnTogether } from '../../../scene/blocks/geometry/drawn-together';
+import { createMeshBatch } from '../../../scene/blocks/geometry/drawn-together';
 import { type DistanceFlags, drawWithin } from '../../../scene/contracts/drawing';
 import { holdStill } from '../../../scene/contracts/resting-matrices';
 
@@ -40,7 +40,7 @@ export function* mergeStaticMeshSteps(root: Object3D): BuildSteps<void> {
   for (const members of groupBy(meshes, drawCallKey).values()) {
     if (members.length < 2) continue;
     if (isPlain(members[0].material as Material)) bakeColours(members);
-    const merged = createDrawnTogether(root, members[0].name);
+    const merged = createMeshBatch(root, members[0].name);
     members.forEach(merged.add);
     merged.refresh();
     const mergedMesh = root.children.at(-1)!;

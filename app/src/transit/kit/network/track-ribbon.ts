@@ -1,5 +1,5 @@
 import { BufferAttribute, BufferGeometry, Float32BufferAttribute, Vector2 } from 'three';
-import { smoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
+import { computeSmoothNormals } from '../../../scene/blocks/geometry/surface-geometry';
 import type { TrackPoint } from '../network-data';
 import type { TrackPath } from '../track-path';
 
@@ -61,7 +61,7 @@ export function buildTrackRibbon(
   }
   return new BufferGeometry()
     .setAttribute('position', new Float32BufferAttribute(positions, 3))
-    .setAttribute('normal', new BufferAttribute(smoothNormals(positions, index), 3))
+    .setAttribute('normal', new BufferAttribute(computeSmoothNormals(positions, index), 3))
     .setAttribute('uv', new Float32BufferAttribute(uvs, 2))
     .setIndex(index);
 }

@@ -11,7 +11,7 @@ import {
 import { groupBy } from '../../../../core/group-by';
 import { boundsOf, edgesOf, type PlanPoint, type Polyline } from '../../../../core/plan';
 import { extrudeOutline } from '../../../../scene/blocks/geometry/extrude-outline';
-import { bare, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
+import { keepPositionAndNormal, mergeAndRelease } from '../../../../scene/blocks/geometry/join-geometries';
 import type { Point } from '../../../../scene/blocks/geometry/merged-shapes';
 import { copyGeometry } from '../../../../scene/blocks/geometry/surface-geometry';
 import { addSolid } from '../../kit/meshes';
@@ -20,7 +20,7 @@ import { addSolid } from '../../kit/meshes';
 export type LandmarkPlan = { center: PlanPoint; points: Polyline; parts: readonly { points: Polyline }[] };
 
 const UP = new Vector3(0, 1, 0);
-const UNIT_STRUT = bare(new CylinderGeometry(1, 1, 1, 6));
+const UNIT_STRUT = keepPositionAndNormal(new CylinderGeometry(1, 1, 1, 6));
 const SHORTEST_EDGE_M = 0.01;
 const SAME_AREA_M2 = 0.01;
 
@@ -131,7 +131,7 @@ export function mergeChildrenByMaterial(group: Object3D): void {
     const shapes = alike.map((mesh) => {
       mesh.updateMatrix();
       mesh.removeFromParent();
-      return bare(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
+      return keepPositionAndNormal(copyGeometry(mesh.geometry)).applyMatrix4(mesh.matrix);
     });
     addLandmarkShape(group, alike[0].material, mergeAndRelease(shapes));
   }
