@@ -27,7 +27,7 @@ import { bindHomeRelief } from './map/relief';
 import { bindUpcomingDialog } from './map/upcoming-dialog';
 import { bindMemberAccountCard } from './more/member-card';
 import { bindAppearanceSettings, bindOnlineSwitch, bindPrivacyRow } from './more/settings';
-import { enterAddressedAirport } from './packages/addressed-airport';
+import { openAirportFromUrl } from './packages/addressed-airport';
 import { connectAirportEntry } from './packages/airport-entry-wiring';
 import { createPackageDownloads } from './packages/downloads';
 import { createPackageManager } from './packages/manager';
@@ -45,8 +45,8 @@ import { bindFlightPullRefresh } from './shell/pull-to-refresh';
  * every control answers. A step that fails ends the start where it is.
  */
 export async function startHome(): Promise<void> {
-  const outline = drawLandOutline();
-  const atPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
+  const outlineDrawn = drawLandOutline();
+  const onPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
 
   // Until a server answers, the page goes by what the last one said.
   if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
@@ -86,7 +86,7 @@ export async function startHome(): Promise<void> {
   bindRunwaysPage(config, navigation);
   installSelectSheets();
   bindAppearanceSettings();
-  await outline;
+  await outlineDrawn;
   bindHomeRelief();
   bindCardHaptics();
   const search = bindNationalFlightSearch(config, airports);
@@ -105,7 +105,7 @@ export async function startHome(): Promise<void> {
       openAirportScene(icao);
     },
   });
-  const controls = bindPackageControls({ packages, downloads });
+  const packageControls = bindPackageControls({ packages, downloads });
 
   const prepareAirport = await connectAirportEntry({
     config,
@@ -120,18 +120,18 @@ export async function startHome(): Promise<void> {
   runtime.airportDestination = (icao) => `/airports/${icao}.html`;
   bindMapAirportTaps({ airports: sceneAirports, prepare: prepareAirport });
 
-  controls.bindCancel();
-  const progress = await MapPackages.addListener('progress', (event) => downloads.showPackageProgress(event));
-  atPageHide(() => void progress.remove());
+  packageControls.bindCancel();
+  const progressListener = await MapPackages.addListener('progress', (event) => downloads.showPackageProgress(event));
+  onPageHide(() => void progressListener.remove());
   bindOnlineSwitch();
-  controls.bindCatalogButton();
+  packageControls.bindCatalogButton();
   bindPrivacyRow(config);
 
   await import('../scene/panels/display-settings-dialog'); // binds the settings that it finds
   bindRegionalMap();
   bindUpcomingDialog();
   const cards = bindAirportCards();
-  atPageHide(() => cards?.dispose());
+  onPageHide(() => cards?.dispose());
   const { refreshHomeSchedule } = bindHomeBoard();
 
   bindFlightAirportDirectory({
@@ -148,11 +148,11 @@ export async function startHome(): Promise<void> {
 
   document.addEventListener('click', routeExternalLinks(config));
   applyAppVersion().catch((cause) => console.error('The version is unknown', cause));
-  controls.bindRefreshTriggers();
+  packageControls.bindRefreshTriggers();
   packages.renderMapPackages();
   navigation.restoreSceneState();
   void signalLaunchFinished();
   document.documentElement.dataset['homeReady'] = 'true';
   await refreshPackages(packages);
-  await enterAddressedAirport({ airports: sceneAirports, prepare: prepareAirport });
+  await openAirportFromUrl({ airports: sceneAirports, prepare: prepareAirport });
 }

@@ -12,7 +12,7 @@ import {
 import { pageNow } from '../../runtime/requests/page-clock';
 import { isClockOnly } from './rows';
 
-const AHEAD_MS = 180 * 60_000;
+const LOOKAHEAD_MS = 180 * 60_000;
 
 /** The flights that matter now at one airport, earliest first: from half an hour ago to three hours ahead. */
 export function currentHomeScheduleRows(
@@ -22,6 +22,6 @@ export function currentHomeScheduleRows(
 ): ScheduleRow[] {
   const rows: ScheduleRow[] = isOfficialDisplaySchedule(payload) ? payload.rows : uniqueServices(payload);
   const day = payload?.service_date || taipeiDate(now); // of bare clocks; those do not reach past midnight
-  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, AHEAD_MS);
+  const next = nextFlights(rows, kind, (row) => eventMs(row, row.date || day) - now, LOOKAHEAD_MS);
   return isClockOnly(payload) ? inClockOrder(next) : next;
 }

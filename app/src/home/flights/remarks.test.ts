@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { boardingStage, isBoardingClosed } from '../../flights/remarks';
 import { readScheduleRow } from '../../flights/schedule-reader';
 import { flightDetailMarkup } from '../../journeys/detail/markup';
-import { flightRowMarkup, readBoard } from './rows';
+import { flightRowMarkup, summarizeBoard } from './rows';
 
 const NOW = Date.parse('2026-11-10T11:17:00+08:00');
 const at = (clock: string) => `2026-11-10T${clock}:00+08:00`;
@@ -65,7 +65,10 @@ test.each<[string, object, string, string, Boarding, string?]>([
     fetched_at: new Date(NOW).toISOString(),
     services: [row],
   };
-  const board = readBoard({ payload, failed: false, loading: false }, { now: NOW, source: { label: '', url: '' } });
+  const board = summarizeBoard(
+    { payload, failed: false, loading: false },
+    { now: NOW, source: { label: '', url: '' } },
+  );
   const item = { flight: { ...row, airport: 'RCSS' }, fetched_at: payload.fetched_at, verified: true };
   const context = { airports: {}, fromFlights: false, sceneAvailable: false, notifications: true };
   const pages = [

@@ -19,7 +19,7 @@ export function bindAirportPhotos({
   /** Pictures that were asked for earlier come too late. */
   let generation = 0;
 
-  function show(visible: HTMLImageElement | undefined, airport = ''): void {
+  function showSlot(visible: HTMLImageElement | undefined, airport = ''): void {
     for (const slot of slots) slot.hidden = slot !== visible;
     if (visible) backdrop!.dataset['airport'] = airport;
     else delete backdrop!.dataset['airport'];
@@ -27,24 +27,24 @@ export function bindAirportPhotos({
 
   function update(): void {
     generation += 1;
-    const current = generation;
+    const ownGeneration = generation;
     const { photoDay, photoNight, cardAirport } = card?.dataset ?? {};
     const photo = root.classList.contains('night') ? photoNight : photoDay;
     if (!narrow.matches || !photo) {
-      show(undefined);
+      showSlot(undefined);
       return;
     }
     const visible = slots.find((slot) => !slot.hidden);
     if (visible?.getAttribute('src') === photo) return;
 
     const next = slots.find((slot) => slot !== visible)!;
-    const settle = (loaded: boolean) => {
-      if (current === generation) show(loaded ? next : undefined, cardAirport);
+    const onLoadEnd = (loaded: boolean) => {
+      if (ownGeneration === generation) showSlot(loaded ? next : undefined, cardAirport);
     };
-    next.onload = () => settle(true);
-    next.onerror = () => settle(false);
+    next.onload = () => onLoadEnd(true);
+    next.onerror = () => onLoadEnd(false);
     if (next.getAttribute('src') !== photo) next.src = photo;
-    if (next.complete) settle(next.naturalWidth > 0);
+    if (next.complete) onLoadEnd(next.naturalWidth > 0);
   }
 
   const observer = new MutationObserver(update);

@@ -10,7 +10,7 @@ const MAP_COLOURS = {
  * Names and times on the sea turn black while it loses its light, then white, and calmer by night. Where they change
  * over, black and white stand out from the sea alike: 4.6 : 1, which no softer pair reaches.
  */
-const TEXT = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
+const TEXT_COLOURS = { day: '#06202e', black: '#000000', white: '#ffffff', whiteFrom: 0.355 };
 
 /** Twilight lasts while the sun stands within so many degrees of the horizon. */
 const TWILIGHT_DEG = 6;
@@ -35,7 +35,7 @@ export function mapAppearance(altitude: number): MapAppearance {
   const night = darkness * darkness * (3 - 2 * darkness);
   const colour = (name: keyof typeof MAP_COLOURS) => {
     const { day, dusk, dark } = MAP_COLOURS[name];
-    return darkness <= 0.5 ? blend(day, dusk, darkness * 2) : blend(dusk, dark, (darkness - 0.5) * 2);
+    return darkness <= 0.5 ? mixColours(day, dusk, darkness * 2) : mixColours(dusk, dark, (darkness - 0.5) * 2);
   };
   return {
     phase: altitude >= TWILIGHT_DEG ? 'day' : altitude <= -TWILIGHT_DEG ? 'night' : 'twilight',
@@ -54,13 +54,13 @@ export function mapAppearance(altitude: number): MapAppearance {
 }
 
 function textColour(darkness: number): string {
-  const { day, black, white, whiteFrom } = TEXT;
-  if (darkness < whiteFrom) return blend(day, black, darkness / whiteFrom);
-  return blend(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
+  const { day, black, white, whiteFrom } = TEXT_COLOURS;
+  if (darkness < whiteFrom) return mixColours(day, black, darkness / whiteFrom);
+  return mixColours(white, MAP_COLOURS.ink.dark, (darkness - whiteFrom) / (1 - whiteFrom));
 }
 
 /** Colours as #rrggbb. */
-function blend(from: string, to: string, share: number): string {
+function mixColours(from: string, to: string, share: number): string {
   const channel = (colour: string, at: number) => Number.parseInt(colour.slice(at, at + 2), 16);
   const mixed = [1, 3, 5].map((at) => {
     const start = channel(from, at);

@@ -8,13 +8,13 @@ export type Point = { x: number; y: number };
 /** What the overview shows at least, and which point stands where in the free part of the screen. */
 const OVERVIEW = { width: 720, height: 840, centreX: 360, focusY: 400, focusShare: 0.52 };
 /** From this width on (px) a column beside the map belongs to its notes. */
-export const WIDE_PX = 1200;
+export const MIN_WIDE_LAYOUT_PX = 1200;
 const SIDE_COLUMN_PX = 398;
 const NORTH_MARGIN_PX = 12;
 
-const clamp = (value: number, low: number, high: number) => Math.min(Math.max(value, low), high);
+const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
-const within = (box: ViewBox, bounds: ViewBox): ViewBox => ({
+const moveInside = (box: ViewBox, bounds: ViewBox): ViewBox => ({
   ...box,
   x: clamp(box.x, bounds.x, bounds.x + bounds.width - box.width),
   y: clamp(box.y, bounds.y, bounds.y + bounds.height - box.height),
@@ -36,18 +36,18 @@ export function overviewBox(
   { carouselHeight = 0, focusLift = 0, northY = 0 }: OverviewOptions = {},
 ): ViewBox | null {
   if (!(width > 0 && height > 0)) return null;
-  const freeWidth = width >= WIDE_PX ? width - SIDE_COLUMN_PX : width;
+  const freeWidth = width >= MIN_WIDE_LAYOUT_PX ? width - SIDE_COLUMN_PX : width;
   const freeHeight = Math.max(1, height - Math.max(0, carouselHeight));
-  const fitted = Math.max((OVERVIEW.width * width) / freeWidth, (OVERVIEW.height * width) / freeHeight);
-  const shrink = Math.min(1, extent.width / fitted, extent.height / ((fitted * height) / width));
-  const boxWidth = fitted * shrink;
+  const fittedWidth = Math.max((OVERVIEW.width * width) / freeWidth, (OVERVIEW.height * width) / freeHeight);
+  const scale = Math.min(1, extent.width / fittedWidth, extent.height / ((fittedWidth * height) / width));
+  const boxWidth = fittedWidth * scale;
   const boxHeight = (boxWidth * height) / width;
 
   const x = OVERVIEW.centreX - boxWidth * (freeWidth / width) * 0.5;
   const top = OVERVIEW.focusY - boxHeight * (freeHeight / height) * OVERVIEW.focusShare;
-  const room = ((northY - top) * height) / boxHeight - NORTH_MARGIN_PX;
-  const lift = Math.min(Math.max(0, focusLift), Math.max(0, room));
-  return within({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
+  const maxLift = ((northY - top) * height) / boxHeight - NORTH_MARGIN_PX;
+  const lift = Math.min(Math.max(0, focusLift), Math.max(0, maxLift));
+  return moveInside({ x, y: top + (lift * boxHeight) / height, width: boxWidth, height: boxHeight }, extent);
 }
 
 const centreOf = ({ x, y, width, height }: ViewBox): Point => ({ x: x + width / 2, y: y + height / 2 });
@@ -57,13 +57,13 @@ export function zoomBox(box: ViewBox, factor: number, centre: Point = centreOf(b
   const width = box.width * factor;
   const height = box.height * factor;
   const zoomed = { x: centre.x - width / 2, y: centre.y - height / 2, width, height };
-  return bounds ? within(zoomed, bounds) : zoomed;
+  return bounds ? moveInside(zoomed, bounds) : zoomed;
 }
 
 /** The box with more around it, as far as the bounds reach. */
 export function enlargeBox(box: ViewBox, factor: number, bounds: ViewBox): ViewBox {
-  const possible = Math.min(factor, bounds.width / box.width, bounds.height / box.height);
-  return zoomBox(box, possible, undefined, bounds);
+  const allowedFactor = Math.min(factor, bounds.width / box.width, bounds.height / box.height);
+  return zoomBox(box, allowedFactor, undefined, bounds);
 }
 
 const ROUNDING = 0.01;

@@ -1,5 +1,5 @@
 import { rememberHomeDeparture, type ViewBox } from '../../runtime/page/navigation-memory';
-import { type MapSize, overviewBox, type Point, readViewBox, WIDE_PX } from './boxes';
+import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox } from './boxes';
 
 const FOCUS_LIFT_PX = 36;
 
@@ -10,19 +10,19 @@ export function findIslandView(document: Document) {
   const extentBlock = document.getElementById('regional-map-extent');
   if (!island || !picture || !extentBlock) return null;
   const extent = JSON.parse(extentBlock.textContent!) as ViewBox;
-  const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(placeOf));
+  const dots = new Map([...picture.querySelectorAll<SVGElement>('.airport-dot, .upcoming-dot')].map(readAirportDot));
   const northY = Math.min(...[...dots.values()].map(({ y }) => y));
 
-  const size = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
+  const mapSize = (): MapSize => ({ width: island.clientWidth, height: island.clientHeight });
 
   function overview(): ViewBox | null {
     const carouselHeight = document.getElementById('airport-carousel')?.offsetHeight ?? 0;
-    const map = size();
-    const focusLift = carouselHeight && map.width < WIDE_PX ? FOCUS_LIFT_PX : 0;
+    const map = mapSize();
+    const focusLift = carouselHeight && map.width < MIN_WIDE_LAYOUT_PX ? FOCUS_LIFT_PX : 0;
     return overviewBox(map, extent, { carouselHeight, focusLift, northY });
   }
 
-  return { island, picture, extent, dots, size, overview };
+  return { island, picture, extent, dots, mapSize, overview };
 }
 
 /** The map draws back from here when the user returns from the airport. */
@@ -35,7 +35,7 @@ export function rememberIslandView(document: Document, airport: string): void {
 }
 
 /** An airport's code and where its dot stands on the map. */
-function placeOf(dot: SVGElement): [string, Point] {
+function readAirportDot(dot: SVGElement): [string, Point] {
   const { mapAirport, upcomingAirport } = dot.closest<SVGElement>('g, a')!.dataset;
   return [(mapAirport ?? upcomingAirport)!, { x: Number(dot.getAttribute('cx')), y: Number(dot.getAttribute('cy')) }];
 }

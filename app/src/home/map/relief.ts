@@ -3,21 +3,21 @@ import { loadInTurn, untilNextTry } from '../../runtime/page/picture-turn';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { containsBox, enlargeBox } from './boxes';
 import { findIslandView } from './island-view';
-import { createMapPainter, type MapStage } from './painter';
-import { cutMapPictures, loadMapPictures, type MapPictures } from './pictures';
+import { createMapPainter, type PaintedArea } from './painter';
+import { cropMapPictures, loadMapPictures, type MapPictures } from './pictures';
 import { readMapTheme } from './theme';
 
-const MOST_PIXELS = 2_000_000;
-const MOST_PIXELS_PER_PX = 2;
+const MAX_CANVAS_PIXELS = 2_000_000;
+const MAX_PIXEL_RATIO = 2;
 /** The map starts a little farther away than where it rests; that much around it is painted, too. */
-const MARGIN = 1.25;
+const AREA_ENLARGEMENT = 1.25;
 /** Another size of the map is painted anew when it would look so much coarser or finer. */
-const SHARPNESS = 1.2;
+const MAX_SCALE_CHANGE = 1.2;
 const READY_CLASS = 'app-home-relief-ready';
 
 /** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
-  Math.min(MOST_PIXELS_PER_PX, deviceRatio, Math.sqrt(MOST_PIXELS / (width * height)));
+  Math.min(MAX_PIXEL_RATIO, deviceRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)));
 
 /** Their addresses wait in the markup, as the browser would load them before anything that one sees. */
 function showVectorPictures(): void {
@@ -48,8 +48,8 @@ export function bindHomeRelief(): void {
   let painter: ReturnType<typeof createMapPainter> | undefined;
   let landBox: ViewBox | undefined;
   let pictures: MapPictures | undefined;
-  let preparing = false;
-  let painted = '';
+  let isPreparing = false;
+  let paintedTheme = '';
   let frame = 0;
   let disposed = false;
 
@@ -59,26 +59,26 @@ export function bindHomeRelief(): void {
   }
 
   /** What is painted will do while it covers the map at rest and is about as sharp as the screen. */
-  function fits(stage: MapStage, rest: ViewBox, pixelsPerUnit: number): boolean {
+  function isAreaUsable(stage: PaintedArea, rest: ViewBox, pixelsPerUnit: number): boolean {
     const change = stage.pixelsPerUnit / pixelsPerUnit;
-    return containsBox(stage.region, rest) && change < SHARPNESS && change > 1 / SHARPNESS;
+    return containsBox(stage.region, rest) && change < MAX_SCALE_CHANGE && change > 1 / MAX_SCALE_CHANGE;
   }
 
   /** Makes a painter for the map's present size; until it is there the last one goes on. */
-  async function prepare(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
-    if (preparing || !pictures) return;
-    preparing = true;
+  async function createPainter(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
+    if (isPreparing || !pictures) return;
+    isPreparing = true;
     try {
       // Firefox measures only what it draws: the coastline is hidden once the map is painted.
       landBox ??= coastline!.getBBox();
-      const stage = { region: enlargeBox(rest, MARGIN, extent), pixelsPerUnit };
-      const pieces = await cutMapPictures(pictures, extent, stage.region);
+      const stage = { region: enlargeBox(rest, AREA_ENLARGEMENT, extent), pixelsPerUnit };
+      const pieces = await cropMapPictures(pictures, extent, stage.region);
       if (disposed) return;
       painter?.dispose();
       painter = createMapPainter({
         document,
-        stage,
-        pieces,
+        area: stage,
+        pictures: pieces,
         land: new Path2D(outline!),
         landBox,
         gradients: {
@@ -86,16 +86,16 @@ export function bindHomeRelief(): void {
           sunset: document.getElementById('map-sunset-fill'),
         },
       });
-      painted = '';
-      request();
+      paintedTheme = '';
+      scheduleDraw();
     } catch (cause) {
-      giveUp(cause);
+      useVectorMap(cause);
     } finally {
-      preparing = false;
+      isPreparing = false;
     }
   }
 
-  const redraw = (): void => {
+  const draw = (): void => {
     cancelAnimationFrame(frame);
     frame = 0;
     if (disposed || !pictures || !isSeen() || root.dataset['homePage'] !== 'map') return;
@@ -103,26 +103,27 @@ export function bindHomeRelief(): void {
     const matrix = map.getScreenCTM();
     if (!(width > 0 && height > 0) || !matrix) return;
     const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
-    const across = Math.max(1, Math.round(width * ratio));
-    const down = Math.max(1, Math.round(height * ratio));
+    const canvasWidth = Math.max(1, Math.round(width * ratio));
+    const canvasHeight = Math.max(1, Math.round(height * ratio));
     const rest = view.overview() ?? extent;
-    if (!painter || !fits(painter.stage, rest, across / rest.width)) void prepare(rest, across / rest.width);
+    if (!painter || !isAreaUsable(painter.area, rest, canvasWidth / rest.width))
+      void createPainter(rest, canvasWidth / rest.width);
     if (!painter) return;
     try {
-      if (canvas.width !== across) canvas.width = across;
-      if (canvas.height !== down) canvas.height = down;
+      if (canvas.width !== canvasWidth) canvas.width = canvasWidth;
+      if (canvas.height !== canvasHeight) canvas.height = canvasHeight;
 
       const theme = readMapTheme(getComputedStyle(root));
-      const wanted = JSON.stringify(theme);
-      if (wanted !== painted) painter.paint(theme);
-      painted = wanted;
+      const themeKey = JSON.stringify(theme);
+      if (themeKey !== paintedTheme) painter.paint(theme);
+      paintedTheme = themeKey;
 
       context.setTransform(1, 0, 0, 1, 0, 0);
       context.fillStyle = theme.sea;
-      context.fillRect(0, 0, across, down);
+      context.fillRect(0, 0, canvasWidth, canvasHeight);
       context.setTransform(
         new DOMMatrix()
-          .scale(across / width, down / height)
+          .scale(canvasWidth / width, canvasHeight / height)
           .translate(-left, -top)
           .multiply(matrix),
       );
@@ -134,29 +135,29 @@ export function bindHomeRelief(): void {
       setReady(false);
     }
   };
-  function request(): void {
-    frame ||= requestAnimationFrame(redraw);
+  function scheduleDraw(): void {
+    frame ||= requestAnimationFrame(draw);
   }
 
-  const resized = new ResizeObserver(request);
-  resized.observe(island);
+  const sizeObserver = new ResizeObserver(scheduleDraw);
+  sizeObserver.observe(island);
   // The map moves inside a display frame, and its ground must move in the same one.
-  const moved = new MutationObserver(redraw);
-  moved.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
-  const themed = new MutationObserver(request);
-  themed.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
-  const leaving = new AbortController();
-  const { signal } = leaving;
-  onSight(request, signal);
-  document.addEventListener('airport-home-page-change', request, { signal });
-  window.addEventListener('resize', request, { signal });
-  document.fonts?.ready.then(request);
+  const mapObserver = new MutationObserver(draw);
+  mapObserver.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
+  const themeObserver = new MutationObserver(scheduleDraw);
+  themeObserver.observe(root, { attributes: true, attributeFilter: ['style', 'class'] });
+  const listeners = new AbortController();
+  const { signal } = listeners;
+  onSight(scheduleDraw, signal);
+  document.addEventListener('airport-home-page-change', scheduleDraw, { signal });
+  window.addEventListener('resize', scheduleDraw, { signal });
+  document.fonts?.ready.then(scheduleDraw);
 
   function dispose(): void {
     disposed = true;
     cancelAnimationFrame(frame);
-    for (const observer of [resized, moved, themed]) observer.disconnect();
-    leaving.abort();
+    for (const observer of [sizeObserver, mapObserver, themeObserver]) observer.disconnect();
+    listeners.abort();
     canvas.remove();
     canvas.width = canvas.height = 0;
     island.classList.remove(READY_CLASS);
@@ -165,7 +166,7 @@ export function bindHomeRelief(): void {
   }
   window.addEventListener('pagehide', dispose, { once: true });
 
-  function giveUp(cause: unknown): void {
+  function useVectorMap(cause: unknown): void {
     if (disposed) return;
     console.warn('The map keeps its vector layers', cause);
     dispose();
@@ -173,19 +174,19 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = 'fallback';
   }
 
-  async function load(): Promise<void> {
+  async function loadPictures(): Promise<void> {
     if (disposed || pictures) return;
     try {
       pictures = await loadMapPictures();
       if (root.dataset['homePage'] !== 'map') showVectorPictures(); // the first look finds them until all is painted
-      request();
+      scheduleDraw();
     } catch (cause) {
       if (disposed) return;
       console.warn('The map keeps its vector layers for now', cause);
       showVectorPictures();
       setReady(false);
-      void untilNextTry().then(load);
+      void untilNextTry().then(loadPictures);
     }
   }
-  loadInTurn(load, 'map');
+  loadInTurn(loadPictures, 'map');
 }

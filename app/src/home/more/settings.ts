@@ -68,19 +68,19 @@ export function bindOnlineSwitch({
   const control = document.getElementById('online') as HTMLInputElement | null;
   const feedback = document.getElementById('online-feedback');
   if (!control) return;
-  const showStored = () => {
+  const showStoredState = () => {
     control.checked = readStored(ONLINE_KEY, storage) !== 'false';
   };
-  showStored();
+  showStoredState();
   control.addEventListener('change', () => {
     const saved = writeStored(ONLINE_KEY, String(control.checked), storage);
     if (feedback) feedback.textContent = saved ? '' : '無法儲存設定，即時連線維持原狀。';
     if (saved) document.dispatchEvent(new Event('airport-app-network-change'));
-    else showStored();
+    else showStoredState();
   });
   events.addEventListener('storage', (event) => {
     if ((event as StorageEvent).key !== ONLINE_KEY) return;
-    showStored(); // switched in another window
+    showStoredState(); // switched in another window
     document.dispatchEvent(new Event('airport-app-network-change'));
   });
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { createNavigationMemory } from '../../runtime/page/navigation-memory';
-import { enterAddressedAirport } from './addressed-airport';
+import { openAirportFromUrl } from './addressed-airport';
 
 afterEach(() => history.replaceState(null, '', '/'));
 
@@ -16,7 +16,7 @@ test.each([
   const assign = vi.fn();
   const { openAirportScene: open } = createNavigationMemory({ location: { assign, replace: vi.fn() } });
   for (let visit = 0; visit < 2; visit++) {
-    await enterAddressedAirport({ airports: ['RCTP', 'RCSS'], prepare: async () => ready, open });
+    await openAirportFromUrl({ airports: ['RCTP', 'RCSS'], prepare: async () => ready, open });
   }
   expect(assign.mock.calls.flat()).toEqual(opened);
 });

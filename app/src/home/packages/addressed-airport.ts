@@ -11,7 +11,7 @@ type AddressedAirportOptions = {
  * Enters the airport that the page's address names, as "/?airport=RCTP&metro=1" does: an airport page links to another
  * this way, because only the home page can download what is missing.
  */
-export async function enterAddressedAirport({
+export async function openAirportFromUrl({
   airports,
   prepare,
   open = openAirportScene,

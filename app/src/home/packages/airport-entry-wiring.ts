@@ -24,7 +24,7 @@ export async function connectAirportEntry({
   events = window,
 }: EntryConnections): Promise<AirportEntry> {
   const artwork = createAirportEntryArtwork({ document, onBack: (token) => entry.cancel(token) });
-  const coverNatively = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
+  const setNativeOverlay = (request: EntryLoadingRequest) => maps.entryLoading(request).catch(() => undefined); // the artwork covers the page as well
 
   const entry = createAirportEntryController({
     owner,
@@ -32,11 +32,11 @@ export async function connectAirportEntry({
     show(icao, token) {
       artwork.show(icao, token);
       const title = `正在開啟${config.airports[icao]?.short_name ?? '機場'}地圖`;
-      return coverNatively({ visible: true, backOnly: true, token, title, dark: true });
+      return setNativeOverlay({ visible: true, backOnly: true, token, title, dark: true });
     },
     hide(token) {
       artwork.hide(token);
-      return coverNatively({ visible: false, token });
+      return setNativeOverlay({ visible: false, token });
     },
   });
   publish(entry);

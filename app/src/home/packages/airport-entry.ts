@@ -21,7 +21,7 @@ export type AirportEntry = {
 type EntryRecord = { token: string; owner: string; cancelled: boolean; abort: () => void };
 
 /** Until the browser has drawn what the page holds now. */
-const nextPaint = () =>
+const waitForPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
@@ -33,45 +33,45 @@ export function createAirportEntryController({
   hide,
   prepare,
   owner = () => '',
-  paint = nextPaint,
+  paint = waitForPaint,
 }: AirportEntryOptions): AirportEntry {
-  let running = false;
-  let record: EntryRecord | undefined;
-  let count = 0;
+  let isRunning = false;
+  let currentEntry: EntryRecord | undefined;
+  let entryCount = 0;
 
-  const isCurrent = (entry: EntryRecord) => entry === record && !entry.cancelled && owner() === entry.owner;
+  const isCurrent = (entry: EntryRecord) => entry === currentEntry && !entry.cancelled && owner() === entry.owner;
 
   async function enter(icao: string): Promise<boolean> {
-    if (running) return false;
-    running = true;
+    if (isRunning) return false;
+    isRunning = true;
     let abort = () => {};
     const aborted = new Promise<false>((settle) => {
       abort = () => settle(false);
     });
-    count += 1;
-    const entry = { token: `airport-entry-${Date.now()}-${count}`, owner: owner(), cancelled: false, abort };
-    record = entry;
+    entryCount += 1;
+    const entry = { token: `airport-entry-${Date.now()}-${entryCount}`, owner: owner(), cancelled: false, abort };
+    currentEntry = entry;
 
-    async function work(): Promise<boolean> {
+    async function prepareEntry(): Promise<boolean> {
       await show(icao, entry.token);
       await paint();
       return isCurrent(entry) && prepare(icao, { current: () => isCurrent(entry) });
     }
 
-    let ready = false;
+    let isReady = false;
     try {
-      ready = await Promise.race([work(), aborted]);
+      isReady = await Promise.race([prepareEntry(), aborted]);
     } finally {
-      await uncover(entry.token);
-      ready = ready === true && isCurrent(entry);
-      record = undefined;
-      running = false;
+      await hideOverlay(entry.token);
+      isReady = isReady === true && isCurrent(entry);
+      currentEntry = undefined;
+      isRunning = false;
     }
-    return ready;
+    return isReady;
   }
 
   /** An overlay that refuses to go decides nothing about the entry. */
-  async function uncover(token: string): Promise<void> {
+  async function hideOverlay(token: string): Promise<void> {
     try {
       await hide(token);
     } catch (cause) {
@@ -80,16 +80,16 @@ export function createAirportEntryController({
   }
 
   function cancel(token?: string): boolean {
-    if (!record || (token !== undefined && token !== record.token)) return false;
-    const entry = record;
+    if (!currentEntry || (token !== undefined && token !== currentEntry.token)) return false;
+    const entry = currentEntry;
     entry.cancelled = true;
     entry.abort();
-    void uncover(entry.token);
+    void hideOverlay(entry.token);
     return true;
   }
 
   function checkOwner(): void {
-    if (record && !isCurrent(record)) cancel(record.token);
+    if (currentEntry && !isCurrent(currentEntry)) cancel(currentEntry.token);
   }
 
   return Object.assign(enter, { cancel, checkOwner });

@@ -7,18 +7,18 @@ export type DownloadHeading = { title: string; description: string; cancel: stri
 
 /** The window in which downloads tell how far they are and ask what they must know. */
 export function createDownloadDialog({ document, store }: DownloadDialogOptions) {
-  function part<Part extends HTMLElement>(id: string): Part {
+  function requireElement<Part extends HTMLElement>(id: string): Part {
     const found = document.getElementById(id);
     if (!found) throw new Error(`The home page lacks #${id}`);
     return found as Part;
   }
-  const dialog = part<HTMLDialogElement>('app-map-download');
-  const title = part('app-download-title');
-  const description = part('download-description');
-  const notice = part('notice');
-  const progress = part<HTMLProgressElement>('download-progress');
-  const cancel = part<HTMLButtonElement>('cancel');
-  const retry = part<HTMLButtonElement>('retry-download');
+  const dialog = requireElement<HTMLDialogElement>('app-map-download');
+  const title = requireElement('app-download-title');
+  const description = requireElement('download-description');
+  const notice = requireElement('notice');
+  const progress = requireElement<HTMLProgressElement>('download-progress');
+  const cancel = requireElement<HTMLButtonElement>('cancel');
+  const retry = requireElement<HTMLButtonElement>('retry-download');
 
   return {
     /** Lies over everything that the way into an airport has put on the page. */
@@ -31,16 +31,16 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
     close(): void {
       if (dialog.open) dialog.close();
     },
-    begin(heading: DownloadHeading): void {
+    setHeading(heading: DownloadHeading): void {
       title.textContent = heading.title;
       description.textContent = heading.description;
       cancel.textContent = heading.cancel;
       cancel.disabled = false;
     },
-    explain(text: string): void {
+    setDescription(text: string): void {
       description.textContent = text;
     },
-    say(text: string): void {
+    setNotice(text: string): void {
       notice.textContent = text;
     },
     /** In percent; none hides the bar. */
@@ -48,11 +48,11 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
       progress.hidden = percent === undefined;
       if (percent !== undefined) progress.value = percent;
     },
-    offerCancel(offered: boolean, enabled = true): void {
+    showCancelButton(offered: boolean, enabled = true): void {
       cancel.hidden = !offered;
       cancel.disabled = !enabled;
     },
-    offerRetry(offered: boolean): void {
+    showRetryButton(offered: boolean): void {
       retry.hidden = !offered;
     },
   };

@@ -6,9 +6,9 @@ import { createPackageState, describeMapPackage, isListed, isLocked, occupiedByt
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
 import {
   airportMapMarkup,
+  airportName,
   airportRowsMarkup,
   audioStatusMarkup,
-  nameOf,
   type PackageAction,
   vehicleStatusText,
 } from './view';
@@ -60,25 +60,25 @@ export function createPackageManager({
   now = Date.now,
 }: PackageManagerOptions): PackageManager {
   const state = createPackageState();
-  const element = (id: string) => document.getElementById(id);
+  const findElement = (id: string) => document.getElementById(id);
 
-  function write(id: string, text: string): void {
-    const line = element(id);
+  function setText(id: string, text: string): void {
+    const line = findElement(id);
     if (line && line.textContent !== text) line.textContent = text;
   }
-  function fill(id: string, markup: string): void {
-    const container = element(id);
+  function setMarkup(id: string, markup: string): void {
+    const container = findElement(id);
     if (container) morphHTML(container, markup);
   }
-  function disable(id: string, disabled: boolean): void {
-    element(id)?.toggleAttribute('disabled', disabled);
+  function setDisabled(id: string, disabled: boolean): void {
+    findElement(id)?.toggleAttribute('disabled', disabled);
   }
 
-  function updateRow(airport: string): MapUpdateRow {
+  function createUpdateRow(airport: string): MapUpdateRow {
     const { state: installed, entry, update } = describeMapPackage(state, airport);
     return {
       airport,
-      name: nameOf(config, airport),
+      name: airportName(config, airport),
       version: entry?.packageVersion ?? '',
       installed: installed?.packageVersion ?? '',
       updateAvailable: update,
@@ -87,15 +87,15 @@ export function createPackageManager({
 
   function renderMapPackages(): void {
     const listed = isListed(state);
-    const waits = isLocked(state) || state.catalogRefreshing;
-    if (state.catalog && listed) reportMaps(sceneAirports.map(updateRow));
-    fill('app-airport-downloads', airportRowsMarkup(state, config));
-    write('app-vehicle-download-status', vehicleStatusText(state, config));
-    fill('app-audio-download-status', audioStatusMarkup(state, config));
-    disable('update-all-maps', waits || !listed);
-    disable('refresh-catalog', waits);
-    const shown = navigation.getAirportMap();
-    fill('app-airport-map-detail', shown ? airportMapMarkup(state, config, shown) : '');
+    const isBlocked = isLocked(state) || state.catalogRefreshing;
+    if (state.catalog && listed) reportMaps(sceneAirports.map(createUpdateRow));
+    setMarkup('app-airport-downloads', airportRowsMarkup(state, config));
+    setText('app-vehicle-download-status', vehicleStatusText(state, config));
+    setMarkup('app-audio-download-status', audioStatusMarkup(state, config));
+    setDisabled('update-all-maps', isBlocked || !listed);
+    setDisabled('refresh-catalog', isBlocked);
+    const shownAirport = navigation.getAirportMap();
+    setMarkup('app-airport-map-detail', shownAirport ? airportMapMarkup(state, config, shownAirport) : '');
   }
 
   async function refreshMapPackageList(): Promise<void> {
@@ -114,10 +114,10 @@ export function createPackageManager({
     try {
       state.catalog = await store.catalog({ requireFresh });
       state.lastCatalogAt = now();
-      write('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
+      setText('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
     } catch (cause) {
       console.warn('The list of map packages did not arrive', cause);
-      write('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
+      setText('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
     } finally {
       state.catalogRefreshing = false;
       renderMapPackages();
@@ -125,7 +125,7 @@ export function createPackageManager({
   }
 
   async function removePackage(icao: string): Promise<void> {
-    const name = nameOf(config, icao);
+    const name = airportName(config, icao);
     if (isLocked(state)) return;
     const confirmed = await ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`);
     if (!confirmed || isLocked(state)) return; // a download may have begun meanwhile
@@ -133,10 +133,10 @@ export function createPackageManager({
     renderMapPackages();
     try {
       await store.remove({ airport: icao });
-      write('map-detail-feedback', `已移除${name}下載資料。`);
+      setText('map-detail-feedback', `已移除${name}下載資料。`);
     } catch (cause) {
       console.warn('A map package was not removed', cause);
-      write('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
+      setText('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
     } finally {
       state.busy = false;
       renderMapPackages();
@@ -147,7 +147,7 @@ export function createPackageManager({
   const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
   function startInstall(icao: string, update: boolean): Promise<unknown> {
-    write('map-detail-feedback', ''); // it may say that this map was removed
+    setText('map-detail-feedback', ''); // it may say that this map was removed
     return install(icao, catalogEntry(icao), update);
   }
 
@@ -156,14 +156,14 @@ export function createPackageManager({
     refresh: (icao) => startInstall(icao, true),
     remove: removePackage,
   };
-  const pressed = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};
+  const clickedButtonData = (event: Event) => (event.target as Element).closest<HTMLElement>('button')?.dataset ?? {};
 
-  element('app-airport-downloads')?.addEventListener('click', (event) => {
-    const icao = pressed(event)['packageAirport'];
+  findElement('app-airport-downloads')?.addEventListener('click', (event) => {
+    const icao = clickedButtonData(event)['packageAirport'];
     if (icao) navigation.openAirportMap(icao);
   });
-  element('app-airport-map-detail')?.addEventListener('click', (event) => {
-    const action = pressed(event)['packageAction'] as PackageAction | undefined;
+  findElement('app-airport-map-detail')?.addEventListener('click', (event) => {
+    const action = clickedButtonData(event)['packageAction'] as PackageAction | undefined;
     const icao = navigation.getAirportMap();
     if (action && icao) void actions[action](icao);
   });

@@ -62,7 +62,7 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
   const update = ready && entry !== undefined && (isOtherVersion || !packages.vehicleAssetsReady || lacksAudio);
   const occupied = occupiedBytes(state);
 
-  function sentence(): string {
+  function statusText(): string {
     if (!state) return '正在讀取地圖狀態…';
     if (update && isOtherVersion) return '有地圖更新';
     if (update && lacksAudio) return '需下載音效與語音素材';
@@ -78,7 +78,7 @@ export function describeMapPackage(packages: PackageState, icao: string): Packag
     ready,
     update,
     occupied,
-    text: sentence() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
+    text: statusText() + (occupied > 0 ? ` · 已佔用 ${formatSize(occupied)}` : ''),
   };
 }
 

@@ -14,11 +14,11 @@ import {
 } from './state';
 import type { AudioCatalog } from './store';
 
-const READING = '正在讀取下載狀態…';
+const LOADING_TEXT = '正在讀取下載狀態…';
 
-export const nameOf = ({ airports }: AppConfig, icao: string): string => airports[icao]?.short_name ?? icao;
+export const airportName = ({ airports }: AppConfig, icao: string): string => airports[icao]?.short_name ?? icao;
 
-const titleOf = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
+const airportTitle = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
 
 /** One row an airport; it opens that airport's own page. */
 export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfig): string =>
@@ -26,12 +26,12 @@ export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfi
     .map((icao) => {
       const { state, text } = describeMapPackage(packages, icao);
       const status = state ? escapeHtml(text) : loadingPlaceholder('rows', 1, '正在讀取地圖狀態');
-      return `<button type="button" data-package-airport="${icao}"><span><strong>${titleOf(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
+      return `<button type="button" data-package-airport="${icao}"><span><strong>${airportTitle(airports[icao])}</strong><small>${status}</small></span>${ctaIcon('right')}</button>`;
     })
     .join('');
 
 export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
-  if (!isListed(packages)) return READING;
+  if (!isListed(packages)) return LOADING_TEXT;
   const { vehicleAssetsState, vehicleAssetsReady } = packages;
   const sizes = [
     ['下載大小', vehicleAssets?.bytes],
@@ -51,13 +51,13 @@ function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
 }
 
 export function audioStatusMarkup(packages: PackageState, config: AppConfig): string {
-  if (!isListed(packages)) return READING;
+  if (!isListed(packages)) return LOADING_TEXT;
   return sceneAirports
     .map((icao) => {
       const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};
       const size = Array.isArray(catalog?.files) ? ` · 素材大小 ${formatSize(audioBytes(catalog.files))}` : '';
       const status = ready === true ? `已下載${size}` : '尚未就緒，隨機場地圖下載或更新';
-      return `<span class="app-audio-row">${escapeHtml(`${nameOf(config, icao)} · ${status}`)}</span>`;
+      return `<span class="app-audio-row">${escapeHtml(`${airportName(config, icao)} · ${status}`)}</span>`;
     })
     .join('');
 }
@@ -87,5 +87,5 @@ export function airportMapMarkup(packages: PackageState, { airports }: AppConfig
   ];
   if (occupied > 0 || packages.orphanVehicleBytes > 0)
     buttons.push(button('remove', occupied > 0 ? '移除下載' : '移除交通工具下載'));
-  return `<h3>${titleOf(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
+  return `<h3>${airportTitle(airports[icao])}</h3><p>${escapeHtml(text)}</p>${sizes && `<p class="app-setting-note">${sizes}</p>`}<div class="actions">${buttons.join('')}</div>`;
 }

@@ -3,8 +3,8 @@ import { renderDownloadDialog, renderPackageSettings } from '../page/package-mar
 import type { PackageDownloads } from './downloads';
 import type { PackageManager } from './manager';
 
-const CATALOG_PAUSE_MS = { online: 10_000, visible: 30_000 };
-const UNREADABLE = '本機地圖暫時無法讀取，請重新開啟 App。';
+const CATALOG_MAX_AGE_MS = { online: 10_000, visible: 30_000 };
+const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。';
 
 /** Adds the download dialog, and the settings of packages and connection to the others. */
 export function insertPackageMarkup(): void {
@@ -56,13 +56,13 @@ export function bindPackageControls({
     /** The lists follow the device: back online, or the page seen again. */
     bindRefreshTriggers(): void {
       events.addEventListener('online', () => {
-        if (isCatalogOlderThan(CATALOG_PAUSE_MS.online)) void packages.refreshMapCatalog();
+        if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.online)) void packages.refreshMapCatalog();
       });
       onSight(
         (seen) => {
           if (!seen || packages.isBusy()) return;
           packages.refreshMapPackageList().catch(() => undefined); // what was read before stays
-          if (isCatalogOlderThan(CATALOG_PAUSE_MS.visible)) void packages.refreshMapCatalog();
+          if (isCatalogOlderThan(CATALOG_MAX_AGE_MS.visible)) void packages.refreshMapCatalog();
         },
         undefined,
         document,
@@ -79,6 +79,6 @@ export async function refreshPackages(packages: PackageManager): Promise<void> {
   } catch (cause) {
     console.error('The map packages could not be read', cause);
     const feedback = document.getElementById('catalog-feedback');
-    if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE;
+    if (feedback) feedback.textContent = (cause as Error | undefined)?.message || UNREADABLE_TEXT;
   }
 }

@@ -6,9 +6,9 @@ import { MAP_EXTENT } from './island-map-markup';
 import { renderMapSection } from './map-section-markup';
 import { renderDisplaySettings, renderMemberDrawer } from './settings-markup';
 
-const [FIRST] = OPEN_AIRPORTS as [(typeof OPEN_AIRPORTS)[number]];
+const [FIRST_AIRPORT] = OPEN_AIRPORTS as [(typeof OPEN_AIRPORTS)[number]];
 
-const jsonBlock = (id: string, value: unknown) =>
+const jsonScriptMarkup = (id: string, value: unknown) =>
   `<script type="application/json" id="${id}">${JSON.stringify(value).replaceAll('<', '\\u003c')}</script>`;
 
 const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]));
@@ -39,8 +39,8 @@ export const renderHomePage = (): string => `<!doctype html>
     <title>Quillbay</title>
     <script vite-ignore src="/boot/appearance.js"></script>
     <script vite-ignore src="/boot/home-transition.js"></script>
-    <script vite-ignore src="/boot/scene-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
-    <script vite-ignore src="/boot/home-theme.js" data-airport="${FIRST.icao}" data-lat="${FIRST.lat}" data-lon="${FIRST.lon}"></script>
+    <script vite-ignore src="/boot/scene-theme.js" data-airport="${FIRST_AIRPORT.icao}" data-lat="${FIRST_AIRPORT.lat}" data-lon="${FIRST_AIRPORT.lon}"></script>
+    <script vite-ignore src="/boot/home-theme.js" data-airport="${FIRST_AIRPORT.icao}" data-lat="${FIRST_AIRPORT.lat}" data-lon="${FIRST_AIRPORT.lon}"></script>
     ${STYLES.map((href) => `<link rel="stylesheet" href="${href}" />`).join('\n    ')}
   </head>
   <body class="home-page">
@@ -58,9 +58,9 @@ export const renderHomePage = (): string => `<!doctype html>
     ${renderUpcomingDialog()}
     ${renderDisplaySettings()}
     ${renderMemberDrawer()}
-    ${jsonBlock('regional-map-extent', MAP_EXTENT)}
-    ${jsonBlock('home-weather-locations', WEATHER_PLACES)}
-    ${jsonBlock(
+    ${jsonScriptMarkup('regional-map-extent', MAP_EXTENT)}
+    ${jsonScriptMarkup('home-weather-locations', WEATHER_PLACES)}
+    ${jsonScriptMarkup(
       'home-airports',
       OPEN_AIRPORTS.map(({ icao }) => icao),
     )}

@@ -13,7 +13,7 @@ export const renderDownloadDialog =
       </div>
     </dialog>`;
 
-const resourceRow = (title: string, statusId: string, note: string) =>
+const resourceRowMarkup = (title: string, statusId: string, note: string) =>
   `<div class="app-resource-row"><strong>${title}</strong><p id="${statusId}" role="status">正在讀取下載狀態…</p><p class="app-setting-note">${note}</p></div>`;
 
 /** What the app adds to the settings: its map packages and its connection. */
@@ -28,9 +28,9 @@ export const renderPackageSettings =
       <h3>機場地圖</h3>
       <div id="app-airport-downloads" class="app-airport-downloads"></div>
       <h3>共用交通工具</h3>
-      ${resourceRow('共用交通工具模型', 'app-vehicle-download-status', '下載機場地圖時一併下載，所有機場共用。')}
+      ${resourceRowMarkup('共用交通工具模型', 'app-vehicle-download-status', '下載機場地圖時一併下載，所有機場共用。')}
       <h3>音檔</h3>
-      ${resourceRow('音效與語音素材', 'app-audio-download-status', '依各機場所提供的素材，隨機場地圖下載與更新。')}
+      ${resourceRowMarkup('音效與語音素材', 'app-audio-download-status', '依各機場所提供的素材，隨機場地圖下載與更新。')}
     </fieldset>
     <fieldset class="app-connection-settings">
       <legend>連線與版本</legend>

@@ -10,7 +10,13 @@ import type { RunwayGeometry } from './geometry';
 import type { RunwayMovement, RunwayMovementState } from './movements';
 
 /** How the last request for positions stands. */
-export type RunwayFeed = { hasSnapshot: boolean; loading: boolean; failed: boolean; delayed: boolean; at?: number };
+export type RunwayFeed = {
+  hasSnapshot: boolean;
+  loading: boolean;
+  failed: boolean;
+  delayed: boolean;
+  snapshotAt?: number;
+};
 
 const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
@@ -41,7 +47,7 @@ function runwaySideName(icao: string, { id }: RunwayGeometry): string {
 const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
   `${runwaySideName(icao, runway)} · ${runway.name}`;
 
-const clock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
+const formatClock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
 
 function artMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
@@ -57,7 +63,7 @@ function badgeMarkup(movement: RunwayMovement | undefined): string {
 }
 
 /** Why no aircraft is named. */
-function emptyTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
+function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
   if (ambiguous) return ['暫無法確認起降', '起降位置觀測有衝突'];
   if (fresh) return ['目前無可確認航機', '等待可確認的跑道位置觀測'];
   return ['位置資料暫不可用', loading ? '正在更新航機位置' : '請稍後重試'];
@@ -68,16 +74,16 @@ function routeMarkup({ kind, service }: RunwayMovement): string {
   const { primary, airport, iata } = routePlaceOf(service);
   const city = cleanPlaceholder(primary);
   const direction = ROUTE_WORDS[kind];
-  const beside = [airport, iata].filter((text) => text && text !== city).join(' · ');
-  if (!city && !beside) return '';
-  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${beside && `<small>${escapeHtml(beside)}</small>`}</span>`;
+  const detail = [airport, iata].filter((text) => text && text !== city).join(' · ');
+  if (!city && !detail) return '';
+  return `<span class="app-runway-route">${direction && `<span>${direction}</span>`}${city && `<b>${escapeHtml(city)}</b>`}${detail && `<small>${escapeHtml(detail)}</small>`}</span>`;
 }
 
 function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
   const { movement } = state;
   if (feed.loading && !feed.hasSnapshot) return loadingPlaceholder('rows', 1, '正在讀取跑道動態');
   if (!movement) {
-    const [title, line] = emptyTexts(state, feed);
+    const [title, line] = emptyStateTexts(state, feed);
     return `<span class="app-runway-movement"><strong>${title}</strong><span>${line}</span></span>`;
   }
   const airline = cleanPlaceholder(chineseAirlineName(movement.airline));
@@ -90,8 +96,8 @@ function movementMarkup(state: RunwayMovementState, feed: RunwayFeed): string {
 }
 
 function footerText({ movement, fresh }: RunwayMovementState, { delayed, failed }: RunwayFeed): string {
-  const seen = movement ? `觀測 ${clock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
-  return `${seen}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
+  const observation = movement ? `觀測 ${formatClock(movement.observed_at)}` : fresh ? '位置觀測推估' : '等待新鮮位置';
+  return `${observation}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
 }
 
 /** The cards above the flight list, one for each runway. */
@@ -103,10 +109,10 @@ export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementS
     )
     .join('');
 
-function noteText(fresh: boolean, { loading, failed, delayed, at }: RunwayFeed): string {
-  if (fresh && at !== undefined) {
+function positionNote(fresh: boolean, { loading, failed, delayed, snapshotAt }: RunwayFeed): string {
+  if (fresh && snapshotAt !== undefined) {
     const late = delayed ? ' · 來源更新延遲' : failed ? ' · 更新暫時失敗，顯示最近觀測' : '';
-    return `位置觀測 ${clock(at)}${late}`;
+    return `位置觀測 ${formatClock(snapshotAt)}${late}`;
   }
   if (loading) return '正在讀取航機位置…';
   return failed ? '位置資料暫時無法更新，請稍後重試。' : '目前資料不足，無法確認起降航機。';
@@ -129,5 +135,5 @@ export function runwayDetailMarkup(
 ): string {
   const { runway, movement } = selected;
   const isFresh = states.some(({ fresh }) => fresh);
-  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${artMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${noteText(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
+  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${artMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
 }

@@ -24,10 +24,10 @@ import './page.css';
 
 const FOCUS_KEY = 'airport-runway-focus-v1';
 const POLL_MS = 15_000;
-const LEAST_PAUSE_S = 14;
+const MIN_REFRESH_INTERVAL_S = 14;
 const FEED_STATES: readonly unknown[] = ['live', 'delayed', 'empty'];
 
-const runwaysOf = (icao: string) =>
+const airportRunways = (icao: string) =>
   Object.hasOwn(runwayGeometry, icao) ? runwayGeometry[icao as keyof typeof runwayGeometry].runways : [];
 
 export type RunwaysPageOptions = {
@@ -43,7 +43,7 @@ export function bindRunwaysPage(
 ): void {
   const byId = <Found extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Found;
   const root = document.documentElement;
-  const codes = sceneAirports.filter((icao) => runwaysOf(icao).length && config.airports[icao]);
+  const codes = sceneAirports.filter((icao) => airportRunways(icao).length && config.airports[icao]);
 
   document.querySelector('.app-flight-section-heading')!.insertAdjacentHTML('beforebegin', runwaySummaryMarkup());
   byId('app-runways-content').innerHTML = runwayPageMarkup(codes.map((icao) => config.airports[icao]!));
@@ -58,8 +58,8 @@ export function bindRunwaysPage(
 
   let airport = codes.includes(board.value) ? board.value : (codes[0] ?? '');
   let selected = '';
-  const leaving = new AbortController();
-  const { signal } = leaving;
+  const listeners = new AbortController();
+  const { signal } = listeners;
 
   const isSummaryShown = () =>
     root.dataset['homePage'] === 'flights' &&
@@ -100,20 +100,20 @@ export function bindRunwaysPage(
       loading,
       failed,
       delayed: snapshot?.['status'] === 'delayed',
-      at: typeof at === 'number' ? at : undefined,
+      snapshotAt: typeof at === 'number' ? at : undefined,
     };
     morphHTML(cards, runwayCardsMarkup(airport, states, feed));
     morphHTML(detail, runwayDetailMarkup(airport, states, chosen, feed));
-    sticky.schedule();
+    sticky.scheduleCheck();
   }
 
   /** `moveBoard` lets the flight lists of the page follow. */
-  function selectAirport(icao: string, runway = '', { moveBoard = true } = {}): void {
+  function selectAirport(icao: string, runway = '', { updateBoard = true } = {}): void {
     if (!codes.includes(icao)) return;
     if (icao === airport) {
-      if (runwaysOf(icao).some(({ id }) => id === runway)) selected = runway;
+      if (airportRunways(icao).some(({ id }) => id === runway)) selected = runway;
       render();
-      refreshSoon();
+      refreshIfOld();
       return;
     }
     airport = icao;
@@ -121,7 +121,7 @@ export function bindRunwaysPage(
     void positions.refresh();
     picker.value = icao;
     if (!view.hidden) scroller.scrollTop = 0;
-    if (moveBoard && board.value !== icao) {
+    if (updateBoard && board.value !== icao) {
       board.value = icao;
       board.dispatchEvent(new Event('change', { bubbles: true }));
     }
@@ -129,17 +129,17 @@ export function bindRunwaysPage(
   }
 
   /** Whoever turns pages to and fro needs no new answer each time. */
-  function refreshSoon(): void {
-    if (!(pageClock.now() - positions.answeredAt < LEAST_PAUSE_S)) void positions.refresh();
+  function refreshIfOld(): void {
+    if (!(pageClock.now() - positions.answeredAt < MIN_REFRESH_INTERVAL_S)) void positions.refresh();
   }
 
   function openRunway(runway: string): void {
     selected = runway;
-    openView();
-    refreshSoon();
+    openRunwaysView();
+    refreshIfOld();
   }
 
-  function openView(): void {
+  function openRunwaysView(): void {
     navigation.openMoreChild('runways');
     render();
   }
@@ -147,7 +147,7 @@ export function bindRunwaysPage(
   /** The airport page takes the record when it opens, so it is written only when nothing can hold the user back. */
   async function focusOnMap(id: string): Promise<void> {
     const icao = airport;
-    if (!runwaysOf(icao).some((runway) => runway.id === id)) return;
+    if (!airportRunways(icao).some((runway) => runway.id === id)) return;
     try {
       const ready = await currentRuntime()?.prepareAirport?.(icao);
       if (ready !== true || signal.aborted || airport !== icao) return;
@@ -164,13 +164,13 @@ export function bindRunwaysPage(
     else render();
   }
 
-  const pressed = (event: Event, name: string) =>
+  const clickedRunway = (event: Event, name: string) =>
     (event.target as Element).closest<HTMLElement>(`[data-runway-${name}]`)?.getAttribute(`data-runway-${name}`);
 
   byId('app-open-runways').addEventListener(
     'click',
     () => {
-      openView();
+      openRunwaysView();
       void positions.refresh();
     },
     { signal },
@@ -178,7 +178,7 @@ export function bindRunwaysPage(
   cards.addEventListener(
     'click',
     (event) => {
-      const runway = pressed(event, 'select');
+      const runway = clickedRunway(event, 'select');
       if (runway) openRunway(runway);
     },
     { signal },
@@ -186,8 +186,8 @@ export function bindRunwaysPage(
   detail.addEventListener(
     'click',
     (event) => {
-      const locked = pressed(event, 'lock');
-      const wanted = pressed(event, 'map');
+      const locked = clickedRunway(event, 'lock');
+      const wanted = clickedRunway(event, 'map');
       if (wanted) void focusOnMap(wanted);
       if (!locked) return;
       selected = locked;
@@ -201,7 +201,7 @@ export function bindRunwaysPage(
   window.addEventListener('airport-brands-updated', render, { signal });
   const renderAndRefresh = () => {
     render();
-    refreshSoon();
+    refreshIfOld();
   };
   document.addEventListener('airport-home-page-change', renderAndRefresh, { signal });
   createForegroundInterval(render, POLL_MS); // movements grow too old also while an answer is awaited
@@ -209,7 +209,7 @@ export function bindRunwaysPage(
   window.addEventListener(
     'pagehide',
     () => {
-      leaving.abort();
+      listeners.abort();
       positions.dispose();
       sticky.dispose();
     },
@@ -220,7 +220,7 @@ export function bindRunwaysPage(
   if (runtime) {
     runtime.captureRunway = () => ({ airport, selected });
     // The board brings its own airport back, which may have no runways here and comes later than this.
-    runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { moveBoard: false });
+    runtime.restoreRunway = (state) => selectAirport(state?.airport, state?.selected, { updateBoard: false });
   }
   picker.value = airport;
   renderAndRefresh(); // the page may have opened on the flights already

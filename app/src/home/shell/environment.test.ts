@@ -14,7 +14,7 @@ const property = (name: string) => root.style.getPropertyValue(name);
 
 let now: number;
 const startTheme = (place: DOMStringMap = { airport: 'RCTP' }) =>
-  createHomeEnvironment({ theme: installSceneTheme(), place, clock: () => now });
+  createHomeEnvironment({ theme: installSceneTheme(), scriptData: place, clock: () => now });
 
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();

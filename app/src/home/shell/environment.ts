@@ -16,10 +16,10 @@ type EnvironmentPayload = RememberedEnvironment & {
 type WeatherPlace = { lat: number; lon: number; name: string };
 
 const MINUTE_MS = 60_000;
-const STALE_MIN = 90;
-const GONE_MIN = 360;
-const FETCH = { everyMs: 300_000, limitMs: 15_000 };
-const TICK_MS = 15_000;
+const STALE_AFTER_MIN = 90;
+const UNAVAILABLE_AFTER_MIN = 360;
+const FEED_TIMING = { everyMs: 300_000, limitMs: 15_000 };
+const UPDATE_INTERVAL_MS = 15_000;
 const UNAVAILABLE: HomeWeather = { status: 'unavailable' };
 
 export type HomeEnvironmentOptions = {
@@ -42,46 +42,46 @@ export function bindHomeEnvironment({
   const places: Record<string, WeatherPlace> = JSON.parse(
     document.getElementById('home-weather-locations')?.textContent || '{}',
   );
-  const time = document.getElementById('home-clock') as HTMLTimeElement | null;
-  let leaps = deviceClock.leaps;
+  const clockElement = document.getElementById('home-clock') as HTMLTimeElement | null;
+  let knownLeaps = deviceClock.leaps;
   let airport = places[select.value] ? select.value : (Object.keys(places)[0] ?? select.value);
 
-  function ageWeather(): void {
-    const observed = Date.parse(state.weather.observed_at ?? '');
-    const ageMin = (environment!.now() - observed) / MINUTE_MS;
-    if (ageMin > GONE_MIN) state.weather = { ...state.weather, status: 'unavailable' };
-    else if (ageMin > STALE_MIN && state.weather.status === 'live')
+  function markOldWeather(): void {
+    const observedAt = Date.parse(state.weather.observed_at ?? '');
+    const ageMin = (environment!.now() - observedAt) / MINUTE_MS;
+    if (ageMin > UNAVAILABLE_AFTER_MIN) state.weather = { ...state.weather, status: 'unavailable' };
+    else if (ageMin > STALE_AFTER_MIN && state.weather.status === 'live')
       state.weather = { ...state.weather, status: 'stale' };
   }
 
   function tickEnvironment(): void {
     state.offset = Math.round(clock.now() * 1000) - Date.now();
-    ageWeather();
+    markOldWeather();
     environment!.update();
-    if (!time) return;
+    if (!clockElement) return;
     const now = environment!.now();
-    time.textContent = taipeiTimeFormat.format(now);
-    time.dateTime = new Date(now).toISOString();
+    clockElement.textContent = taipeiTimeFormat.format(now);
+    clockElement.dateTime = new Date(now).toISOString();
   }
 
-  function accept(payload: EnvironmentPayload): void {
+  function applyEnvironment(payload: EnvironmentPayload): void {
     remember(airport, payload);
     const { latitude: lat, longitude: lon } = payload;
-    follow(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
+    setSunLocation(typeof lat === 'number' && typeof lon === 'number' ? { lat, lon } : places[airport]);
     state.weather = payload.weather ?? UNAVAILABLE;
   }
 
-  function follow(place: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
+  function setSunLocation(place: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
     if (!place) return;
     state.lat = place.lat;
     state.lon = place.lon;
   }
 
-  const leaving = new AbortController();
-  const { signal } = leaving;
+  const listeners = new AbortController();
+  const { signal } = listeners;
   tickEnvironment();
   const feed = startFeed({
-    ...FETCH,
+    ...FEED_TIMING,
     url: () => `/api/environment?airport=${encodeURIComponent(airport)}`,
     read(payload) {
       if (!isRecord(payload)) throw new Error('no environment in the answer');
@@ -92,32 +92,32 @@ export function bindHomeEnvironment({
     fetcher,
     /** A failure is not told: the last report keeps ageing, and the map's light shows what is known. */
     onChange({ answer, failed }) {
-      if (answer && !failed) accept(answer);
+      if (answer && !failed) applyEnvironment(answer);
       else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
       tickEnvironment();
     },
   });
-  const ticks = createForegroundInterval(() => {
+  const interval = createForegroundInterval(() => {
     tickEnvironment();
-    if (deviceClock.leaps === leaps) return;
-    leaps = deviceClock.leaps;
+    if (deviceClock.leaps === knownLeaps) return;
+    knownLeaps = deviceClock.leaps;
     void feed.refresh(); // the clock was set, or the device slept: the server knows which
-  }, TICK_MS);
+  }, UPDATE_INTERVAL_MS);
   onSight((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {
     const next = select.value;
     if (!places[next] || next === airport) return;
     airport = next;
-    follow(places[next]);
+    setSunLocation(places[next]);
     state.weather = UNAVAILABLE;
     tickEnvironment();
     void feed.refresh();
   };
   select.addEventListener('change', changeAirport, { signal });
-  const leave = () => {
-    leaving.abort();
+  const dispose = () => {
+    listeners.abort();
     feed.dispose();
-    ticks.dispose();
+    interval.dispose();
   };
-  window.addEventListener('pagehide', leave, { once: true });
+  window.addEventListener('pagehide', dispose, { once: true });
 }

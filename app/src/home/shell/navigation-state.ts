@@ -7,11 +7,11 @@ import {
 } from '../../runtime/page/navigation-memory';
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
 import type { HomePosition } from './navigation';
-import type { HomePlace } from './page-places';
-import { restoreScrolls } from './scroll-restore';
+import type { HomeRoute } from './page-places';
+import { restoreScrollOffsets } from './scroll-restore';
 
-const MOST_PARENTS = 8;
-const LONGEST_QUERY = 100;
+const MAX_PARENTS = 8;
+const MAX_QUERY_LENGTH = 100;
 
 /** Choices that a press of their button restores; each is the pressed one of its group. */
 const CHOICES = {
@@ -34,12 +34,12 @@ export type NavigationStateOptions = {
   isFlightDetail: () => boolean;
   isContextPage: (name: string) => boolean;
   /** Rewrites the address and shows the place. */
-  show: (place: HomePlace) => void;
+  showRoute: (place: HomeRoute) => void;
 };
 
 export type NavigationStateKeeper = { captureNavigation(): Captured; restoreSceneState(): void };
 
-const textOf = (value: unknown): string => String(value ?? '').slice(0, LONGEST_QUERY);
+const limitedText = (value: unknown): string => String(value ?? '').slice(0, MAX_QUERY_LENGTH);
 
 /** Lets the user come back from an airport's page to exactly what they left: that visit unloads this page. */
 export function createNavigationState({
@@ -49,15 +49,15 @@ export function createNavigationState({
   detailPage,
   isFlightDetail,
   isContextPage,
-  show,
+  showRoute,
 }: NavigationStateOptions): NavigationStateKeeper {
-  const control = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
+  const findControl = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
     document.getElementById(id) as Found | null;
-  const searchField = () => control<HTMLInputElement>('national-flight-search');
-  const homeField = () => control<HTMLInputElement>('app-home-flight-query'); // only while the dashboard stands
-  const boardAirport = () => control<HTMLSelectElement>('board-airport');
+  const searchField = () => findControl<HTMLInputElement>('national-flight-search');
+  const homeField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only while the dashboard stands
+  const boardAirport = () => findControl<HTMLSelectElement>('board-airport');
 
-  function pressedChoice({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
+  function pressedValue({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
     return document.querySelector(`${group} [${attribute}][aria-pressed="true"]`)?.getAttribute(attribute) ?? undefined;
   }
 
@@ -72,9 +72,9 @@ export function createNavigationState({
       query: searchField()?.value ?? '',
       homeQuery: homeField()?.value ?? '',
       airport: boardAirport()?.value ?? '',
-      kind: pressedChoice(CHOICES.kind),
-      searchDirection: pressedChoice(CHOICES.searchDirection),
-      tripFilter: pressedChoice(CHOICES.tripFilter),
+      kind: pressedValue(CHOICES.kind),
+      searchDirection: pressedValue(CHOICES.searchDirection),
+      tripFilter: pressedValue(CHOICES.tripFilter),
       runway: runtime?.captureRunway?.(),
       flightDetail: (isFlightDetail() && runtime?.captureFlightDetail?.()) || null,
       detailScroll: detailPage.scrollTop,
@@ -85,7 +85,7 @@ export function createNavigationState({
   function restoreControls(state: NavigationState): void {
     const search = searchField();
     if (search) {
-      search.value = textOf(state['query']);
+      search.value = limitedText(state['query']);
       search.dispatchEvent(new Event('input'));
     }
     const board = boardAirport();
@@ -116,20 +116,20 @@ export function createNavigationState({
   }
 
   function restoreSceneState(): void {
-    const place = normalizeNavigationState(saved);
-    if (!saved || !place) return;
+    const route = normalizeNavigationState(saved);
+    if (!saved || !route) return;
     const { parents, scrolls, currentFlightsScroll } = saved;
     position.parents = (Array.isArray(parents) ? parents : [])
-      .slice(-MOST_PARENTS)
+      .slice(-MAX_PARENTS)
       .map(normalizeNavigationState)
       .filter((entry) => entry !== null);
     restoreControls(saved);
-    show(place);
+    showRoute(route);
     position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // the full day's page has just noted its own
     const home = homeField();
-    if (home) home.value = textOf(saved['homeQuery']);
+    if (home) home.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);
-    restoreScrolls(pages, isRecord(scrolls) ? scrolls : {});
+    restoreScrollOffsets(pages, isRecord(scrolls) ? scrolls : {});
   }
 
   return { captureNavigation, restoreSceneState };

@@ -1,5 +1,5 @@
 import type { buildAppShell } from './app-shell';
-import { FLIGHT_DETAIL_ADDRESS, FLIGHT_DETAIL_TITLE } from './page-places';
+import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './page-places';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
@@ -24,13 +24,13 @@ type OverlaysOptions = {
   hidePages: () => void;
   /** Without a name, the tab of the place below. */
   highlightTab: (page?: string) => void;
-  updateLevel: () => void;
-  writeAddress: (address: string, name: string) => void;
+  updateNavigationLevel: () => void;
+  replaceUrl: (address: string, name: string) => void;
   /** Shows the place below again, with its address. */
-  showPlace: () => void;
+  showPageBelow: () => void;
 };
 
-export function setLive(element: HTMLElement, live: boolean): void {
+export function setInteractive(element: HTMLElement, live: boolean): void {
   element.inert = !live;
   if (live) element.removeAttribute('aria-hidden');
   else element.setAttribute('aria-hidden', 'true');
@@ -39,7 +39,7 @@ export function setLive(element: HTMLElement, live: boolean): void {
 /** Pages that are laid over the tabs leave the screen too. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
-  setLive(element, shown);
+  setInteractive(element, shown);
 }
 
 /** What lies over the tabs: one page of another feature, and the page of a flight, which may lie over the day's flights. */
@@ -49,33 +49,33 @@ export function createOverlays({
   currentPage,
   hidePages,
   highlightTab,
-  updateLevel,
-  writeAddress,
-  showPlace,
+  updateNavigationLevel,
+  replaceUrl,
+  showPageBelow,
 }: OverlaysOptions) {
   const { pages, detail, header } = shell;
   const root = document.documentElement;
   let contextPage: (ContextPage & { sourceTitle: string }) | null = null;
   let flightDetail = false;
-  let whenDetailCloses = () => {};
+  let onDetailClose = () => {};
   let handleDetailBack = () => false;
 
   const isContextPage = (name: string) => contextPage?.name === name;
-  const announce = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
+  const dispatch = (name: string, detail: object) => document.dispatchEvent(new CustomEvent(name, { detail }));
 
   function setTitle(title: string): void {
     header.title.textContent = title;
   }
 
   /** The title takes the focus, as what had it is gone with its page: the new page's name is read out. */
-  function head(title: string, address: string, name: string): void {
+  function setHeader(title: string, address: string, name: string): void {
     setTitle(title);
     header.back.hidden = false;
     header.title.focus({ preventScroll: true });
-    writeAddress(address, name);
+    replaceUrl(address, name);
   }
 
-  function contextAddress({ name, owner }: ContextPage): string {
+  function contextUrl({ name, owner }: ContextPage): string {
     return owner && owner in pages ? `#${owner}/${name}` : `#${name}`;
   }
 
@@ -89,67 +89,67 @@ export function createOverlays({
     contextPage = { ...page, sourceTitle: header.title.textContent ?? '' };
     root.dataset['contextPage'] = page.name;
     hidePages();
-    setLive(detail, false);
+    setInteractive(detail, false);
     setShown(page.element, true);
-    updateLevel();
+    updateNavigationLevel();
     if (page.owner && page.owner in pages) highlightTab(page.owner);
-    head(page.title, contextAddress(page), page.name);
-    announce('airport-context-page-visibility', { open: true });
+    setHeader(page.title, contextUrl(page), page.name);
+    dispatch('airport-context-page-visibility', { open: true });
   }
 
   function closeContextPage({ restore = true }: { restore?: boolean } = {}): void {
-    const closed = contextPage;
-    if (!closed) return;
+    const closedPage = contextPage;
+    if (!closedPage) return;
     contextPage = null;
     delete root.dataset['contextPage'];
-    setShown(closed.element, false);
-    closed.onClose?.();
-    updateLevel();
+    setShown(closedPage.element, false);
+    closedPage.onClose?.();
+    updateNavigationLevel();
     if (!restore) return;
     highlightTab();
     if (flightDetail) {
-      setLive(detail, true);
-      head(closed.sourceTitle, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    } else showPlace();
-    announce('airport-context-page-visibility', { open: false });
+      setInteractive(detail, true);
+      setHeader(closedPage.sourceTitle, FLIGHT_DETAIL_HASH, 'flight-detail');
+    } else showPageBelow();
+    dispatch('airport-context-page-visibility', { open: false });
     requestAnimationFrame(() => {
-      const target = closed.returnFocus?.();
+      const target = closedPage.returnFocus?.();
       if (target?.isConnected && !target.closest('[inert]')) target.focus({ preventScroll: true });
     });
   }
 
   function openFlightDetail(): void {
-    const overDaily = isContextPage(DAILY_FLIGHTS);
+    const isOverDailyFlights = isContextPage(DAILY_FLIGHTS);
     if (flightDetail) {
-      if (!contextPage || overDaily) setTitle(FLIGHT_DETAIL_TITLE);
+      if (!contextPage || isOverDailyFlights) setTitle(FLIGHT_DETAIL_TITLE);
       else contextPage.sourceTitle = FLIGHT_DETAIL_TITLE;
       return;
     }
-    if (overDaily) setShown(contextPage!.element, false);
+    if (isOverDailyFlights) setShown(contextPage!.element, false);
     flightDetail = true;
     root.dataset['flightDetail'] = 'true';
     setShown(detail, true);
     detail.scrollTop = 0;
     hidePages();
-    updateLevel();
-    head(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_ADDRESS, 'flight-detail');
-    announce('airport-flight-detail-visibility', { open: true, page: currentPage() });
+    updateNavigationLevel();
+    setHeader(FLIGHT_DETAIL_TITLE, FLIGHT_DETAIL_HASH, 'flight-detail');
+    dispatch('airport-flight-detail-visibility', { open: true, page: currentPage() });
   }
 
   function closeFlightDetail({ selectSource = true }: { selectSource?: boolean } = {}): void {
     if (!flightDetail) return;
-    const daily = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
-    if (!daily) closeContextPage({ restore: false });
+    const dailyFlights = selectSource && isContextPage(DAILY_FLIGHTS) ? contextPage : null;
+    if (!dailyFlights) closeContextPage({ restore: false });
     flightDetail = false;
     delete root.dataset['flightDetail'];
     setShown(detail, false);
-    whenDetailCloses();
-    updateLevel();
-    if (daily) {
-      setShown(daily.element, true);
-      head(daily.title, contextAddress(daily), daily.name);
-    } else if (selectSource) showPlace();
-    announce('airport-flight-detail-visibility', { open: false });
+    onDetailClose();
+    updateNavigationLevel();
+    if (dailyFlights) {
+      setShown(dailyFlights.element, true);
+      setHeader(dailyFlights.title, contextUrl(dailyFlights), dailyFlights.name);
+    } else if (selectSource) showPageBelow();
+    dispatch('airport-flight-detail-visibility', { open: false });
   }
 
   /** One step back in what lies on top; false when nothing does. */
@@ -173,7 +173,7 @@ export function createOverlays({
     isOpen: () => contextPage !== null || flightDetail,
     goBack,
     onFlightDetailClose(callback: () => void): void {
-      whenDetailCloses = callback;
+      onDetailClose = callback;
     },
     onFlightDetailBack(callback: () => boolean): void {
       handleDetailBack = callback;

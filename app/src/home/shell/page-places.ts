@@ -1,13 +1,13 @@
 import { type HomePageName, normalizeNavigationState } from '../../runtime/page/navigation-memory';
 
 /** A tab and what it shows: "main" or one of its child views. */
-export type HomePlace = { page: HomePageName; child: string };
+export type HomeRoute = { page: HomePageName; child: string };
 
-const AIRPORT_MAP = 'airport-maps/';
-const MAIN: HomePlace = { page: 'home', child: 'main' };
+const AIRPORT_MAP_PREFIX = 'airport-maps/';
+const HOME_ROUTE: HomeRoute = { page: 'home', child: 'main' };
 
 /** Children of More that have a page of their own. */
-const MOVED: Record<string, HomePlace> = {
+const MOVED_ROUTES: Record<string, HomeRoute> = {
   'more/tracking': { page: 'trips', child: 'main' },
   'more/reminders': { page: 'reminders', child: 'main' },
 };
@@ -35,47 +35,48 @@ export const FLIGHT_DETAIL_TITLE = '航班詳情';
 export const BOARD_TITLE = '航班動態';
 
 /** The nearest place that exists: an unknown page is the home tab, an unknown child its main view. */
-export function placeFor(page: string, child = 'main'): HomePlace {
-  const moved = MOVED[`${page}/${child}`];
+export function resolveRoute(page: string, child = 'main'): HomeRoute {
+  const moved = MOVED_ROUTES[`${page}/${child}`];
   if (moved) return moved;
   const entry = normalizeNavigationState({ page, child }) ?? normalizeNavigationState({ page });
-  return entry ? { page: entry.page, child: entry.child } : MAIN;
+  return entry ? { page: entry.page, child: entry.child } : HOME_ROUTE;
 }
 
-export const isFullSchedule = ({ page, child }: HomePlace): boolean => page === 'flights' && child === 'all';
+export const isFullSchedule = ({ page, child }: HomeRoute): boolean => page === 'flights' && child === 'all';
 
 /** The airport whose map package a place shows. */
-export const airportMapOf = ({ page, child }: HomePlace): string | null =>
-  page === 'more' && child.startsWith(AIRPORT_MAP) ? child.slice(AIRPORT_MAP.length) : null;
+export const airportOfMapRoute = ({ page, child }: HomeRoute): string | null =>
+  page === 'more' && child.startsWith(AIRPORT_MAP_PREFIX) ? child.slice(AIRPORT_MAP_PREFIX.length) : null;
 
-export const airportMapChild = (icao: string): string => AIRPORT_MAP + icao;
+export const airportMapChild = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
 
 /** The view of the More tab that a child shows: all airports share one. */
-export const settingsViewOf = (child: string): string => (child.startsWith(AIRPORT_MAP) ? 'airport-map-detail' : child);
+export const settingsViewName = (child: string): string =>
+  child.startsWith(AIRPORT_MAP_PREFIX) ? 'airport-map-detail' : child;
 
-export function titleOf(place: HomePlace, airports: Record<string, { short_name?: string }>): string {
-  const icao = airportMapOf(place);
+export function routeTitle(route: HomeRoute, airports: Record<string, { short_name?: string }>): string {
+  const icao = airportOfMapRoute(route);
   if (icao) return airports[icao]?.short_name ?? '';
-  return place.child === 'main' ? PAGE_TITLES[place.page] : (CHILD_TITLES[place.child] ?? '');
+  return route.child === 'main' ? PAGE_TITLES[route.page] : (CHILD_TITLES[route.child] ?? '');
 }
 
 /** Where a place stands in the address; the home tab has the bare path. */
-export function addressOf({ page, child }: HomePlace, pathname: string): string {
+export function routeUrl({ page, child }: HomeRoute, pathname: string): string {
   if (page === 'home') return pathname;
   return `#${page}${child === 'main' ? '' : `/${child}`}`;
 }
 
-export const FLIGHT_DETAIL_ADDRESS = '#flights/detail';
+export const FLIGHT_DETAIL_HASH = '#flights/detail';
 
 /** What a fragment leads to, and whether the address must be rewritten: it is an old one or cannot be restored. */
-export function placeFromFragment(hash: string): { place: HomePlace; rewrite: boolean } {
+export function parseFragment(hash: string): { route: HomeRoute; needsRewrite: boolean } {
   const [name = '', ...rest] = hash.replace(/^#/, '').split('/');
   const child = rest.join('/') || 'main';
   if (name === 'flights' && (child === 'search' || child === 'detail'))
-    return { place: placeFor('flights'), rewrite: true };
-  const old = name === 'settings' || child === 'home-map';
+    return { route: resolveRoute('flights'), needsRewrite: true };
+  const isOldUrl = name === 'settings' || child === 'home-map';
   return {
-    place: placeFor(name === 'settings' ? 'more' : name, child === 'home-map' ? 'airport-maps' : child),
-    rewrite: old,
+    route: resolveRoute(name === 'settings' ? 'more' : name, child === 'home-map' ? 'airport-maps' : child),
+    needsRewrite: isOldUrl,
   };
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 import { searchTransportPlaces } from '../../transport/planner/place-search';
-import { announcePlaceSearch } from './place-search';
+import { detectPlaceSearch } from './place-search';
 
 test.each([
   [async () => ({ available: true }), true],
@@ -12,7 +12,7 @@ test.each([
   async (available, expected) => {
     const heard = vi.fn();
     document.addEventListener('airport-place-search-availability', heard, { once: true });
-    await announcePlaceSearch({ available });
+    await detectPlaceSearch({ available });
     expect([searchTransportPlaces.available, heard.mock.calls.length]).toEqual([expected, 1]);
   },
 );

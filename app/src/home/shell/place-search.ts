@@ -4,7 +4,7 @@ import { searchTransportPlaces } from '../../transport/planner/place-search';
 type PlaceService = { available(): Promise<{ available?: unknown }> };
 
 /** Asks once whether the device can search places, and tells the transport guide. */
-export async function announcePlaceSearch(
+export async function detectPlaceSearch(
   places: PlaceService = registerPlugin<PlaceService>('AppPlaces'),
 ): Promise<void> {
   const answer = await places.available().catch(() => null); // a device without the service

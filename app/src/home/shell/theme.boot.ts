@@ -1,4 +1,4 @@
 import { installHomeTheme } from './theme';
 
 const theme = globalThis.airportSceneTheme; // installed by the script before this one
-if (theme) installHomeTheme({ theme, place: document.currentScript?.dataset ?? {} });
+if (theme) installHomeTheme({ theme, scriptData: document.currentScript?.dataset ?? {} });

@@ -35,13 +35,13 @@ const NOTES = {
   evening: '傍晚台灣 · 夜光：依聚落與道路資料繪製',
 };
 
-const noteOf = (phase: MapPhase, rising: boolean): string =>
-  NOTES[phase === 'twilight' ? (rising ? 'morning' : 'evening') : phase];
+const phaseNote = (phase: MapPhase, isSunRising: boolean): string =>
+  NOTES[phase === 'twilight' ? (isSunRising ? 'morning' : 'evening') : phase];
 
 export type HomeThemeOptions = {
   theme: SceneTheme;
   /** The script's data: the airport whose remembered weather counts, and where it lies. */
-  place: DOMStringMap;
+  scriptData: DOMStringMap;
   document?: Document;
   clock?: () => number;
 };
@@ -49,15 +49,15 @@ export type HomeThemeOptions = {
 /** The light of the home page: it turns dark and light like the airport scenes, and the map follows the sun. */
 export function createHomeEnvironment({
   theme,
-  place,
+  scriptData,
   document = globalThis.document,
   clock = Date.now,
 }: HomeThemeOptions): HomeEnvironment {
   const root = document.documentElement;
-  const cached = theme.cachedEnvironment(place['airport'] ?? '');
+  const cached = theme.cachedEnvironment(scriptData['airport'] ?? '');
   const state: HomeEnvironment['state'] = {
-    lat: Number(place['lat']) || TAOYUAN.lat,
-    lon: Number(place['lon']) || TAOYUAN.lon,
+    lat: Number(scriptData['lat']) || TAOYUAN.lat,
+    lon: Number(scriptData['lon']) || TAOYUAN.lon,
     offset: cached?.offset ?? 0,
     weather: (cached?.payload.weather as HomeWeather | null | undefined) ?? { status: 'unavailable' },
   };
@@ -67,17 +67,17 @@ export function createHomeEnvironment({
     const { altitude, azimuth } = theme.solarPosition(new Date(now()), state.lat, state.lon);
     const { night, weatherDimming } = theme.lightingState(altitude, state.weather);
     theme.setNight(night);
-    const dark = root.classList.contains('night'); // the user's choice of appearance may have overruled the sun
-    root.dataset['homeTheme'] = dark ? 'night' : 'day';
+    const isDark = root.classList.contains('night'); // the user's choice of appearance may have overruled the sun
+    root.dataset['homeTheme'] = isDark ? 'night' : 'day';
     document
       .querySelector('meta[name="theme-color"]')
-      ?.setAttribute('content', dark ? THEME_COLOUR.night : THEME_COLOUR.day);
+      ?.setAttribute('content', isDark ? THEME_COLOUR.night : THEME_COLOUR.day);
 
     const map = mapAppearance(altitude);
-    const rising = azimuth < 180;
+    const isSunRising = azimuth < 180;
     const properties = {
       '--home-weather-dimming': weatherDimming,
-      '--map-twilight-fill': rising ? 'url(#map-sunrise-fill)' : 'url(#map-sunset-fill)',
+      '--map-twilight-fill': isSunRising ? 'url(#map-sunrise-fill)' : 'url(#map-sunset-fill)',
       '--map-night-opacity': map.night,
       '--map-twilight-opacity': map.twilight * 0.24,
       '--map-relief-brightness': map.relief,
@@ -93,7 +93,7 @@ export function createHomeEnvironment({
     for (const [name, value] of Object.entries(properties)) root.style.setProperty(name, String(value));
     root.dataset['mapPhase'] = map.phase;
     const note = document.getElementById('map-phase-note');
-    if (note) note.textContent = noteOf(map.phase, rising);
+    if (note) note.textContent = phaseNote(map.phase, isSunRising);
   }
 
   return { state, update, mapAppearance, now };
@@ -107,8 +107,8 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
   environment.update();
 
   createForegroundInterval(environment.update, REFRESH_MS, { document, events });
-  const leaving = new AbortController();
-  onSight((seen) => seen && environment.update(), leaving.signal, document);
-  events.addEventListener('pagehide', () => leaving.abort(), { once: true });
+  const listeners = new AbortController();
+  onSight((seen) => seen && environment.update(), listeners.signal, document);
+  events.addEventListener('pagehide', () => listeners.abort(), { once: true });
   return environment;
 }
