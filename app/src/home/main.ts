@@ -22,5 +22,5 @@ bindTouchBlur();
 bindPageZoom();
 watchLaunchContext();
 
-// Whatever stood on the page when a step failed stays there and can be read.
+// If a step fails, the page remains as it was at that moment.
 startHome().catch((cause) => console.error('The home page did not start', cause));

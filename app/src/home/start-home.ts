@@ -40,15 +40,14 @@ import { createHomeNavigation } from './shell/navigation';
 import { bindFlightPullRefresh } from './shell/pull-to-refresh';
 
 /**
- * Turns the page that arrived into the running app. The order is a contract: the runtime is there before a feature
- * asks for data, the pages before a feature looks for its place in them, and the last visit's state is restored when
- * every control answers. A step that fails ends the start where it is.
+ * Starts the features of the home page. Their order matters: they need the runtime for requests and the app's pages for
+ * their elements, and the previous state can only be restored when all controls work. A failed step ends the start.
  */
 export async function startHome(): Promise<void> {
   const outlineDrawn = drawLandOutline();
   const onPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
 
-  // Until a server answers, the page goes by what the last one said.
+  // Until the first response of a server, the page uses the server time that was cached by the last visit.
   if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);
   syncSystemBars();
   replaceMissingPictures();
@@ -62,7 +61,7 @@ export async function startHome(): Promise<void> {
   markLoadingStatuses();
   runtime.currentHomeScheduleRows = currentHomeScheduleRows;
 
-  // These three grow in place when further airports open.
+  // When further airports open, bindFlightAirportDirectory() adds them to these three.
   const flightDirectory: Record<string, Partial<AirportInfo>> = { ...config.airports };
   const airports: Partial<AirportInfo>[] = Object.values(config.airports);
   const flightAirportCodes = Object.values(config.airports).map(({ icao }) => icao);
@@ -127,7 +126,7 @@ export async function startHome(): Promise<void> {
   packageControls.bindCatalogButton();
   bindPrivacyRow(config);
 
-  await import('../scene/panels/display-settings-dialog'); // binds the settings that it finds
+  await import('../scene/panels/display-settings-dialog'); // binds the settings on the page when it is imported
   bindRegionalMap();
   bindUpcomingDialog();
   const cards = bindAirportCards();

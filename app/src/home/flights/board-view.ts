@@ -19,12 +19,12 @@ export type HomeBoard = { airport: string; kind: ScheduleKind; state: ScheduleSt
 const officialPageUrl = (icao: string): string =>
   (OFFICIAL_PAGES as Record<string, string>)[icao] ?? OFFICIAL_PAGES.RCTP;
 
-/** A clock-only board that is not the official display: nobody says of which day it is. */
+/** Whether a board has times without dates, and nothing else says for which day they are. */
 const isUndated = ({ payload, clockOnly }: BoardSummary) => clockOnly && !isOfficialDisplaySchedule(payload);
 
 type EmptyList = { board: BoardSummary; kind: ScheduleKind; full: boolean; native: boolean };
 
-/** Why the list is empty and what comes next, in one or two lines. */
+/** Returns one or two lines that explain why the list is empty, and what the user can do. */
 function emptyListLines({ board, kind, full, native }: EmptyList): string[] {
   const { word } = KIND_TEXTS[kind];
   if (board.isUsable) {
@@ -61,7 +61,7 @@ function updateStatusText(board: BoardSummary, loading: boolean): string {
   return `${text}${isUndated(board) ? '；日期未提供' : ''}${payload ? ` · 來源：${board.source.label}` : ''}`;
 }
 
-/** Draws the board's state into the flights page. */
+/** Returns a function that renders a board on the flights page. */
 export function createFlightBoardView({ native }: { native: boolean }) {
   const byId = (id: string) => document.getElementById(id)!;
   const section = document.querySelector<HTMLElement>('.flight-board')!;
@@ -72,7 +72,7 @@ export function createFlightBoardView({ native }: { native: boolean }) {
   let lastUpdateStatus = '';
   const kindButtons = [...section.querySelectorAll<HTMLElement>('[data-kind]')];
 
-  /** The app words this line anew after each change, so that what stands there is no measure. */
+  /** Compares with the last text written here, because settings-storage-status.ts changes the text of the element. */
   function renderUpdateStatus(text: string): void {
     if (text !== lastUpdateStatus) byId('board-updated').textContent = text;
     lastUpdateStatus = text;

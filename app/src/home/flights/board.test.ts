@@ -63,7 +63,7 @@ test('an answer that comes after the airport was changed is dropped', async () =
   expect(asked.map(([, icao]) => icao)).toEqual(['RCTP', 'RCKH']);
   expect(texts('.home-flight-carrier b')).toEqual(['AE1']);
   choose('board-airport', 'RCTP');
-  expect(byId('feed-state').textContent).toBe('讀取中'); // nothing of the late answer was kept
+  expect(byId('feed-state').textContent).toBe('讀取中'); // the late response was not stored
 });
 
 test('a load over midnight is dropped, and the new day is asked for', async () => {
@@ -71,7 +71,7 @@ test('a load over midnight is dropped, and the new day is asked for', async () =
   await pass(10);
   server.answer = (icao) => after(20, () => board(icao, [flight('CI1', '23:59')]));
   byId('refresh-board').click();
-  byId('refresh-board').click(); // the same airport and day: one request
+  byId('refresh-board').click(); // for the same airport and day, so one request is enough
   const before = asked.length;
   await pass(5);
   const tomorrow = flight('CI2', '00:30', { date: '2026-03-10', scheduled: '2026-03-10T00:30' });
@@ -88,7 +88,7 @@ test('what is no board of this airport leaves the last one standing, marked as l
     expect(await refreshHomeSchedule()).toEqual({ status: 'stale' });
     expect([texts('.home-flight-carrier b'), byId('feed-state').textContent]).toEqual([['CI1'], '更新延遲']);
   }
-  await pass(11 * 60); // then it is too old to be of use
+  await pass(11 * 60); // the last board is too old by then
   expect([byId('feed-state').textContent, texts('#home-flights .board-empty')]).toEqual([
     '暫無資料',
     ['班表暫時無法取得。請確認連線後下拉更新。'],

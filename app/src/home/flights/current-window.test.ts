@@ -31,7 +31,7 @@ test.each<[string, ScheduleRow, string, boolean]>([
 });
 
 test.each([
-  [20, 8, 'CI17 CI18 CI19 CI20 CI21 CI22 CI23 CI24 CI25 CI26'], // the latest three that have left, then the next
+  [20, 8, 'CI17 CI18 CI19 CI20 CI21 CI22 CI23 CI24 CI25 CI26'], // the last three that have left, then the next ones
   [12, 2, 'CI04 CI05 CI06 CI07 CI08 CI09 CI10 CI11 CI12 CI13'],
   [2, 12, 'CI00 CI01 CI02 CI03 CI04 CI05 CI06 CI07 CI08 CI09'],
 ])('of %i flights in the past half hour and %i to come, those to come have the room', (past, coming, shown) => {

@@ -78,7 +78,7 @@ test('the first airport that opens is known everywhere, and nothing more is aske
 });
 
 test('airports that could not be asked for at the start open soon after the server is back', async () => {
-  const { codes } = bind(); // nothing but failures
+  const { codes } = bind(); // all requests fail
   await vi.advanceTimersByTimeAsync(245_000);
   answers = [{ airports: [tainan] }];
   await vi.advanceTimersByTimeAsync(75_000);

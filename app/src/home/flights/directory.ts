@@ -9,7 +9,7 @@ const DEFAULT_AIRPORT = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
 
-/** The only airports that the directory may open, with the names under which the app lists them. */
+/** Names of the airports that the directory may open. It ignores all others. */
 const regionalAirportNames: Readonly<Record<string, string>> = {
   RCCM: '七美機場',
   RCKU: '嘉義機場',
@@ -26,11 +26,11 @@ const regionalAirportNames: Readonly<Record<string, string>> = {
 const regionalFlightAirports: readonly string[] = Object.keys(regionalAirportNames);
 
 type OpenedAirport = Pick<AirportInfo, 'icao' | 'iata' | 'short_name'>;
-/** The answer of /api/flight-airports. */
+/** The response of /api/flight-airports. */
 export type FlightAirportDirectory = { airports: (OpenedAirport & { available: boolean })[] };
 
 export type FlightDirectoryOptions = {
-  /** These three are rewritten in place: others hold them. */
+  /** Airports are added to these three in place, because other features use the same objects. */
   registry: Record<string, Partial<AirportInfo>>;
   codes: string[];
   airports: Partial<AirportInfo>[];
@@ -61,8 +61,8 @@ function readEntry(entry: unknown, select: HTMLSelectElement): OpenedAirport | u
 }
 
 /**
- * Asks the server which regional airports have flights to show. The first answer that names one opens them in every
- * flight list of the page, for as long as the page lives; then it asks no more.
+ * Asks the server which regional airports have a flight board. After the first response with such airports, adds them
+ * to all flight lists of the page and stops asking.
  */
 export function bindFlightAirportDirectory({
   registry,
@@ -111,7 +111,7 @@ export function bindFlightAirportDirectory({
   }
 }
 
-/** Selects the airport that the board showed last, at once or when the directory opens it, and remembers each choice. */
+/** Selects the airport that the user has chosen last, as soon as it is open, and stores each new choice. */
 export function restoreBoardAirport(select: HTMLSelectElement): void {
   const isSelectable = (icao: string): boolean => {
     const option = findOption(select, icao);

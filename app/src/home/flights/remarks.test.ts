@@ -15,7 +15,7 @@ const GONE = { completed: true, actual: at('11:03') };
 const ARRIVAL = { kind: 'arrival' };
 type Boarding = 'final' | 'boarding' | 'closed' | undefined;
 
-/** Every remark of the four airports, as they write it, and what pages make of it. */
+/** Every remark in the boards of the four airports, and how the pages show it. */
 test.each<[string, object, string, string, Boarding, string?]>([
   // Taoyuan
   ['準時ON TIME', {}, '準時', 'on-time', undefined],
@@ -50,8 +50,8 @@ test.each<[string, object, string, string, Boarding, string?]>([
   ],
   ['抵達', { ...GONE, ...ARRIVAL }, '已抵達', 'completed', 'closed'],
   ['抵達', ARRIVAL, '已抵達', 'completed', 'closed'],
-  // Whatever else sources have written
-  ['出發', ARRIVAL, '出發', 'unknown', 'closed'], // from where it comes
+  // Other remarks that have occurred
+  ['出發', ARRIVAL, '出發', 'unknown', 'closed'], // has left the other airport
   ['預計抵達 11:50', ARRIVAL, '預計抵達 11:50', 'unknown', undefined],
   ['最後召集FINAL CALL', {}, '最後召集', 'boarding', 'final'],
   ['登機結束BOARDING CLOSED', {}, '登機結束', 'closed', 'closed'],

@@ -7,7 +7,7 @@ export type FlightSearchRequest = { query?: string; focus?: boolean };
 
 export type FlightSearchOpenerOptions = {
   showFlights: () => void;
-  /** The main view of the flights page shows, with nothing over it. */
+  /** Whether the main view of the flights page is visible, with no page over it. */
   isShown: () => boolean;
   page: HTMLElement;
   search: HTMLElement;
@@ -17,13 +17,16 @@ export type FlightSearchOpenerOptions = {
   nextFrame?: (callback: () => void) => unknown;
 };
 
-/** Whoever has asked goes on at the answer; an empty search has none, and its field is only left. */
+/** Ends the input and focuses the search results. If there are none, the field only loses the focus. */
 export function moveFocusToResults(field: HTMLElement, results: HTMLElement): void {
   field.blur();
   results.focus({ preventScroll: true });
 }
 
-/** Opens the flights page on a search, and keeps what was asked for in sight while the page settles. */
+/**
+ * Returns a function that opens the flights page with a search, and keeps the results in view while the page changes
+ * its layout.
+ */
 export function createFlightSearchOpener({
   showFlights,
   isShown,
@@ -52,7 +55,7 @@ export function createFlightSearchOpener({
     };
     const timer = setTimeout(stop, KEEP_IN_VIEW_MS);
     for (const gesture of USER_GESTURES) page.addEventListener(gesture, stop, { passive: true });
-    // What is in the page, too: a board that is still empty leaves no way to scroll to its heading.
+    // Also observes the page's content, because it is too short to scroll to the heading before the board has rows.
     for (const part of [page, ...page.children]) observer.observe(part);
     stopKeepingInView = stop;
     scrollToTarget();

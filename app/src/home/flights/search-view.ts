@@ -12,7 +12,7 @@ import type { FlightMatch, FlightSearchResult } from './search-matches';
 
 const DIRECTION_WORDS = { departure: '前往', arrival: '來自' };
 
-/** What the results take the place of. */
+/** Parts of the page that the search results replace. */
 const BOARD_PARTS = ['.flight-board', '.app-flight-section-heading', '.app-flight-scope', '.home-footer'];
 
 function matchMarkup(match: FlightMatch, now: number): string {
@@ -36,7 +36,7 @@ function matchMarkup(match: FlightMatch, now: number): string {
     .join('')}</button>`;
 }
 
-/** What the list cannot show: that it is on its way, that there is nothing, that an airport is missing. */
+/** Text below the list: that the search is running, has no results, or lacks an airport. */
 function noteMarkup({ matches, usableAirports, unavailableAirports }: FlightSearchResult, searching: boolean): string {
   if (searching) return loadingPlaceholder('rows', 3, '正在搜尋航班');
   const empty = usableAirports ? '找不到符合的航班，請調整關鍵字或方向。' : '航班資訊持續更新中，請稍後下拉更新。';
@@ -44,16 +44,16 @@ function noteMarkup({ matches, usableAirports, unavailableAirports }: FlightSear
 }
 
 export type FlightSearchViewState = {
-  /** Absent while nothing is searched: then the board shows. */
+  /** Undefined without a search. The page then shows the board. */
   found: FlightSearchResult | undefined;
-  /** What is searched. */
+  /** Identifies the search. The list starts at its top again when this changes. */
   subject: string;
   hasText: boolean;
   searching: boolean;
   now: number;
 };
 
-/** Draws the results in the place of the board. */
+/** Returns a function that renders the search results in place of the board. */
 export function createFlightSearchView() {
   const byId = (id: string) => document.getElementById(id)!;
   const view = byId('national-search-view');

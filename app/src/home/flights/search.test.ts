@@ -105,7 +105,7 @@ test('four requests at once at most; typing filters what is there until 120 s ha
   await pass(90);
   expect([asked.length, found()]).toEqual([5, ['CI100']]);
   await pass(40);
-  expect(asked).toHaveLength(10); // a second pass
+  expect(asked).toHaveLength(10); // the second round
 
   await pass(20);
   airports.push({ icao: 'RCYU', iata: 'HUN', short_name: '花蓮機場' });
@@ -142,7 +142,7 @@ test('an airport that fails leaves the others on the list, and is asked again af
   expect(passes.slice(0, 5)).toEqual([0, 30, 90, 210, 330]);
   expect(await refresh()).toEqual({ status: 'partial' });
   server.answer = () => Promise.reject(new Error('no answer'));
-  expect(await refresh()).toEqual({ status: 'partial' }); // what was good a moment ago still is
+  expect(await refresh()).toEqual({ status: 'partial' }); // the recent boards are still valid
 });
 
 test('without any airport the list says what to do; on another tab, or with the whole day open, nothing is asked', async () => {

@@ -18,8 +18,8 @@ const RETRY = { firstMs: 30_000, doublings: 2 };
 const CANCELLED: RefreshOutcome = { status: 'cancelled' };
 
 /**
- * The search through the flights of every airport. It fetches all boards in passes, and filters what it has while the
- * user types. `airports` grows while the page runs.
+ * Binds the search for flights at all airports. It requests all boards in rounds, and filters them while the user
+ * types. Airports may be added to `airports` while the page runs.
  */
 export function bindNationalFlightSearch(
   _config: AppConfig,
@@ -36,9 +36,10 @@ export function bindNationalFlightSearch(
   const boards = createBoards({ limitMs: REQUEST_TIMEOUT_MS });
   let direction: SearchDirection = 'all';
   let query = '';
+  /** Number of the current round. Earlier rounds are cancelled. */
   let generation = 0;
   let pendingRound: { day: string; promise: Promise<RefreshOutcome> } | undefined;
-  /** The last finished pass. The next one is due on another day, or at this time of the device. */
+  /** When the next round is due: on another day, or at `dueAt` by the device's clock. */
   let nextRound = { day: '', dueAt: 0 };
   let degradedRounds = 0;
 
@@ -61,7 +62,7 @@ export function bindNationalFlightSearch(
     });
   }
 
-  /** Asks every airport once, a few at a time. */
+  /** Requests the boards of all airports, a few at a time. */
   async function loadAllBoards(current: number, day: string): Promise<RefreshOutcome> {
     const isCurrent = () => current === generation && today() === day;
     const queue = airports.map(({ icao }) => icao!);
@@ -94,7 +95,7 @@ export function bindNationalFlightSearch(
     return { status: isDegraded ? 'stale' : 'updated' };
   }
 
-  /** Starts a pass, whether one is due or not; a pass that already runs serves everyone who asks. */
+  /** Starts a round, even if none is due. Returns the current one if it is still running. */
   function refresh(): Promise<RefreshOutcome> {
     if (!isFetchingAllowed()) return Promise.resolve(CANCELLED);
     if (pendingRound && pendingRound.day !== today()) cancel();
@@ -114,7 +115,7 @@ export function bindNationalFlightSearch(
 
   const hasFailures = () => airports.some(({ icao }) => boards.of(icao!)?.failed);
 
-  /** Follows what the page and the device allow: a due pass starts, one that may not go on ends. */
+  /** Starts a due round, or cancels the current one if the page must not send requests now. */
   function updateSearch({ retryFailed = false } = {}): void {
     if (!isFetchingAllowed()) cancel();
     else if (isDue() || (retryFailed && hasFailures())) void refresh();
@@ -155,7 +156,7 @@ export function bindNationalFlightSearch(
     'click',
     () => {
       field.value = '';
-      field.dispatchEvent(new Event('input', { bubbles: true })); // the runway cards follow the field, too
+      field.dispatchEvent(new Event('input', { bubbles: true })); // the runway cards listen to this event, too
       field.focus();
     },
     { signal },

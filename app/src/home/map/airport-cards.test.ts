@@ -15,7 +15,7 @@ const byUser = <Kind extends Event>(event: Kind): Kind =>
   Object.defineProperty(event, 'isTrusted', { value: true }) as Kind;
 const frame = () => vi.advanceTimersByTimeAsync(20);
 
-/** Answers every media query with yes: a narrow screen, and no fading. */
+/** Matches every media query: the screen is narrow, and motion is reduced. */
 const matchMedia = () => ({ matches: true, addEventListener() {}, removeEventListener() {} }) as never;
 let leave: (() => void) | undefined;
 
@@ -133,7 +133,7 @@ test('a jump over cards ticks once for each, on the audio clock, and only soon a
   const gesture = () => sound.arm(byUser(new Event('pointerdown')));
 
   sound.move(0);
-  sound.arm(new Event('pointerdown')); // by a script
+  sound.arm(new Event('pointerdown')); // not trusted, because a script has dispatched it
   sound.move(1);
   expect(starts).toEqual([]);
   gesture();
@@ -164,7 +164,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
   };
   const press = () => strip().dispatchEvent(byUser(new PointerEvent('pointerdown', { button: 0, bubbles: true })));
 
-  await bring('RCSS'); // the page itself
+  await bring('RCSS'); // changed by the page, not by the user
   expect(selectionChanged).toHaveBeenCalledTimes(0);
   press();
   await bring('RCKH');

@@ -7,11 +7,11 @@ import { createCardTickSound } from './card-tick-sound';
 export { bindAirportPhotos } from './airport-photos';
 export { bindCardHaptics } from './card-haptics';
 
-const MIN_DRAG_PX = 6; // less is a click
+const MIN_DRAG_PX = 6; // shorter mouse movements are clicks
 const WHEEL_SETTLE_MS = 200;
 const WHEEL_LINE_PX = 16;
 
-/** Where a key leads from a card, as an index that is then held within the strip. */
+/** Index of the card that a key selects from the current one. The caller clamps it to the strip. */
 const KEY_TARGETS: Record<string, (index: number) => number> = {
   ArrowRight: (index) => index + 1,
   ArrowLeft: (index) => index - 1,
@@ -28,7 +28,7 @@ export type AirportCardsOptions = {
   caf?: typeof cancelAnimationFrame;
 };
 
-/** The strip of airport cards over the map. The card that rests at its start leads marker, picture and tick. */
+/** Binds the strip of airport cards over the map. The card at its start determines the marked airport and the photo. */
 export function bindAirportCards({
   document = globalThis.document,
   matchMedia = (query) => window.matchMedia(query),
@@ -106,7 +106,7 @@ export function bindAirportCards({
     scrollToCard(current!);
   }
 
-  // ── Mouse: touch and pen scroll by themselves ──
+  // ── Mouse drag (touch and pen scroll natively) ──
 
   function onPointerDown(event: PointerEvent): void {
     ticks.arm(event);
@@ -135,7 +135,7 @@ export function bindAirportCards({
     strip!.classList.remove('is-dragging');
     if (moved) snapToCard();
   }
-  /** The click that ends a drag must not open an airport. One from the keyboard has no clicks to count. */
+  /** Ignores the click that ends a drag, so that it does not open an airport. `detail` is 0 for clicks by keyboard. */
   function onClick(event: MouseEvent): void {
     if (!suppressClick || event.detail === 0) return;
     suppressClick = false;

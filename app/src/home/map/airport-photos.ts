@@ -4,7 +4,7 @@ export type AirportPhotosOptions = {
   MutationObserver?: typeof globalThis.MutationObserver;
 };
 
-/** The selected airport's picture behind the cards of a narrow screen, by day or by night. */
+/** Shows the selected airport's photo, by day or by night, behind the cards of a narrow screen. */
 export function bindAirportPhotos({
   document = globalThis.document,
   matchMedia = (query) => window.matchMedia(query),
@@ -16,7 +16,7 @@ export function bindAirportPhotos({
   const root = document.documentElement;
   const narrow = matchMedia('(max-width: 767px)');
   let card: HTMLElement | undefined;
-  /** Pictures that were asked for earlier come too late. */
+  /** Number of the latest update. Photos that earlier updates have requested are ignored when they load. */
   let generation = 0;
 
   function showSlot(visible: HTMLImageElement | undefined, airport = ''): void {

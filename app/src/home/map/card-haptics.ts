@@ -1,6 +1,7 @@
 import { isNativePlatform, nativePlatform, registerPlugin } from '../../runtime/native/native-bridge';
 import { isSeen, onSight } from '../../runtime/page/sight';
 
+/** After an input, movements of the strip count as the user's for this long. */
 const USER_SCROLL_MS = 2000;
 const MIN_TICK_INTERVAL_MS = 70;
 const INPUT_TARGETS = '#airport-card-track, [data-map-airport], [data-upcoming-airport]';
@@ -12,7 +13,7 @@ export type CardHapticsOptions = {
   now?: () => number;
 };
 
-/** A light tick in the hand for each airport card that comes to the front, only while the user moves the cards. */
+/** Vibrates briefly when another airport card becomes the current one, but only if the user has moved the cards. */
 export function bindCardHaptics({
   platform = isNativePlatform() ? nativePlatform() : 'web',
   haptics = registerPlugin('AppHaptics'),
@@ -48,7 +49,7 @@ export function bindCardHaptics({
     if (event.isTrusted && isMapInFront()) extendUserScroll();
     if (event.type !== 'pointermove') stripPointer = undefined;
   }
-  /** The strip may glide on after the finger has left. */
+  /** Momentum scrolling continues after the finger is lifted, and still counts as the user's. */
   function onScroll(): void {
     if (now() < userScrollUntil && isMapInFront()) extendUserScroll();
   }
@@ -59,9 +60,9 @@ export function bindCardHaptics({
     lastAirport = airport;
     if (!hadAirport || !isMapInFront() || now() >= userScrollUntil || now() - lastTickAt < MIN_TICK_INTERVAL_MS) return;
     lastTickAt = now();
-    haptics.selectionChanged().catch(() => undefined); // a device without it
+    haptics.selectionChanged().catch(() => undefined); // the device has no haptics
   }
-  /** What moves the cards now is the page, not the user. */
+  /** Called when the page changes or is hidden: later movements of the strip are not the user's. */
   function endUserScroll(): void {
     userScrollUntil = 0;
     stripPointer = undefined;

@@ -10,7 +10,10 @@ const FADE_MS = { out: 70, in: 110 };
 
 type Size = { width: number; height: number };
 
-/** Where the name of the airport at a dot goes: above it, or below where there is no room or the map's strip lies. */
+/**
+ * Returns where to place the tag with an airport's name: above its dot, or below if there is no room or if the info
+ * strip is in the way.
+ */
 export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth: number, strip?: Rect) {
   const left = Math.max(MAP_MARGIN_PX, Math.min(dot.x - tag.width / 2, mapWidth - tag.width - MAP_MARGIN_PX));
   let top = dot.y < tag.height + MIN_SPACE_ABOVE_PX ? dot.y + DOT_GAP_PX : dot.y - tag.height - DOT_GAP_PX;
@@ -20,7 +23,7 @@ export function tagPlacement(dot: { x: number; y: number }, tag: Size, mapWidth:
   return { left, top, connectorX };
 }
 
-/** On the map, of the airport that a card is about. */
+/** Returns the dot on the map for the airport of a card. */
 function findDot({ ownerDocument, dataset }: HTMLElement): Element | null {
   const icao = dataset['cardAirport'];
   return ownerDocument.querySelector(
@@ -30,7 +33,7 @@ function findDot({ ownerDocument, dataset }: HTMLElement): Element | null {
 
 export type CardMarkerOptions = { document: Document; prefersReducedMotion: () => boolean };
 
-/** The ring on the airport of the card in front, and its name beside it. */
+/** Marks the airport of the current card on the map, with a ring and with a tag that shows its name. */
 export function createCardMarker({ document, prefersReducedMotion }: CardMarkerOptions) {
   const island = document.getElementById('island-map');
   const marker = document.getElementById('airport-map-marker');
@@ -40,9 +43,10 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   const strip = document.getElementById('map-hud');
   let shownCard: HTMLElement | undefined;
   let animation: Animation | undefined;
+  /** Increases with each change of the card, so that earlier fades end. */
   let generation = 0;
 
-  /** All measuring comes before all writing. */
+  /** Reads all positions before it changes any, so that the browser calculates the layout only once. */
   function updatePosition(): void {
     const dot = shownCard && findDot(shownCard);
     if (!island || !marker || !tag || !dot) return;
@@ -110,7 +114,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
 
   function switchTo(card: HTMLElement): void {
     if (shownCard && marker && !prefersReducedMotion() && isSeen(document) && typeof marker.animate === 'function') {
-      fadeTo(card).catch(() => undefined); // a newer card has cancelled it
+      fadeTo(card).catch(() => undefined); // cancelled, because the card has changed again
       return;
     }
     cancelFade();
@@ -120,7 +124,7 @@ export function createCardMarker({ document, prefersReducedMotion }: CardMarkerO
   return {
     switchTo,
     updatePosition,
-    /** A page that nobody sees neither pulses nor fades. */
+    /** Stops the ring's pulse and the fading while the page is hidden. */
     setPaused(paused: boolean, card?: HTMLElement): void {
       marker?.classList.toggle('is-paused', paused);
       if (!paused) return;

@@ -3,10 +3,10 @@ import { currentRuntime } from '../../runtime/runtime-object';
 import { readStored, writeStored } from '../../runtime/settings/storage';
 
 const SETTING_KEY = 'airport-home-card-sound-v1';
-const MAX_GESTURE_AGE_MS = 4000; // a strip that moves later than this after a gesture moves by itself
+const MAX_GESTURE_AGE_MS = 4000; // the strip's later movements are not the user's, and silent
 const MAX_TICKS = 32;
 const MAX_CARD_INDEX = 31;
-/** A soft wooden tick; chosen by ear. Seconds on the audio clock, hertz. */
+/** Pitch and volume of a soft wooden tick, chosen by ear. */
 const TICK = {
   intervalS: 0.065,
   attackS: 0.003,
@@ -26,7 +26,7 @@ export type CardTickSoundOptions = {
   now?: () => number;
 };
 
-/** Until it ends, `activeTicks` holds what stops it. */
+/** Plays one tick. Until it ends, `activeTicks` contains a function that stops it. */
 function playTick(audio: AudioContext, start: number, activeTicks: Set<() => void>): void {
   const oscillator = audio.createOscillator();
   const gain = audio.createGain();
@@ -50,7 +50,7 @@ function playTick(audio: AudioContext, start: number, activeTicks: Set<() => voi
   oscillator.stop(start + TICK.durationS);
 }
 
-/** One tick for each airport card that passes, while the user moves the strip, and the switch that silences them. */
+/** Plays a tick for each airport card that the user scrolls past, and binds the switch for this sound. */
 export function createCardTickSound({
   document = globalThis.document,
   events = window,
@@ -81,19 +81,19 @@ export function createCardTickSound({
     if (switchButton) switchButton.textContent = isOn ? '開啟' : '關閉';
   }
 
-  /** The user touches the strip. Browsers let a page sound only from a gesture on. */
+  /** Call this for each input on the strip: browsers allow sound only after the user has interacted with the page. */
   function arm(event: Event): void {
     if (!event.isTrusted || !isOn) return;
     armedAt = now();
     try {
       context ??= makeContext();
-      if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip works without sound
+      if (context.state === 'suspended') context.resume().catch(() => undefined); // the strip also works without sound
     } catch {
-      // the strip works without sound
+      // the strip also works without sound
     }
   }
 
-  /** The card with this index has come to the front. */
+  /** Call this when the card with this index becomes the current one. */
   function move(index: number): void {
     if (!Number.isInteger(index) || index < 0 || index > MAX_CARD_INDEX || index === lastIndex) return;
     const tickCount = lastIndex === undefined ? 0 : Math.abs(index - lastIndex);
@@ -106,7 +106,7 @@ export function createCardTickSound({
         nextStart = start + TICK.intervalS;
       }
     } catch {
-      // the strip works without sound
+      // the strip also works without sound
     }
   }
 
@@ -114,7 +114,7 @@ export function createCardTickSound({
     'click',
     () => {
       setOn(!isOn);
-      writeStored(SETTING_KEY, String(isOn), storage); // unsaved, it still holds for this page
+      writeStored(SETTING_KEY, String(isOn), storage); // if this fails, the setting applies until the page is closed
     },
     { signal },
   );
@@ -132,7 +132,7 @@ export function createCardTickSound({
   function dispose(): void {
     listeners.abort();
     stopTicks();
-    context?.close().catch(() => undefined); // it is closed already
+    context?.close().catch(() => undefined); // already closed
     context = undefined;
   }
 

@@ -151,7 +151,7 @@ test('planes are told, kept through failures, and gone when nothing is heard of 
   respond = async () => Response.json(answer([aircraft('a', [0, 120.1, 45]), aircraft('b', [0, 121.1, 90])]));
   await pass(15_000);
   expect(state()).toBe('2 架接收中');
-  expect(planes()).toEqual(before); // the same elements, moved
+  expect(planes()).toEqual(before); // moved, not replaced
   respond = async () => new Response('', { status: 503 });
   await pass(15_000);
   expect(state()).toBe('2 架接收中 · 更新延遲');

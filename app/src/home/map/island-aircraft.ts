@@ -7,10 +7,11 @@ import type { Point } from './boxes';
 import { type IslandAircraft, interpolatePose, type Report, readIslandFlights, trailPath } from './island-tracks';
 
 const SETTING_KEY = 'airport-home-aircraft';
-const DISPLAY_DELAY_S = 20; // reports arrive late and unevenly: the map shows a moment that is already known
+const DISPLAY_DELAY_S = 20; // shows aircraft where they were 20 s ago, because reports arrive late and irregularly
 const FEED_TIMING = { everyMs: 15_000, limitMs: 18_000 };
 const DRAW_INTERVAL_S = 0.1;
-// Map units, far less than a pixel of the screen, and than what the plane hides of its trail.
+// Minimum movements that are drawn, in map units. Smaller ones are less than a pixel for an aircraft, and hidden by its
+// icon at the end of its trail.
 const MIN_PLANE_MOVE = 0.1;
 const MIN_TRAIL_MOVE = 2;
 const ICON_HEADING_DEG = 45;
@@ -34,7 +35,7 @@ type AircraftElements = {
   trailEnd: Point;
 };
 
-/** The aircraft around Taiwan on the island map, and the line that says how many there are. */
+/** Shows the aircraft around Taiwan on the island map, and their number in the info strip. */
 export function bindIslandAircraft({
   document = globalThis.document,
   events = window,
@@ -65,7 +66,7 @@ export function bindIslandAircraft({
   }
   function showState(): void {
     const text = stateText();
-    if (stateElement && stateElement.textContent !== text) stateElement.textContent = text; // it is read aloud at each change
+    if (stateElement && stateElement.textContent !== text) stateElement.textContent = text; // screen readers announce it
   }
 
   function draw(): void {
@@ -81,7 +82,7 @@ export function bindIslandAircraft({
     showState();
   }
 
-  /** A plane crawls over the map: its elements are touched only when somebody could see the difference. */
+  /** Updates an aircraft's elements, but only if the change is visible. */
   function drawAircraft(one: IslandAircraft, now: number): void {
     const element = elementsById.get(one.id) ?? createElements(one.id);
     const { plane, trail, shown } = element;
@@ -136,7 +137,7 @@ export function bindIslandAircraft({
     fetcher,
     isWanted: isActive,
     onChange({ answer, failed }) {
-      isDelayed = failed || !answer?.isLive; // the last aircraft stay until they are too old
+      isDelayed = failed || !answer?.isLive; // the previous aircraft stay until their last reports are too old
       if (answer && !failed) {
         const reportedIds = new Set(answer.aircraft.map(({ id }) => id));
         for (const id of elementsById.keys()) if (!reportedIds.has(id)) removeElements(id);

@@ -102,7 +102,7 @@ function bindTaps(prepare = async (_icao: string) => true) {
     dot.getBoundingClientRect = () => new DOMRect(Number(dot.getAttribute('cx')), Number(dot.getAttribute('cy')), 0, 0);
   return { openScene, opened };
 }
-/** A pointer's click counts its clicks, one from the keyboard has none. `below` lies under what is hit. */
+/** `detail` is 0 for clicks by keyboard. `below` is an element under the clicked one. */
 function click(selector: string, x: number, y: number, detail = 1, below?: string): void {
   document.elementsFromPoint = () => [selector, below ?? 'svg'].map(find);
   const init = { bubbles: true, cancelable: true, clientX: x, clientY: y, detail };
@@ -162,7 +162,7 @@ test('an entry that is refused, fails or outlives its tab leaves nothing behind,
   const { openScene } = bindTaps(prepare);
   for (let attempt = 1; attempt <= 3; attempt++) {
     click('[data-home-airport="RCTP"]', 0, 0);
-    click('[data-home-airport="RCTP"]', 0, 0); // while the first is under way
+    click('[data-home-airport="RCTP"]', 0, 0); // ignored while the first tap is handled
     await settled();
     expect(prepare).toHaveBeenCalledTimes(attempt);
   }

@@ -9,25 +9,29 @@ import { createMapTransition, type TransitionPhase } from './transition';
 export { bindHomeLayout } from './labels';
 export { bindMapAirportTaps } from './taps';
 
-/** How near the map comes to an airport that is entered, and how far away it settles from at a plain start. */
+/** Size of the box around an opened airport, relative to the visible part of the map. */
 const AIRPORT_ZOOM = 0.18;
+/** Size of the first box of the start animation, relative to the map at rest. */
 const START_ZOOM = 1.22;
 const AIRPORT_LINKS = '[data-map-airport], [data-home-airport], #enter-airport';
-/** Out of reach while the map moves; in the app everything stays operable. */
+/** Parts of the page that are inert while the map moves, except in the app. */
 const INERT_PARTS = '.home-header, .flight-board, .map-hud, .home-footer, .map-clock, .map-airport, .airport-carousel';
 
 export type RegionalMapOptions = {
   document?: Document;
   events?: EventTarget;
   navigate?: (address: string) => void;
-  /** For tests: what moves the map. */
+  /** Overrides for tests. */
   transition?: Partial<Parameters<typeof createMapTransition>[0]>;
 };
 
 const pageNavigationType = () =>
   (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined)?.type;
 
-/** Fits the map to the screen, moves it in from the airport that was left, and follows the links into an airport. */
+/**
+ * Fits the map to the screen, zooms out from the airport that the user has left, and zooms into an airport whose link
+ * is clicked.
+ */
 export function bindRegionalMap({
   document = globalThis.document,
   events = window,
@@ -55,7 +59,10 @@ export function bindRegionalMap({
 
   const transition = createMapTransition({ picture, overview, onPhase: applyPhase, ...motion });
 
-  /** Where the map stands at rest, and from where it moves there. */
+  /**
+   * Moves the map to its position at rest, either from the airport that the user has left or from slightly farther
+   * away.
+   */
   function playEntrance(): void {
     const homeReturn = takeHomeReturn(() => sessionStorage, pageNavigationType(), Date.now(), airports);
     const map = mapSize();

@@ -3,7 +3,10 @@ import { type MapSize, MIN_WIDE_LAYOUT_PX, overviewBox, type Point, readViewBox 
 
 const FOCUS_LIFT_PX = 36;
 
-/** The island map as the page has it now: its size, its airports, and the part that it shows at rest. */
+/**
+ * Returns the elements of the island map, the positions of its airports, and functions for its current size and for its
+ * box at rest.
+ */
 export function findIslandView(document: Document) {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
@@ -25,7 +28,7 @@ export function findIslandView(document: Document) {
   return { island, picture, extent, dots, mapSize, overview };
 }
 
-/** The map draws back from here when the user returns from the airport. */
+/** Stores the visible part of the map, so that the map can zoom out to it when the user returns from the airport. */
 export function rememberIslandView(document: Document, airport: string): void {
   const island = document.getElementById('island-map');
   const picture = document.getElementById('island-picture');
@@ -34,7 +37,7 @@ export function rememberIslandView(document: Document, airport: string): void {
   rememberHomeDeparture(() => sessionStorage, { airport, box: readViewBox(picture), width, height });
 }
 
-/** An airport's code and where its dot stands on the map. */
+/** Returns an airport's code and the position of its dot. */
 function readAirportDot(dot: SVGElement): [string, Point] {
   const { mapAirport, upcomingAirport } = dot.closest<SVGElement>('g, a')!.dataset;
   return [(mapAirport ?? upcomingAirport)!, { x: Number(dot.getAttribute('cx')), y: Number(dot.getAttribute('cy')) }];

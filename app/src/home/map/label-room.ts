@@ -9,8 +9,8 @@ export const overlaps = (one: Rect, other: Rect): boolean =>
   one.top + one.height > other.top;
 
 /**
- * The least shift that takes a label's box clear of what lies on the map, by `gap`, and leaves it within `view`.
- * None where it is clear already, or where there is no such place.
+ * Returns the shortest shift that moves a label away from all obstacles, by `gap`, and keeps it inside `view`. Returns
+ * { x: 0, y: 0 } if the label is free already, or if there is no room for it.
  */
 export function findFreeShift(box: Rect, obstacles: readonly Rect[], view: Rect, gap: number): Point {
   const isClear = (x: number, y: number) => {

@@ -1,7 +1,7 @@
 import { MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
 import { findFreeShift, overlaps, type Rect } from './label-room';
 
-// Everything in pixels of the screen: names and their boxes keep their size while the map zooms.
+// In pixels on the screen: labels keep their size while the map zooms.
 const NARROW = { title: 14, code: 10, lineGap: 17, inset: 10, width: [110, 134], height: [56, 64] } as const;
 const WIDE = { title: 16, code: 11, lineGap: 19, inset: 14, width: [140, 164], height: [56, 72] } as const;
 const CORNER_RADIUS_PX = 8;
@@ -10,13 +10,13 @@ const OUTLINE_WIDTH_PX = 2;
 const LABEL_GAP_PX = 4;
 const DOT_CLEARANCE_PX = 9;
 const SCALE_TEXT = { size: 11, below: 14 };
-/** What lies over the map, and under which no name may stand. */
+/** Elements over the map. No label may be under them. */
 const OVERLAYS = '#airport-map-tag, #map-hud, .map-clock';
-const DOT_GAP_PX = 7; // between a text and the dot under it
+const DOT_GAP_PX = 7; // between the name of an upcoming airport and the dot below it
 
 type HalfSize = { width: number; height: number };
 type LabelStyle = typeof NARROW | typeof WIDE;
-/** In map units. `taken` grows with each label that is placed. */
+/** In map units. Each label that has been placed is an obstacle for the next ones. */
 type LabelSpace = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
@@ -28,7 +28,7 @@ function setAttributes(element: Element | null, attributes: Attributes): void {
   for (const name in attributes) element.setAttribute(name, String(attributes[name]));
 }
 
-/** Where the line from the box's centre towards a point leaves the box; the point itself when it lies inside. */
+/** Returns the point where the line from the box's centre to `point` leaves the box, or `point` if it is inside. */
 function boxEdgeTowards(centre: Point, { width, height }: HalfSize, point: Point): Point {
   const dx = point.x - centre.x;
   const dy = point.y - centre.y;
@@ -38,7 +38,10 @@ function boxEdgeTowards(centre: Point, { width, height }: HalfSize, point: Point
 
 type TextMeasure = { style: LabelStyle; centre: Point; half: HalfSize };
 
-/** A text's box relative to its anchor, px. Text scales with the map, so it is measured once for each style. */
+/**
+ * Measures the centre and half the size of a text, in px, relative to its anchor. One measurement for each style is
+ * enough, because the text scales with the map.
+ */
 function createTextMeasure(text: SVGTextElement) {
   let cached: TextMeasure | undefined;
   return {
@@ -56,13 +59,13 @@ function createTextMeasure(text: SVGTextElement) {
         },
         half: { width: (width / 2) * scale, height: (height / 2) * scale },
       };
-      if (width) cached = found; // a hidden text has no size yet
+      if (width) cached = found; // a hidden text has no size, and is measured again later
       return found;
     },
   };
 }
 
-/** The box with an open airport's name, and the line from its dot. */
+/** The label of an airport with a 3D page: a box with its name, and a line to its dot. */
 function createOpenLabel(airport: Element) {
   const findPart = (name: string) => airport.querySelector(name)!;
   const box = findPart('.airport-label-bg');
@@ -79,7 +82,7 @@ function createOpenLabel(airport: Element) {
   const measure = createTextMeasure(text);
 
   function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
-    if (airport.classList.contains('is-card-current')) return; // its tag names it
+    if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
     const width = hold(drawnSize.width * scale, style.width) / scale;
     const height = hold(drawnSize.height * scale, style.height) / scale;
     const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
@@ -99,7 +102,7 @@ function createOpenLabel(airport: Element) {
   return { dot, layOut, resetMeasure: measure.reset };
 }
 
-/** The name of a coming airport. It leaves the dot free, and its line ends where the text begins. */
+/** The label of an airport that is not open yet: a name that must not cover its dot, and a line between them. */
 function createComingLabel(text: SVGTextElement) {
   const code = text.querySelector('.upcoming-label-code');
   const leader = text.parentElement!.querySelector('.upcoming-leader');
@@ -133,7 +136,7 @@ function createComingLabel(text: SVGTextElement) {
   return { layOut, resetMeasure: measure.reset };
 }
 
-/** Keeps the map's labels at one size on screen, and the header's height known to the styles. */
+/** Keeps the map's labels at a constant size on the screen, and the CSS variable `--home-header-height` up to date. */
 export function bindHomeLayout(): void {
   bindHeaderHeight();
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
@@ -186,7 +189,7 @@ export function bindHomeLayout(): void {
   }
 
   const sizeObserver = new ResizeObserver(scheduleLayout);
-  // The map moves inside a display frame, and the labels must follow within the same one.
+  // Runs at once instead of in the next frame, so that the labels move together with the map.
   const moveObserver = new MutationObserver(layOut);
   function startObserving(): void {
     sizeObserver.observe(picture!);

@@ -1,6 +1,6 @@
 const OUTLINE_URL = '/static/data/regional-land.json';
 
-/** Gives the island map the outline of the land. Without it the map shows the sea and its airports. */
+/** Draws the land on the island map. If its outline cannot be loaded, the map shows only the sea and the airports. */
 export async function drawLandOutline(page: Document = document, fetcher: typeof fetch = fetch): Promise<void> {
   try {
     const response = await fetcher(OUTLINE_URL);

@@ -6,17 +6,17 @@ const WEATHER_SHADE = '#152b3d';
 const OCEAN_SATURATION = 0.85;
 const EDGE_WIDTH = 1; // map units
 
-/** The part of the map that is painted, and how finely. */
+/** The part of the map that is painted, and its resolution. */
 export type PaintedArea = { region: ViewBox; pixelsPerUnit: number };
 
 export type MapPainterOptions = {
   document: Document;
   area: PaintedArea;
   pictures: CroppedPictures;
-  /** The outline of the land (even-odd) and its bounds. */
+  /** Outline of the land, for the even-odd fill rule, and its bounding box. */
   land: Path2D;
   landBox: ViewBox;
-  /** The twilight gradients of the vector map. */
+  /** Gradients for twilight, from the SVG map. */
   gradients: { sunrise: Element | null; sunset: Element | null };
 };
 
@@ -24,8 +24,8 @@ const hold = (value: number) => Math.min(1, Math.max(0, value || 0));
 const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${blue})`;
 
 /**
- * Paints sea floor, land, lights and weather into one picture, once for each theme. The canvas blends them itself: at
- * dusk the theme changes every few seconds, too often to walk over the pixels in script.
+ * Paints the sea floor, the land, night lights and weather on one canvas. It blends them with canvas operations,
+ * because the colours change every few seconds at dusk, and a script would take too long for so many pixels.
  */
 export function createMapPainter({ document, area, pictures, land, landBox, gradients }: MapPainterOptions) {
   if (!(landBox.width > 0 && landBox.height > 0)) throw new Error('Land mask unavailable');
@@ -35,7 +35,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
   const { landMask, coastMask } = drawMasks();
   const ocean = drawMutedOcean();
 
-  /** A canvas for the whole region that is drawn on in map units. */
+  /** Creates a canvas for the whole region, with map units as its coordinates. */
   function makeLayer(settings?: CanvasRenderingContext2DSettings): CanvasRenderingContext2D {
     const layer = document.createElement('canvas');
     layer.width = Math.max(1, Math.round(region.width * pixelsPerUnit));
@@ -48,7 +48,10 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     return target;
   }
 
-  /** The coast is long: it is drawn once, and later only coloured. */
+  /**
+   * Draws the land and the coastline once, as masks to be filled with changing colours, because their outline has many
+   * points.
+   */
   function drawMasks() {
     const fillLayer = makeLayer();
     fillLayer.fill(land, 'evenodd');
@@ -79,9 +82,9 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     target.globalAlpha = 1;
   }
 
-  /** From the land's north-west corner to its south-east one. */
+  /** Returns a gradient from the land's north-west corner to its south-east corner. */
   function landGradient({ landStart, landEnd }: MapTheme): CanvasGradient {
-    // The colour follows the mean of the shares across and down, so lines of one colour run along the other diagonal.
+    // The colour depends on x / width + y / height, so lines of equal colour are parallel to the other diagonal.
     const { x, y, width, height } = landBox;
     const length = (2 * width * width * height * height) / (width * width + height * height);
     const gradient = context.createLinearGradient(x, y, x + length / width, y + length / height);
@@ -90,7 +93,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     return gradient;
   }
 
-  /** Blends a picture over the target, darkened: what a brightness filter would do, at a fraction of its price. */
+  /** Blends content over the target with reduced brightness. This is much faster than a brightness filter. */
   function blendDimmed(target: CanvasRenderingContext2D, opacity: number, brightness: number, drawContent: () => void) {
     fillRegion(target, '#000', opacity);
     target.globalCompositeOperation = 'lighter';
@@ -100,14 +103,14 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     target.globalCompositeOperation = 'source-over';
   }
 
-  /** Keeps of the target only what lies under the shape. */
+  /** Keeps only the part of the target that the mask covers. */
   function applyMask(target: CanvasRenderingContext2D, mask: HTMLCanvasElement): void {
     target.globalCompositeOperation = 'destination-in';
     drawLayer(target, mask);
     target.globalCompositeOperation = 'source-over';
   }
 
-  /** The relief in the land's colours, and the line of the coast. */
+  /** Paints the relief, tinted with the colours of the land, and the coastline. */
   function paintLand(theme: MapTheme): void {
     const layer = makeLayer();
     fillRegion(layer, '#fff');
@@ -120,7 +123,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     fillRegion(layer, theme.landEdge);
     applyMask(layer, coastMask);
     drawLayer(context, layer.canvas);
-    layer.canvas.width = layer.canvas.height = 0; // gives its memory back at once
+    layer.canvas.width = layer.canvas.height = 0; // frees its memory at once
   }
 
   function createTwilightGradient({ isSunrise }: MapTheme): CanvasGradient | null {
@@ -156,7 +159,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     fillRegion(context, WEATHER_SHADE, theme.weatherDimming);
   }
 
-  /** Copies what is painted onto a context that measures in map units. */
+  /** Copies the painted map to a context whose coordinates are map units. */
   const copyTo = (target: CanvasRenderingContext2D) => drawLayer(target, canvas);
 
   function dispose(): void {

@@ -4,9 +4,9 @@ const FOLDER = '/static/data';
 const PICTURE_NAMES = ['ocean', 'relief', 'night'] as const;
 
 type PictureName = (typeof PICTURE_NAMES)[number];
-/** Sea floor, land relief and night lights as files; each covers the map's whole extent. */
+/** Image files of the sea floor, the relief and the night lights. Each covers the whole extent of the map. */
 export type MapPictures = Record<PictureName, Blob>;
-/** A piece of a picture and the part of the map that it covers. */
+/** A decoded section of a picture, and the part of the map that it covers. */
 export type CroppedPicture = { image: ImageBitmap; box: ViewBox };
 export type CroppedPictures = Record<PictureName, CroppedPicture>;
 
@@ -16,7 +16,7 @@ const forEachPicture = async <Result>(make: (name: PictureName) => Promise<Resul
     Result
   >;
 
-/** Rejects when one of them is missing. */
+/** Rejects if one of them cannot be loaded. */
 export const loadMapPictures = (): Promise<MapPictures> =>
   forEachPicture(async (name) => {
     const response = await fetch(`${FOLDER}/regional-${name}.webp`);
@@ -25,8 +25,8 @@ export const loadMapPictures = (): Promise<MapPictures> =>
   });
 
 /**
- * The pictures are large, and the screen shows a small part of them. They are decoded beside the page's own thread, and
- * only what covers the region stays in memory.
+ * Decodes the pictures off the main thread. Keeps only the sections that cover the region, because the full pictures
+ * would take much memory.
  */
 export const cropMapPictures = (pictures: MapPictures, extent: ViewBox, region: ViewBox): Promise<CroppedPictures> =>
   forEachPicture(async (name) => {

@@ -9,25 +9,28 @@ import { readMapTheme } from './theme';
 
 const MAX_CANVAS_PIXELS = 2_000_000;
 const MAX_PIXEL_RATIO = 2;
-/** The map starts a little farther away than where it rests; that much around it is painted, too. */
+/** Size of the painted area, relative to the map at rest: the start animation begins with a larger part of the map. */
 const AREA_ENLARGEMENT = 1.25;
-/** Another size of the map is painted anew when it would look so much coarser or finer. */
+/** The map is painted again when its scale has changed by more than this factor. */
 const MAX_SCALE_CHANGE = 1.2;
 const READY_CLASS = 'app-home-relief-ready';
 
-/** How many canvas pixels a layout pixel gets: sharp on a phone, never too many to copy in a frame. */
+/** Canvas pixels per CSS pixel: enough for a sharp map on a phone, but few enough to copy the canvas in each frame. */
 const reliefPixelRatio = (width: number, height: number, deviceRatio = 1): number =>
   Math.min(MAX_PIXEL_RATIO, deviceRatio, Math.sqrt(MAX_CANVAS_PIXELS / (width * height)));
 
-/** Their addresses wait in the markup, as the browser would load them before anything that one sees. */
+/**
+ * Loads the pictures of the SVG map. Their URLs are in `data-href`, because the browser would load an `href` before
+ * more visible pictures.
+ */
 function showVectorPictures(): void {
   for (const image of document.querySelectorAll<SVGImageElement>('image[data-href]'))
     image.setAttribute('href', image.dataset['href']!);
 }
 
 /**
- * Draws what lies under the island map's lines and names into a canvas. The vector map's own layers show until then,
- * and again when the canvas fails.
+ * Draws the map below its lines and names on a canvas. The layers of the SVG map are visible until the canvas is ready,
+ * and if it fails.
  */
 export function bindHomeRelief(): void {
   const root = document.documentElement;
@@ -58,18 +61,18 @@ export function bindHomeRelief(): void {
     root.dataset['appHomeRelief'] = ready ? 'ready' : 'fallback';
   }
 
-  /** What is painted will do while it covers the map at rest and is about as sharp as the screen. */
+  /** Whether the painted area still covers the map at rest, and has about the resolution of the screen. */
   function isAreaUsable(stage: PaintedArea, rest: ViewBox, pixelsPerUnit: number): boolean {
     const change = stage.pixelsPerUnit / pixelsPerUnit;
     return containsBox(stage.region, rest) && change < MAX_SCALE_CHANGE && change > 1 / MAX_SCALE_CHANGE;
   }
 
-  /** Makes a painter for the map's present size; until it is there the last one goes on. */
+  /** Creates a painter for the current size of the map. The previous one stays in use until the new one is ready. */
   async function createPainter(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
     if (isPreparing || !pictures) return;
     isPreparing = true;
     try {
-      // Firefox measures only what it draws: the coastline is hidden once the map is painted.
+      // Firefox only measures visible elements, and the coastline is hidden once the canvas is ready.
       landBox ??= coastline!.getBBox();
       const stage = { region: enlargeBox(rest, AREA_ENLARGEMENT, extent), pixelsPerUnit };
       const pieces = await cropMapPictures(pictures, extent, stage.region);
@@ -141,7 +144,7 @@ export function bindHomeRelief(): void {
 
   const sizeObserver = new ResizeObserver(scheduleDraw);
   sizeObserver.observe(island);
-  // The map moves inside a display frame, and its ground must move in the same one.
+  // Runs at once instead of in the next frame, so that the canvas moves together with the map.
   const mapObserver = new MutationObserver(draw);
   mapObserver.observe(map, { attributes: true, attributeFilter: ['viewBox', 'style'] });
   const themeObserver = new MutationObserver(scheduleDraw);
@@ -178,7 +181,7 @@ export function bindHomeRelief(): void {
     if (disposed || pictures) return;
     try {
       pictures = await loadMapPictures();
-      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // the first look finds them until all is painted
+      if (root.dataset['homePage'] !== 'map') showVectorPictures(); // shown until the canvas is ready
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;

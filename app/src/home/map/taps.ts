@@ -5,27 +5,27 @@ import { openUpcomingDialog } from './upcoming-dialog';
 
 const MAP_AIRPORTS = '[data-map-airport], [data-upcoming-airport]';
 const DOTS = '.airport-dot, .upcoming-dot';
-/** Names are large: a tap on one means its own airport, whichever dot lies nearer. */
+/** Names of airports. A tap on a name selects its airport, even if the dot of another one is nearer. */
 const AIRPORT_NAMES = '.airport-label, .airport-label-bg, .upcoming-label';
-/** Stands for the name of the airport whose card is in front. */
+/** The tag that shows the name of the current card's airport. */
 const CARD_TAG = '#airport-map-tag';
 const TAP_TARGET_PX = 44;
 
 export type MapAirportTaps = {
-  /** The airports that have a 3D page. */
+  /** Codes of the airports with a 3D page. */
   airports: readonly string[];
-  /** Settles with true when the airport's page may open. */
+  /** Resolves with true if the airport's page may be opened. */
   prepare: (icao: string) => Promise<boolean>;
   document?: Document;
   events?: EventTarget;
   openScene?: (icao: string) => void;
 };
 
-/** A left click or a tap that nobody else has taken. */
+/** Whether an event is a left click or a tap, without modifier keys, that no other listener has handled. */
 export const isPlainClick = (event: MouseEvent): boolean =>
   !event.defaultPrevented && event.button === 0 && !(event.ctrlKey || event.metaKey || event.shiftKey || event.altKey);
 
-/** Taps on the map's airports and on their cards: into the airport, or to the list of those still to come. */
+/** Handles taps on the map's airports and on their cards: opens the airport, or the list of upcoming airports. */
 export function bindMapAirportTaps({
   airports,
   prepare,
@@ -47,7 +47,7 @@ export function bindMapAirportTaps({
 
   function onClick(event: MouseEvent): void {
     if (!isPlainClick(event) || root.dataset['homePage'] !== 'map' || !(event.target instanceof Element)) return;
-    if (root.dataset['contextPage']) return; // the transport page over the map has airports of its own
+    if (root.dataset['contextPage']) return; // the transport page covers the map and has its own airports
     const tapped = event.target.closest(CARD_TAG)
       ? groups.find((group) => group.classList.contains('is-card-current'))
       : event.target.closest<HTMLElement | SVGElement>(`${MAP_AIRPORTS}, [data-home-airport]`);
@@ -63,7 +63,9 @@ export function bindMapAirportTaps({
     else if (airports.includes(icao)) void enterAirport(icao);
   }
 
-  /** The tap target of another airport may lie over a name. */
+  /**
+   * Returns the airport whose name is at the point, even below another airport's tap target, or else the nearest one.
+   */
   function findAirportAt({ clientX, clientY }: MouseEvent): SVGElement {
     for (const element of document.elementsFromPoint(clientX, clientY)) {
       const labelledAirport = element.closest(AIRPORT_NAMES)?.closest<SVGElement>(MAP_AIRPORTS);
@@ -112,7 +114,9 @@ export function bindMapAirportTaps({
   );
 }
 
-/** A finger is wider than a dot. The target keeps its size on the screen at every zoom. */
+/**
+ * Adds a transparent circle around the dot, because a finger is wider than it. The circle keeps its size on the screen.
+ */
 function addTapTarget(group: SVGElement): void {
   const dot = group.querySelector(DOTS);
   if (!dot) return;

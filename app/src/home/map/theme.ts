@@ -1,6 +1,6 @@
 type Colour = readonly [number, number, number];
 
-/** How the drawn map is coloured; the home theme writes these values on the root element. */
+/** Colours and opacities of the painted map. The home theme sets them as CSS variables on the root element. */
 export type MapTheme = {
   sea: string;
   landEdge: string;

@@ -1,14 +1,14 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
 const DURATION_MS = 600;
-/** What is left of the map when an airport takes over. */
+/** Opacity of the map at the end of the transition into an airport. */
 const EXIT_OPACITY = 0.12;
 
 export type TransitionPhase = 'entering' | 'ready' | 'leaving';
 
 export type MapTransitionOptions = {
   picture: SVGElement;
-  /** The box that fits the screen now; none while the map has no size. */
+  /** Returns the map's box at rest, or null while the map has no size. */
   overview: () => ViewBox | null;
   onPhase: (phase: TransitionPhase) => void;
   reducedMotion?: () => boolean;
@@ -18,7 +18,7 @@ export type MapTransitionOptions = {
 
 type Transition = { from: ViewBox; to: ViewBox; isExit: boolean; onEnd?: (() => void) | undefined; start?: number };
 
-/** Moves the island map out of the airport that was left and into the one that is entered. */
+/** Animates the island map: out of the airport that the user has left, and into the one that is opened. */
 export function createMapTransition({
   picture,
   overview,
@@ -54,7 +54,7 @@ export function createMapTransition({
   function drawFrame(now: number): void {
     if (!running) return;
     const { from, to, isExit } = running;
-    running.start ??= now; // the first frame may come late, while the page still starts
+    running.start ??= now; // starts with the first frame, which may be late while the page loads
     const progress = Math.min(1, Math.max(0, (now - running.start) / DURATION_MS));
     if (progress === 1) {
       finish(running);
@@ -76,7 +76,7 @@ export function createMapTransition({
     onEnd?.();
   }
 
-  /** The map got another size. On the way into an airport that no longer matters. */
+  /** Fits the map to its new size, unless it is already zooming into an airport. */
   function resize(): void {
     if (hasExited) return;
     const box = overview();

@@ -5,7 +5,7 @@ export function openUpcomingDialog(page: Document): void {
   if (dialog && !dialog.open) dialog.showModal();
 }
 
-/** The list of the airports that are still to come, opened from the map's notes and from their cards. */
+/** Binds the list of upcoming airports, and the buttons and cards that open it. */
 export function bindUpcomingDialog(page: Document = document): { dispose(): void } | undefined {
   const dialog = findDialog(page);
   const trigger = page.getElementById('open-upcoming');
@@ -20,7 +20,7 @@ export function bindUpcomingDialog(page: Document = document): { dispose(): void
     if (event.target !== dialog) return;
     const { left, right, top, bottom } = dialog.getBoundingClientRect();
     const isInside = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom;
-    if (!isInside) dialog.close(); // on the backdrop
+    if (!isInside) dialog.close(); // a click on the backdrop
   });
 
   return {

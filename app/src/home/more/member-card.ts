@@ -23,18 +23,21 @@ export type MemberCardOptions = {
   startSync?: () => void;
 };
 
-/** The member's name, or what stands before the @ of the address. */
+/** The member's name, or else the part of the email address before the @. */
 const displayName = (name: string, email: string): string =>
   name.trim() || email.slice(0, Math.max(0, email.indexOf('@')));
 
-/** A hidden picture keeps no source, so that it neither loads nor fails. */
+/** Removes the source of a hidden picture, so that it neither loads nor fails. */
 function setPicture(image: HTMLImageElement, source: string): void {
   image.hidden = !source;
   if (!source) image.removeAttribute('src');
   else if (image.getAttribute('src') !== source) image.setAttribute('src', source);
 }
 
-/** The card at the top of the More tab: signing in for a guest, name and picture for a member. */
+/**
+ * Binds the member card at the top of the More tab. It shows the login for guests, and the name and picture of a
+ * member.
+ */
 export function bindMemberAccountCard({
   document = globalThis.document,
   events = window,
@@ -147,7 +150,7 @@ export function bindMemberAccountCard({
     }
   }
 
-  // On the way down, so that the page's own handling of outside links never sees these.
+  // Capturing, so that the handler for external links does not receive these clicks.
   card.addEventListener(
     'click',
     (event) => {

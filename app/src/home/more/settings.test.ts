@@ -58,7 +58,7 @@ test('the online switch tells the others once it is stored, and goes back when i
   expect([control.checked, byId('online-feedback').textContent]).toEqual([false, '無法儲存設定，即時連線維持原狀。']);
   expect(told).toHaveBeenCalledTimes(1);
 
-  localStorage.setItem('airport-app-online', 'true'); // in another window
+  localStorage.setItem('airport-app-online', 'true'); // changed in another window
   window.dispatchEvent(Object.assign(new Event('storage'), { key: 'airport-app-online' }));
   expect([control.checked, told.mock.calls.length]).toEqual([true, 2]);
 });
@@ -76,7 +76,8 @@ test.each<[string, string, string | null]>([
   link.toggleAttribute('data-app-transport-source', by === 'openTransportLink');
   link.append(document.createElement('b'));
   document.body.replaceChildren(link);
-  link.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps)); // happy-dom follows links too early
+  // Not on the document, because happy-dom follows links before the document's listeners run
+  link.addEventListener('click', routeExternalLinks({ apiBaseUrl: API }, maps));
   const click = new MouseEvent('click', { bubbles: true, cancelable: true });
   link.querySelector('b')!.dispatchEvent(click);
   const calls = Object.entries(maps).flatMap(([name, open]) => open.mock.calls.map((call) => [name, ...call]));

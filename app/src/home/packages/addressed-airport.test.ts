@@ -8,7 +8,7 @@ afterEach(() => history.replaceState(null, '', '/'));
 test.each([
   ['/?airport=RCTP&metro=1', true, ['/airports/RCTP.html?metro=1']],
   ['/?airport=RCTP', true, ['/airports/RCTP.html']],
-  ['/?airport=RCTP&metro=1', false, []], // the download was called off
+  ['/?airport=RCTP&metro=1', false, []], // the user has cancelled the download
   ['/?airport=../x', true, []],
   ['/', true, []],
 ])('%s opens its airport once it is ready (%s): %j', async (address, ready, opened) => {

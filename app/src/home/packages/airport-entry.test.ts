@@ -24,7 +24,7 @@ test('one airport is prepared at a time, and its overlay goes before the next', 
   expect([shown.length, hidden]).toEqual([1, shown]);
   expect(await entry('RCSS')).toBe(true);
   expect(new Set(shown).size).toBe(2);
-  expect(entry.cancel()).toBe(false); // back then leads back
+  expect(entry.cancel()).toBe(false); // nothing to cancel, so the back button navigates
 });
 
 test('calling it off answers at once and tells the download', async () => {

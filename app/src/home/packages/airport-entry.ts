@@ -1,32 +1,32 @@
 export type AirportEntryOptions = {
-  /** Covers the page; the token names the entry. */
+  /** Shows an overlay over the page. The token identifies this attempt. */
   show: (icao: string, token: string) => unknown;
   hide: (token: string) => unknown;
-  /** Makes the airport's package ready; `current` tells whether the entry still matters. */
+  /** Installs the airport's package if necessary. `current` returns false once the attempt is cancelled. */
   prepare: (icao: string, options: { current: () => boolean }) => Promise<boolean>;
-  /** Names where the user is; an entry ends when the answer changes. */
+  /** Identifies what the page shows. When this changes, the attempt is cancelled. */
   owner?: () => string;
-  /** Settles once the overlay has been painted. */
+  /** Resolves when the browser has painted the overlay. */
   paint?: () => Promise<unknown>;
 };
 
 export type AirportEntry = {
-  /** True when the caller may go to the airport's page. */
+  /** Resolves with true if the airport's page may be opened. */
   (icao: string): Promise<boolean>;
-  /** True when it cancelled the running entry, or the one with this token. */
+  /** Cancels the current attempt, or only the one with this token. Returns whether there was one. */
   cancel(token?: string): boolean;
   checkOwner(): void;
 };
 
 type EntryRecord = { token: string; owner: string; cancelled: boolean; abort: () => void };
 
-/** Until the browser has drawn what the page holds now. */
+/** Resolves after the next paint. */
 const waitForPaint = () =>
   new Promise<void>((painted) => requestAnimationFrame(() => requestAnimationFrame(() => painted())));
 
 /**
- * Makes one airport at a time ready to be opened, behind an overlay. Calling the entry off answers at once; what was
- * begun for it learns through `current` that nobody waits any more.
+ * Prepares one airport at a time for opening, behind an overlay. Cancelling takes effect at once. A download that is
+ * still running learns this from `current`.
  */
 export function createAirportEntryController({
   show,
@@ -70,7 +70,7 @@ export function createAirportEntryController({
     return isReady;
   }
 
-  /** An overlay that refuses to go decides nothing about the entry. */
+  /** Only logs a failure, because the airport can be opened anyway. */
   async function hideOverlay(token: string): Promise<void> {
     try {
       await hide(token);

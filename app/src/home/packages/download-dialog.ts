@@ -2,10 +2,10 @@ import type { PackageStore } from './store';
 
 export type DownloadDialogOptions = { document: Document; store: Pick<PackageStore, 'entryLoading'> };
 
-/** What a download begins with. */
+/** Texts of the dialog at the start of a download. `cancel` is the label of the cancel button. */
 export type DownloadHeading = { title: string; description: string; cancel: string };
 
-/** The window in which downloads tell how far they are and ask what they must know. */
+/** Returns functions that open the download dialog and update its parts. */
 export function createDownloadDialog({ document, store }: DownloadDialogOptions) {
   function requireElement<Part extends HTMLElement>(id: string): Part {
     const found = document.getElementById(id);
@@ -21,9 +21,9 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
   const retry = requireElement<HTMLButtonElement>('retry-download');
 
   return {
-    /** Lies over everything that the way into an airport has put on the page. */
+    /** Also closes what would cover the dialog: the native loading screen and the settings. */
     openDownloadDialog(): void {
-      store.entryLoading({ visible: false }).catch(() => undefined); // a browser has no native screen
+      store.entryLoading({ visible: false }).catch(() => undefined); // browsers have no native loading screen
       const settings = document.getElementById('display-settings');
       if (settings instanceof HTMLDialogElement && settings.open) settings.close();
       if (!dialog.open) dialog.showModal();
@@ -43,7 +43,7 @@ export function createDownloadDialog({ document, store }: DownloadDialogOptions)
     setNotice(text: string): void {
       notice.textContent = text;
     },
-    /** In percent; none hides the bar. */
+    /** Hides the progress bar if `percent` is undefined. */
     showProgress(percent?: number): void {
       progress.hidden = percent === undefined;
       if (percent !== undefined) progress.value = percent;

@@ -20,13 +20,13 @@ const PHASES: Record<string, string> = {
 };
 const CANCELLABLE_PHASES = ['downloading', 'retrying'];
 
-/** What the native side reports while it installs; without a total nobody knows how far it is. */
+/** Progress of an installation, as the native plugin reports it. Without `totalBytes` the percentage is unknown. */
 export type MapPackageProgress = { airport: string; phase: string; receivedBytes?: number; totalBytes?: number };
 
 export type PackageDownloadOptions = {
   config: AppConfig;
   manager: PackageManager;
-  /** A repeated download that was made for entering an airport succeeded. */
+  /** Called after a successful retry, if the user wanted to open the airport. */
   enterAirport: (icao: string) => void;
   store?: PackageStore;
   document?: Document;
@@ -35,15 +35,15 @@ export type PackageDownloadOptions = {
 };
 
 export type EnsureOptions = {
-  /** Whether anybody still waits for the package. */
+  /** Returns false once the caller no longer needs the package. */
   current?: () => boolean;
-  /** The update of all that this airport is part of. */
+  /** The update of all airports, if this download is part of it. */
   queue?: UpdateQueue;
   allowMetered?: boolean;
 };
 
 export type PackageDownloads = {
-  /** True only when the package is ready for its scene and `current` still holds. */
+  /** Resolves with true if the package fits the scene and `current` still returns true. */
   ensureAirportPackage(
     icao: string,
     entry: MapPackageCatalogEntry | undefined,
@@ -60,7 +60,7 @@ export type PackageDownloads = {
 
 const errorMessage = (cause: unknown, otherwise: string): string => (cause as Error | undefined)?.message || otherwise;
 
-/** Brings map packages onto the device, one airport or all of them, and tells in a dialog how far it is. */
+/** Downloads map packages of one airport or all of them, and shows the progress in a dialog. */
 export function createPackageDownloads({
   config,
   manager,
@@ -72,7 +72,7 @@ export function createPackageDownloads({
 }: PackageDownloadOptions): PackageDownloads {
   const { state } = manager;
   const dialog = createDownloadDialog({ document, store });
-  /** The last single airport, for the button that tries it again. */
+  /** The last airport that was downloaded alone, for the retry button. */
   let retryAirport: string | undefined;
   let retryUpdate = false;
   let retryEntering = false;
@@ -105,7 +105,7 @@ export function createPackageDownloads({
     dialog.showProgress();
     dialog.showRetryButton(false);
 
-    /** Goes on only while somebody waits. */
+    /** Awaits a call, then throws if the caller no longer needs the package. */
     async function requireCurrent<Answer>(call: Promise<Answer>): Promise<Answer> {
       const answer = await call;
       if (!current()) throw new Error('Nobody waits for this package any more');
@@ -141,7 +141,7 @@ export function createPackageDownloads({
       return catalogEntry;
     }
 
-    /** Whether a metered connection may be used; only asked about when there is one. */
+    /** Asks the user if the connection is metered. Returns whether the download may use a metered connection. */
     async function confirmConnection(catalogEntry: MapPackageCatalogEntry): Promise<boolean> {
       const { online, metered } = await requireCurrent(store.connectionInfo());
       if (!online) throw new Error('目前沒有可用網路，請連網後下載地圖。');
@@ -157,7 +157,7 @@ export function createPackageDownloads({
       return true;
     } catch (cause) {
       if (!current()) {
-        if (!queue) dialog.close(); // it would go on telling of a download that has ended
+        if (!queue) dialog.close(); // the dialog would still show the cancelled download
         return false;
       }
       console.warn(`The map package of ${icao} is not ready`, cause);
@@ -175,7 +175,7 @@ export function createPackageDownloads({
       dialog.showProgress();
       manager.renderMapPackages();
       const refreshed = refreshInstalledList();
-      if (queue) await refreshed; // the next airport's size depends on it; nobody enters an airport later for it
+      if (queue) await refreshed; // the size of the next download depends on this list
     }
   }
 
@@ -211,7 +211,7 @@ export function createPackageDownloads({
       console.warn('Not every map package was updated', cause);
       const message = errorMessage(cause, '暫時無法下載或更新地圖。');
       showResult(message);
-      dialog.setDescription(''); // it told what was going on
+      dialog.setDescription(''); // removes the text about the current airport
       dialog.setNotice(message);
     } finally {
       state.queue = undefined;
@@ -222,7 +222,7 @@ export function createPackageDownloads({
     }
   }
 
-  /** Throws the sentence that says why not every airport is up to date. */
+  /** Throws an error whose message tells the user why not all airports were updated. */
   async function updateAirports(queue: UpdateQueue): Promise<void> {
     const count = sceneAirports.length;
     state.catalog = await store.catalog({ requireFresh: true });

@@ -82,7 +82,7 @@ test('the shared vehicles can be removed alone once no airport occupies space', 
   remove();
   expect(store.remove).not.toHaveBeenCalled();
   remove();
-  remove(); // once is enough
+  remove(); // ignored while the first removal runs
   await vi.waitFor(() => expect(buttons()).toEqual(['下載地圖', '移除交通工具下載']));
   expect(store.remove).toHaveBeenCalledTimes(1);
   expect(textOf('map-detail-feedback')).toBe('已移除桃園下載資料。');

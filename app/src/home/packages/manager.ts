@@ -13,7 +13,7 @@ import {
   vehicleStatusText,
 } from './view';
 
-/** One airport's map as the trips of the home page need to know it. */
+/** Versions of an airport's map, for the journeys feature. `version` is the latest one. */
 export type MapUpdateRow = {
   airport: string;
   name: string;
@@ -25,9 +25,9 @@ export type MapUpdateRow = {
 export type PackageManagerOptions = {
   config: AppConfig;
   navigation: Pick<HomeNavigation, 'openAirportMap' | 'getAirportMap'>;
-  /** The journeys' list of maps that can be updated. */
+  /** Passes the versions of all maps to the journeys feature. */
   reportMaps: (rows: MapUpdateRow[]) => void;
-  /** Downloads or updates one airport, for the buttons of its page. */
+  /** Downloads or updates the map of one airport. */
   install: (icao: string, entry: MapPackageCatalogEntry | undefined, update: boolean) => Promise<unknown>;
   store?: PackageStore;
   document?: Document;
@@ -36,19 +36,19 @@ export type PackageManagerOptions = {
 };
 
 export type PackageManager = {
-  /** The live record, which the downloads read and write. */
+  /** Shared with the downloads, which also change it. */
   state: PackageState;
-  /** An install, a removal or the update of all runs. */
+  /** Whether an installation, a removal or the update of all maps is running. */
   isBusy(): boolean;
   catalogEntry(icao: string): MapPackageCatalogEntry | undefined;
   renderMapPackages(): void;
   refreshMapPackageList(): Promise<void>;
   refreshMapCatalog(requireFresh?: boolean): Promise<void>;
-  /** Epoch ms of the last catalogue that arrived; 0 before the first. */
+  /** Time of the last successful catalogue request, epoch ms. 0 before the first one. */
   lastCatalogAt(): number;
 };
 
-/** Knows which offline maps are on the device, shows them in the More tab and removes them. */
+/** Manages the offline maps on the device: lists them in the More tab, and removes them. */
 export function createPackageManager({
   config,
   navigation,
@@ -128,7 +128,7 @@ export function createPackageManager({
     const name = airportName(config, icao);
     if (isLocked(state)) return;
     const confirmed = await ask(`移除${name}地圖與未完成下載？再次操作時需重新下載，儲存視角會保留。`);
-    if (!confirmed || isLocked(state)) return; // a download may have begun meanwhile
+    if (!confirmed || isLocked(state)) return; // a download may have started while the dialog was open
     state.busy = true;
     renderMapPackages();
     try {
@@ -147,7 +147,7 @@ export function createPackageManager({
   const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
   function startInstall(icao: string, update: boolean): Promise<unknown> {
-    setText('map-detail-feedback', ''); // it may say that this map was removed
+    setText('map-detail-feedback', ''); // clears an earlier message about this map
     return install(icao, catalogEntry(icao), update);
   }
 

@@ -20,7 +20,7 @@ export const airportName = ({ airports }: AppConfig, icao: string): string => ai
 
 const airportTitle = ({ short_name, iata }: Partial<AirportInfo> = {}) => escapeHtml(`${short_name} · ${iata}`);
 
-/** One row an airport; it opens that airport's own page. */
+/** One row for each airport. It opens the page of that airport's map. */
 export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfig): string =>
   sceneAirports
     .map((icao) => {
@@ -44,7 +44,7 @@ export function vehicleStatusText(packages: PackageState, { vehicleAssets }: App
   ].join(' · ');
 }
 
-/** Files of the same content are stored once and counted once. */
+/** Total size of the files. Those with the same content are counted once. */
 function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
   const sizes = new Map(files.map(({ sha256, id, bytes }) => [sha256 || id, typeof bytes === 'number' ? bytes : 0]));
   return [...sizes.values()].reduce((sum, bytes) => sum + bytes, 0);
@@ -70,7 +70,7 @@ function installLabel({ state, update }: PackageDescription): string {
   return needsRepair(state) ? '重新下載地圖' : '下載地圖';
 }
 
-/** The page of one airport's map: what there is, what it takes, and what can be done. */
+/** The page for an airport's map, with its state, its size and buttons for download and removal. */
 export function airportMapMarkup(packages: PackageState, { airports }: AppConfig, icao: string): string {
   const description = describeMapPackage(packages, icao);
   const { state, entry, ready, update, occupied, text } = description;

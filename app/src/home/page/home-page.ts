@@ -13,7 +13,7 @@ const jsonScriptMarkup = (id: string, value: unknown) =>
 
 const WEATHER_PLACES = Object.fromEntries(OPEN_AIRPORTS.map(({ icao, name, lat, lon }) => [icao, { lat, lon, name }]));
 
-/** The mark of the app, as its logo has it: a quill that climbs over the line of a bay. */
+/** The app's logo: a quill above the line of a bay. */
 const LOGO = `<svg class="home-logo" viewBox="4 4 92 96" aria-hidden="true" fill="none" stroke="currentColor" stroke-linecap="round"><path d="M27 73C23 42 49 15 90 9C88 27 82 40 74 49L61 50L69 55C60 64 50 69 44 70L35 66L38 72Q32 73.5 27 73Z" fill="currentColor" stroke="none"/><path d="M29 70C42 54 56 40 74 25" stroke="var(--logo-vein, #fff)" stroke-width="3.4"/><path d="M12 91Q19 81 27 72" stroke-width="5"/><path d="M27 91C36 83 44 83 52 88S70 95 90 82" stroke-width="6"/></svg>`;
 
 const STYLES = [
@@ -27,8 +27,8 @@ const STYLES = [
 ];
 
 /**
- * The home page as it arrives: readable before any feature runs. The start-up turns it into the app with its tabs, and
- * every element that a feature looks up stands here or in what the start-up adds.
+ * The static home page, which is readable without scripts. startHome() turns it into an app with tabs. Features expect
+ * their elements here or in what startHome() adds.
  */
 export const renderHomePage = (): string => `<!doctype html>
 <html lang="zh-Hant-TW">

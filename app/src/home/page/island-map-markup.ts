@@ -1,8 +1,8 @@
 import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
 
-// Everything here is in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
+// Coordinates are in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
 
-/** What the outline and the three pictures cover. */
+/** The area that the land's outline and the three pictures cover. */
 export const MAP_EXTENT = { x: -1848, y: -2025, width: 4900, height: 4500 };
 const INITIAL_VIEW_BOX = '0 -40 720 840';
 const EXTENT_ATTRIBUTES = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_EXTENT.width}" height="${MAP_EXTENT.height}"`;
@@ -25,10 +25,10 @@ const COMING_DOTS: Record<string, Point> = {
   RCWA: [182.5, 469.63],
 };
 
-/** The map keeps the boxes of the open airports' labels at one size on screen. */
+/** Boxes for the names of open airports. labels.ts keeps their size on the screen constant while the map zooms. */
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
-/** The coming airports that have room for a name, and where the line to it ends. */
+/** Positions of names, for upcoming airports that have room for one, and of the end of the line to each name. */
 const COMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
   RCFN: { text: [480, 520], leader: [535, 540] },
@@ -74,7 +74,7 @@ function comingAirportMarkup({ icao, iata, name }: (typeof COMING_AIRPORTS)[numb
           </g>`;
 }
 
-/** Taiwan and its waters as one vector picture; the outline of the land arrives with the page's data. */
+/** Taiwan and the surrounding sea as an SVG. drawLandOutline() adds the outline of the land later. */
 export const renderIslandPicture = (): string => `<svg
         id="island-picture"
         class="island-picture"

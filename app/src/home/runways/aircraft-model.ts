@@ -16,14 +16,14 @@ const DESIGNATORS = [
   /^ATR[- ]?(?:42|72)(?:[- ]?\d{3})?$/, // ATR 72-600
 ];
 
-/** A type as sources write it, without its maker; empty when the text is no type. */
+/** Returns an aircraft type without its manufacturer, or an empty text if it is not one. */
 export function normalizeModelDesignator(text: unknown): string {
   if (typeof text !== 'string') return '';
   const designator = text.normalize('NFKC').trim().toUpperCase().replace(MANUFACTURER, '');
   return DESIGNATORS.some((pattern) => pattern.test(designator)) ? designator : '';
 }
 
-/** Names the service of a schedule candidate: several candidates may be one flight. */
+/** Identifies the flight of a schedule candidate, because several candidates may be the same flight. */
 const flightKey = (row: Record<string, unknown>): string =>
   String(
     row['service_id'] ||
@@ -34,8 +34,8 @@ const flightKey = (row: Record<string, unknown>): string =>
 const operatingCode = (row: ScheduleRow): string => row.operating_code || row.code || '';
 
 /**
- * The type that an aircraft's own reports name, else that of the one flight of today's schedule which it can be.
- * `now` in Unix seconds.
+ * Returns the aircraft type from the position reports, or else from today's schedule if only one flight matches. `now`
+ * is in Unix seconds.
  */
 export function resolveRunwayAircraftModel(
   aircraft: Record<string, unknown>,

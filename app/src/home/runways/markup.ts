@@ -9,7 +9,7 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import type { RunwayGeometry } from './geometry';
 import type { RunwayMovement, RunwayMovementState } from './movements';
 
-/** How the last request for positions stands. */
+/** State of the position data, and of the last request for them. */
 export type RunwayFeed = {
   hasSnapshot: boolean;
   loading: boolean;
@@ -21,7 +21,7 @@ export type RunwayFeed = {
 const runwayMovementIcons = { departure: ctaIcon('departure'), arrival: ctaIcon('arrival') };
 const ROUTE_WORDS = { departure: '前往', arrival: '來自', unknown: '' };
 
-/** Stands where an aircraft's picture would be. */
+/** Shown instead of a picture of an aircraft. */
 const RADAR = `<svg class="app-runway-radar" viewBox="0 0 120 120" aria-hidden="true"><path d="M60 60 60 6A54 54 0 0 1 106.800 33z" fill="currentColor" opacity=".16"/><g fill="none" stroke="currentColor" stroke-width="1.5"><circle cx="60" cy="60" r="54"/><circle cx="60" cy="60" r="36"/><circle cx="60" cy="60" r="18"/><path d="M60 2v116M2 60h116" opacity=".5"/><path d="M60 60 60 6" stroke-width="2.5"/></g></svg>`;
 
 const NOTE = 'ADS-B 位置觀測推估，不代表航管放行或跑道使用指示。';
@@ -62,7 +62,7 @@ function badgeMarkup(movement: RunwayMovement | undefined): string {
   return `<span class="app-runway-direction is-${kind}">${content}</span>`;
 }
 
-/** Why no aircraft is named. */
+/** Title and explanation for a runway without an identified aircraft. */
 function emptyStateTexts({ ambiguous, fresh }: RunwayMovementState, { loading }: RunwayFeed): [string, string] {
   if (ambiguous) return ['暫無法確認起降', '起降位置觀測有衝突'];
   if (fresh) return ['目前無可確認航機', '等待可確認的跑道位置觀測'];
@@ -100,7 +100,7 @@ function footerText({ movement, fresh }: RunwayMovementState, { delayed, failed 
   return `${observation}${delayed || failed ? ' · 更新延遲' : ''} · 查看／定位跑道 ›`;
 }
 
-/** The cards above the flight list, one for each runway. */
+/** One card for each runway, above the flight list. */
 export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementState[], feed: RunwayFeed): string =>
   states
     .map(
@@ -126,7 +126,7 @@ const runwayChoiceMarkup = (icao: string, states: readonly RunwayMovementState[]
     )
     .join('')}</div>`;
 
-/** One runway in full, with the way to it on the airport's map. */
+/** Details of one runway, with a button that opens it on the airport's map. */
 export function runwayDetailMarkup(
   icao: string,
   states: readonly RunwayMovementState[],

@@ -4,10 +4,13 @@ import { runwayGeometry } from './geometry';
 import { classifyRunwayMovements } from './movements';
 
 const NOW = 1_773_030_000; // noon in Taipei, 2026-03-09
-const COURSE = { RCTP: 53, RCSS: 95, RCKH: 92, RCMQ: 177 }; // towards each first designator
+const COURSE = { RCTP: 53, RCSS: 95, RCKH: 92, RCMQ: 177 }; // heading for each runway's first name
 
 type Icao = keyof typeof runwayGeometry;
-/** A place on or before a runway, seen by who travels towards its first end, or its second. */
+/**
+ * Returns a position on a runway or its extension, `along` metres after its start. `towards` is the end to which the
+ * aircraft moves.
+ */
 function spot(icao: Icao, index: number, along: number, { towards = 0, cross = 0, y = 5 } = {}) {
   const { points } = runwayGeometry[icao].runways[index]!;
   const [end, start] = towards === 0 ? points : [points[1], points[0]];

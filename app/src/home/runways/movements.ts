@@ -9,9 +9,9 @@ import { type RunwayGeometry, runwayGeometry } from './geometry';
 
 type Raw = Record<string, unknown>;
 
-/** What an aircraft does, and how sure it is that it uses the runway: the lowest rank is shown. */
+/** Phases of a movement. If there are several aircraft, the one with the lowest rank is shown. */
 const PHASE_RANKS = { 落地滑跑: 0, 起飛滑跑: 0, 跑道位置觀測: 0, 接地區觀測: 1, 離地爬升: 2, 進場降落: 3 };
-const MAX_CONFLICT_RANK = 1; // up to here two aircraft of different kinds contradict each other
+const MAX_CONFLICT_RANK = 1; // up to this rank, an arrival and a departure on one runway contradict each other
 
 export type RunwayMovementKind = 'departure' | 'arrival' | 'unknown';
 
@@ -20,23 +20,23 @@ export type RunwayMovement = RunwayAircraftModel & {
   id: string;
   code: string;
   phase: keyof typeof PHASE_RANKS;
-  /** Designator of the end in use. */
+  /** Name of the runway in the direction of the movement, such as "05L". */
   runway: string;
   /** Unix seconds. */
   observed_at: number;
-  /** Metres behind the runway's start, in the direction of travel; on an approach the metres still to go. */
+  /** Distance from the runway's start, seen in the direction of the movement, metres. */
   distanceM: number;
-  /** The flight of the schedule, when the aircraft can be only one. */
+  /** The scheduled flight, if only one matches. */
   service?: Raw;
-  /** Whatever names the airline and the route. */
+  /** Fields that identify the airline and the route. */
   airline: Raw;
 };
 
 export type RunwayMovementState = {
   runway: RunwayGeometry;
-  /** The positions are recent and of this airport. */
+  /** Whether the positions are recent and from this airport. */
   fresh: boolean;
-  /** Two aircraft contradict each other, so none is named. */
+  /** Whether the movements of two aircraft contradict each other, so that none is shown. */
   ambiguous: boolean;
   movement?: RunwayMovement;
 } & Record<RunwayMovementKind, RunwayMovement[]>;
@@ -55,7 +55,7 @@ const MAX_APPROACH_M = 15_000;
 
 type Position = { x: number; z: number; y?: number };
 type Sample = { at: number; position?: Position; onGround: unknown; verticalRate?: number; track?: number };
-/** An aircraft whose place and course are known. */
+/** A report of an aircraft with a known position, track and speed. */
 type Report = Sample & {
   raw: Raw;
   position: Position;
@@ -74,7 +74,7 @@ function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
   return isNumber(x) && isNumber(z) ? { x, z, y: optionalNumber(y) } : undefined;
 }
 
-/** Taichung's reports have a place that is not confirmed, or one without a height. */
+/** Taichung's reports may have an unconfirmed position, or one without a height. */
 function readPosition({ position, candidate_position, horizontal_position }: Raw): Position | undefined {
   const place = position ?? candidate_position;
   if (Array.isArray(place)) return toPosition(place[0], place[2], place[1]);
@@ -98,7 +98,7 @@ const aircraftTexts = recordOf({
 });
 const readServices = listOf(readScheduleRow);
 
-/** An aircraft names its airline, type and route in the fields of a schedule's row. */
+/** Reads an aircraft like a row of the schedule, because both have the same fields for airline, type and route. */
 function readAircraft(given: unknown): Raw | undefined {
   const row = readScheduleRow(aircraftTexts(given));
   return row && { ...row, schedule_candidates: readServices((row as Raw)['schedule_candidates']) ?? [] };
@@ -134,7 +134,7 @@ function readReport(given: unknown, now: number): Report | null {
   };
 }
 
-/** The aircraft of a snapshot; none at all when it is old, simulated or another airport's. */
+/** Reads the aircraft of a snapshot. Returns null if the snapshot is old, simulated or from another airport. */
 function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | null {
   if (!isRecord(snapshot)) return null;
   const { airport, status, sample_kind: sampleKind, mode, snapshot_at: at } = snapshot;
@@ -152,18 +152,21 @@ function readSnapshot(snapshot: unknown, icao: string, now: number): Report[] | 
 
 // ── One aircraft on one runway ──
 
-/** Measures places along a runway, in the frame of the airport's scene. */
+/** Returns functions that measure positions and tracks relative to a runway. */
 function createRunwayAxis({ points: [first, second], width }: RunwayGeometry, bearing: number) {
   const axis = [first[0] - second[0], first[1] - second[1]];
   const length = Math.hypot(axis[0], axis[1]);
 
-  /** 1 for a course straight at the first end, -1 for one straight at the second. */
+  /** Returns 1 for a track parallel to the runway towards its first end, and -1 towards its second end. */
   function alignment(track: number): number {
     const turn = ((bearing - track) * Math.PI) / 180;
     return (Math.cos(turn) * axis[0] - Math.sin(turn) * axis[1]) / length;
   }
 
-  /** `along` counts from the end where a movement towards the first (1) or second (-1) end begins. */
+  /**
+   * `along` is the distance from the end where the movement starts. `direction` is 1 towards the runway's first end, -1
+   * towards its second.
+   */
   function locate({ x, z }: Position, direction: number): { along: number; cross: number } {
     const [dx, dz] = [x - second[0], z - second[1]];
     const fromSecond = (dx * axis[0] + dz * axis[1]) / length;
@@ -209,7 +212,10 @@ function classifyRoll({ speedKmh, recent, services }: Report, distanceM: number)
   return { kind: 'unknown', phase: '跑道位置觀測', distanceM };
 }
 
-/** Low over the runway after a descent along it: the wheels are about to touch, or the report of it is late. */
+/**
+ * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
+ * has.
+ */
 function isTouchingDown(report: Report, strip: RunwayAxis, direction: number, along: number): boolean {
   const { raw, position, speedKmh, at, recent } = report;
   const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
@@ -240,7 +246,10 @@ function classifyFlight(report: Report, length: number, along: number, cross: nu
   return null;
 }
 
-/** Level, low and fast over the runway: the scene's own test says whether it counts, not what it is. */
+/**
+ * Returns a movement of unknown kind for an aircraft that is fast and low over the runway but neither climbs nor
+ * descends, by the same rule as the airport scenes.
+ */
 function classifyLowPass(
   report: Report,
   runway: RunwayGeometry,
@@ -283,7 +292,7 @@ function classifyLowPass(
     : null;
 }
 
-// ── All of them ──
+// ── All runways ──
 
 function describeMovement(report: Report, { runway, cross: _, ...found }: Candidate, icao: string, now: number) {
   const { raw, services, track, at } = report;
@@ -301,7 +310,7 @@ function describeMovement(report: Report, { runway, cross: _, ...found }: Candid
   };
 }
 
-/** What moves on each runway of an airport, judged by one answer of the position feed. `now` in Unix seconds. */
+/** Returns the movements on each runway of an airport, from a response of /api/flights. `now` is in Unix seconds. */
 export function classifyRunwayMovements(icao: string, snapshot: unknown, now = pageClock.now()): RunwayMovementState[] {
   if (!Object.hasOwn(runwayGeometry, icao)) return [];
   const { bearing, runways } = runwayGeometry[icao as keyof typeof runwayGeometry];

@@ -10,7 +10,7 @@ const landing = (fields = {}) => ({
   flight_code: 'CI 101',
   airline: '<img src=x onerror=alert(1)>航空',
   observed_at: seconds() - 1,
-  position: [264, 5, -734], // the middle of the northern runway
+  position: [264, 5, -734], // in the middle of the northern runway
   track: 57,
   speed_kmh: 150,
   on_ground: true,

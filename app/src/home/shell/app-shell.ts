@@ -30,8 +30,8 @@ export type AppShellOptions = {
 };
 
 /**
- * Turns the home page, in place and once, from the page of a web site into an app with tabs. The other features of the
- * page find their elements inside what is built here. Throws when the page lacks something that it needs.
+ * Rebuilds the static home page as an app with tabs. This must happen once, before other features look for their
+ * elements. Throws if the page lacks a required element.
  */
 export function buildAppShell({
   flightAirports,
@@ -105,7 +105,7 @@ export function buildAppShell({
     page.append(search, picker, results, heading, scope, board, footer);
     layout.append(page);
 
-    /** The board's title in the view of the full day. */
+    /** Title of the board while it shows the full day. */
     const airportTitle = () => flightAirports[select.value]?.short_name || '機場';
     select.addEventListener('change', () => {
       if (root.dataset['flightsView'] === 'all') title.textContent = airportTitle();

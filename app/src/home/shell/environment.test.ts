@@ -58,7 +58,7 @@ test('the page is dark or light at once, by the weather of the last airport page
   expect([root.dataset['homeTheme'], root.dataset['mapPhase']]).toEqual(['day', 'day']);
   expect(document.getElementById('map-phase-note')!.textContent).toBe('白天台灣 · 海底地形依地理資料');
 
-  now = Date.parse('2026-03-20T17:00:00+08:00'); // the sun stands at some 14°: dark enough under rain clouds
+  now = Date.parse('2026-03-20T17:00:00+08:00'); // the sun is at about 14°, so only rain clouds make the page dark
   vi.setSystemTime(now);
   startTheme().update();
   expect(root.dataset['homeTheme']).toBe('day');
@@ -96,7 +96,7 @@ const pass = async (ms: number) => {
 };
 
 test('the server puts a wrong clock right, and weather grows old with it', async () => {
-  const observed = NOON + 3 * 3_600_000; // the device is three hours behind
+  const observed = NOON + 3 * 3_600_000; // the device's clock is three hours slow
   let online = true;
   const { environment } = bind(async () => {
     if (!online) throw new Error('offline');
@@ -129,7 +129,7 @@ test('after a clock was set ahead, the server is asked at the next tick', async 
 test('another airport moves the sun at once, and what the last one answers late is dropped', async () => {
   const answers = new Map<string, (answer: Answer) => void>();
   const { environment, asked } = bind((url) => new Promise((done) => answers.set(url.slice(-4), done)));
-  choose('RCFN'); // has no weather place: the page stays with Taoyuan
+  choose('RCFN'); // without a weather location, so Taoyuan remains
   choose('RCKH');
   expect(environment.state).toMatchObject({ lat: 22.577, weather: { status: 'unavailable' } });
   expect(asked.map(({ url, signal }) => [url, signal.aborted])).toEqual([

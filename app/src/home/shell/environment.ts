@@ -7,7 +7,7 @@ import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
 import type { RememberedEnvironment } from '../../scene/environment/scene-theme';
 import type { HomeEnvironment, HomeWeather } from './theme';
 
-/** The answer of /api/environment. */
+/** The response of /api/environment. */
 type EnvironmentPayload = RememberedEnvironment & {
   latitude?: unknown;
   longitude?: unknown;
@@ -29,7 +29,7 @@ export type HomeEnvironmentOptions = {
   clock?: PageClock;
 };
 
-/** Keeps the weather of the board's airport and the map's Taiwan clock current. */
+/** Keeps the weather at the board's airport and the clock on the map up to date. */
 export function bindHomeEnvironment({
   environment = globalThis.airportHomeEnvironment,
   remember = (icao, payload) => globalThis.airportSceneTheme?.rememberEnvironment(icao, payload),
@@ -90,7 +90,7 @@ export function bindHomeEnvironment({
     serverTime: ({ server_time }) => Date.parse(server_time) / 1000,
     clock,
     fetcher,
-    /** A failure is not told: the last report keeps ageing, and the map's light shows what is known. */
+    /** Shows no error after a failed request: the last weather remains valid until it is too old. */
     onChange({ answer, failed }) {
       if (answer && !failed) applyEnvironment(answer);
       else if (!state.weather.observed_at) state.weather = UNAVAILABLE;
@@ -101,7 +101,7 @@ export function bindHomeEnvironment({
     tickEnvironment();
     if (deviceClock.leaps === knownLeaps) return;
     knownLeaps = deviceClock.leaps;
-    void feed.refresh(); // the clock was set, or the device slept: the server knows which
+    void feed.refresh(); // the device's clock was changed or stood still, so the server's time is needed
   }, UPDATE_INTERVAL_MS);
   onSight((seen) => seen && tickEnvironment(), signal);
   const changeAirport = () => {

@@ -2,10 +2,10 @@ import { safeLink } from '../../core/text';
 import type { AppConfig } from '../../runtime/app-config';
 import { MapPackages } from '../../runtime/packages/map-packages';
 
-/** Pages of the maker's web site that stand under the app's own origin in links. */
+/** Paths of the website. The page links to them without an origin, so they seem to belong to the app. */
 const WEBSITE_PATHS = ['/contribute', '/privacy', '/login', '/account', '/feedback'];
 
-/** The click listener of the document: links that leave the app open outside it, all others stay as they are. */
+/** Returns the document's click listener. It opens external links outside the app and ignores all others. */
 export const routeExternalLinks =
   (
     { apiBaseUrl }: Pick<AppConfig, 'apiBaseUrl'>,

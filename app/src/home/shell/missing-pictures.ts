@@ -1,23 +1,26 @@
 import { untilNextTry } from '../../runtime/page/picture-turn';
 
-const OWN_IMAGE_PREFIX = '/static/'; // others have a stand-in of their own
-/** Places that have another picture at another hour. */
+const OWN_IMAGE_PREFIX = '/static/'; // other pictures have replacements of their own
+/** Elements whose picture changes with the time of day. */
 const PHOTO_CONTAINERS = '.app-trips-hero, .app-home-airport-photo';
 
 const targetImage = ({ target }: Event): HTMLImageElement | null =>
   target instanceof HTMLImageElement ? target : null;
 const photoContainerOf = (image: HTMLImageElement | null) => image?.closest(PHOTO_CONTAINERS);
 
-/** A picture of nothing, in the same shape: around a missing one browsers draw a frame. */
+/** Returns an empty picture of the same size, because browsers draw a border around a missing one. */
 function blankImageUrl(image: HTMLImageElement): string {
   const [width, height] = ['width', 'height'].map((name) => image.getAttribute(name) ?? 1);
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"/>`;
   return `data:image/svg+xml,${encodeURIComponent(svg)}`;
 }
 
-/** Asks again for pictures that did not come. A scene shows its last one until then, and other places show none. */
+/**
+ * Loads pictures again that have failed. Meanwhile, elements whose picture changes keep the previous one, and others
+ * are blank.
+ */
 export function replaceMissingPictures(page: Document = document): void {
-  /** A copy keeps what was loaded, also without a network. */
+  /** A copy of the last picture that each element has loaded. It stays in memory, so that it also appears offline. */
   const loadedImages = new WeakMap<Element, HTMLImageElement>();
 
   function onLoad(event: Event): void {
@@ -28,7 +31,7 @@ export function replaceMissingPictures(page: Document = document): void {
   }
 
   function replacementUrl(image: HTMLImageElement, failedUrl: string): string {
-    if (image.hidden) return failedUrl; // whoever hides it waits for this one
+    if (image.hidden) return failedUrl; // hidden pictures are only preloaded, and their owner expects this URL
     const container = photoContainerOf(image);
     const lastUrl = container && loadedImages.get(container)?.getAttribute('src');
     return lastUrl && lastUrl !== failedUrl ? lastUrl : blankImageUrl(image);
@@ -44,6 +47,6 @@ export function replaceMissingPictures(page: Document = document): void {
     if (image!.isConnected && image!.getAttribute('src') === replacement) image!.src = failedUrl;
   }
 
-  page.addEventListener('load', onLoad, true); // neither of them bubbles
+  page.addEventListener('load', onLoad, true); // capturing, because these events do not bubble
   page.addEventListener('error', onError, true);
 }

@@ -13,7 +13,7 @@ import { restoreScrollOffsets } from './scroll-restore';
 const MAX_PARENTS = 8;
 const MAX_QUERY_LENGTH = 100;
 
-/** Choices that a press of their button restores; each is the pressed one of its group. */
+/** Groups of buttons, of which one is pressed. A click on that button restores the choice. */
 const CHOICES = {
   kind: { group: '.flight-board', attribute: 'data-kind', values: ['departure', 'arrival'] },
   searchDirection: {
@@ -25,15 +25,15 @@ const CHOICES = {
 } as const;
 
 export type NavigationStateOptions = {
-  /** What an airport page handed back, taken once when the page started. */
+  /** The state that an airport page has returned at the start of this page, if any. */
   saved: NavigationState | null;
-  /** The navigation's live record: read for a capture, written by a restore. */
+  /** The navigation's own record. restoreSceneState() changes it. */
   position: HomePosition;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
   isFlightDetail: () => boolean;
   isContextPage: (name: string) => boolean;
-  /** Rewrites the address and shows the place. */
+  /** Writes the route to the URL and shows it. */
   showRoute: (place: HomeRoute) => void;
 };
 
@@ -41,7 +41,10 @@ export type NavigationStateKeeper = { captureNavigation(): Captured; restoreScen
 
 const limitedText = (value: unknown): string => String(value ?? '').slice(0, MAX_QUERY_LENGTH);
 
-/** Lets the user come back from an airport's page to exactly what they left: that visit unloads this page. */
+/**
+ * Saves the state of the home page when the user opens an airport page, because the browser unloads the home page.
+ * Restores it when the user returns.
+ */
 export function createNavigationState({
   saved,
   position,
@@ -54,7 +57,7 @@ export function createNavigationState({
   const findControl = <Found extends HTMLInputElement | HTMLSelectElement>(id: string) =>
     document.getElementById(id) as Found | null;
   const searchField = () => findControl<HTMLInputElement>('national-flight-search');
-  const homeField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only while the dashboard stands
+  const homeField = () => findControl<HTMLInputElement>('app-home-flight-query'); // only on the dashboard
   const boardAirport = () => findControl<HTMLSelectElement>('board-airport');
 
   function pressedValue({ group, attribute }: (typeof CHOICES)[keyof typeof CHOICES]): string | undefined {
@@ -99,13 +102,13 @@ export function createNavigationState({
       if (!value) continue;
       const button = document.querySelector<HTMLElement>(`${group} [${attribute}="${value}"]`);
       if (button) button.click();
-      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // its buttons come later
+      else if (name === 'tripFilter') currentRuntime()?.restoreTripFilter?.(value); // these buttons do not exist yet
     }
     const runway = state['runway'];
     if (isRecord(runway)) currentRuntime()?.restoreRunway?.(runway as { airport: string; selected: string });
   }
 
-  /** What lay open over the tabs. */
+  /** Reopens the pages that were open over the tabs. */
   function restoreOverlays({ flightDetail, detailScroll, transport }: NavigationState): void {
     const runtime = currentRuntime();
     if (isRecord(flightDetail)) {
@@ -125,7 +128,7 @@ export function createNavigationState({
       .filter((entry) => entry !== null);
     restoreControls(saved);
     showRoute(route);
-    position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // the full day's page has just noted its own
+    position.currentFlightsScroll = Number(currentFlightsScroll) || 0; // showRoute() has just overwritten this
     const home = homeField();
     if (home) home.value = limitedText(saved['homeQuery']);
     restoreOverlays(saved);

@@ -106,7 +106,7 @@ test('a child view keeps its tab highlighted, and back returns to where it was o
   expect([shownPages(), byId('app-trips-page').scrollTop]).toEqual(['app-trips-page', 240]);
 
   navigation.openMoreChild('scene');
-  tab('more'); // a tab forgets the way that led there
+  tab('more'); // a tab clears the list of pages to return to
   expect([currentTab(), location.hash]).toEqual(['more', '#more']);
   pressBack();
   expect(location.hash).toBe('#more');
@@ -137,7 +137,7 @@ test('back closes a dialog, then cancels an entry, then asks the page that lies 
   const refuse = (event: Event) => event.preventDefault();
   dialog.addEventListener('cancel', refuse);
 
-  pressBack(); // an install runs: the dialog stays, and nothing else moves
+  pressBack(); // the dialog cannot be closed during an installation
   expect([dialog.open, cancelAirportEntry.mock.calls.length]).toEqual([true, 0]);
   dialog.removeEventListener('cancel', refuse);
   pressBack();
@@ -202,7 +202,7 @@ test('the title of a new page takes the focus, which its control has lost; a tab
   expect(focusIsOn(title)).toBe(true);
   navigation.openFlightDetail();
   expect(focusIsOn(title)).toBe(true);
-  navigation.openFlightDetail(); // drawn again
+  navigation.openFlightDetail(); // open already
   expect(focusIsOn(title)).toBe(false);
   navigation.openContextPage(contextPage());
   expect(focusIsOn(title)).toBe(true);

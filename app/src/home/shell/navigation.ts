@@ -20,10 +20,10 @@ import {
   settingsViewName,
 } from './page-places';
 
-/** Where the user is, and where back returns to. */
+/** The current route, and the ones to which the back button returns. */
 export type HomePosition = HomeRoute & {
   parents: NavigationEntry[];
-  /** Scroll offset of the flights page's current window, kept while the full day shows. */
+  /** Scroll offset of the current flights, saved while the page shows the full day. */
   currentFlightsScroll: number;
 };
 
@@ -37,7 +37,7 @@ export type HomeNavigation = {
   isFlightDetail(): boolean;
   context(): HomeRoute;
   onFlightDetailClose(callback: () => void): void;
-  /** The callback answers true when it handled the back press. */
+  /** The callback returns true if it has handled the back button. */
   onFlightDetailBack(callback: () => boolean): void;
   openPage(page: string): void;
   openReminders(): void;
@@ -51,11 +51,11 @@ export type HomeNavigation = {
 };
 
 export type HomeNavigationOptions = {
-  /** The airports of the configuration. */
+  /** The airports in the app's configuration. */
   airports: Record<string, AirportInfo>;
-  /** Those with a 3D page. */
+  /** Codes of the airports with a 3D page. */
   codes: readonly string[];
-  /** Every airport with flights; grows while the page runs. */
+  /** All airports with a flight board. More are added while the page runs. */
   flightAirports?: Record<string, Partial<AirportInfo>>;
   document?: Document;
   events?: EventTarget;
@@ -65,7 +65,7 @@ export type HomeNavigationOptions = {
 };
 
 /**
- * Builds the app's pages and moves between them. It keeps its own way back and only ever rewrites the current entry of
+ * Builds the app's pages and navigates between them. It has its own back stack, and only replaces the current entry of
  * the browser's history. Resolves when the device's back button is bound.
  */
 export async function createHomeNavigation({
@@ -123,7 +123,10 @@ export async function createHomeNavigation({
     for (const page of Object.values(pages)) setInteractive(page, false);
   }
 
-  /** The board's heading holds the airport picker while the full day shows. */
+  /**
+   * Switches the flights page between the current flights and the full day, which has the airport picker in its
+   * heading.
+   */
   function arrangeFlightsPage(full: boolean): void {
     const { board, heading, title, tools, picker, pickerLabel, results, search, feedState, openFullSchedule } = flights;
     root.dataset['flightsView'] = full ? 'all' : 'current';
@@ -173,7 +176,7 @@ export async function createHomeNavigation({
     for (const element of pages[position.page].querySelectorAll<HTMLElement>('[inert]')) element.inert = false;
   }
 
-  /** Rewrites the address to a place and shows it. Its title takes the focus, unless a tab has it: tabs stay. */
+  /** Writes the route to the URL and shows it. Focuses the title, unless the focus is in the tab bar. */
   function showRoute(route: HomeRoute): void {
     updateUrl(route);
     applyRoute(route.page, route.child);
@@ -208,7 +211,7 @@ export async function createHomeNavigation({
     }
   }
 
-  /** Heard rather than asked for: a web view that knows no popovers refuses a selector that names open ones. */
+  /** Remembers the open popover by its events, because some web views reject the selector `:popover-open`. */
   function trackOpenPopover({ target, newState }: ToggleEvent): void {
     if (!(target as Element).matches('[popover]:not([popover="manual"])')) return;
     openPopover = newState === 'open' ? (target as HTMLElement) : null;
@@ -227,13 +230,19 @@ export async function createHomeNavigation({
     return dialog !== undefined;
   }
 
-  /** One press undoes one thing: a popover, a dialog, a running way into an airport, or a step of the navigation. */
+  /**
+   * Handles one press of the back button: closes a popover or a dialog, cancels the opening of an airport, or navigates
+   * back.
+   */
   function handleBack(): void {
     if (isEnteringAirport() || closePopover() || closeOpenDialog() || currentRuntime()?.cancelAirportEntry?.()) return;
     goBack();
   }
 
-  /** Context pages and the flight detail are never opened by an address: nobody knows what they would show. */
+  /**
+   * Shows the route in the URL. Context pages and flight details cannot be opened by URL, because it does not contain
+   * their data.
+   */
   function applyUrlFragment(): void {
     const { route, needsRewrite } = parseFragment(location.hash);
     if (needsRewrite) updateUrl(route);
@@ -262,7 +271,7 @@ export async function createHomeNavigation({
     flights.select.dispatchEvent(new Event('change', { bubbles: true }));
   }
 
-  document.addEventListener('beforetoggle', trackOpenPopover, true); // it does not bubble
+  document.addEventListener('beforetoggle', trackOpenPopover, true); // capturing, because this event does not bubble
   header.back.addEventListener('click', handleBack);
   header.reminders.addEventListener('click', () => navigate('reminders'));
   header.brand.addEventListener('click', (event) => {
@@ -283,7 +292,7 @@ export async function createHomeNavigation({
     () => {
       events.removeEventListener('popstate', applyUrlFragment);
       events.removeEventListener('hashchange', applyUrlFragment);
-      backButton.then((handle) => handle.remove()).catch(() => undefined); // nothing to remove then
+      backButton.then((handle) => handle.remove()).catch(() => undefined); // the listener was not added
     },
     { once: true },
   );

@@ -3,14 +3,14 @@ import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './page-places';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
-/** A full-screen page that another feature owns, laid over the tabs. */
+/** A full-screen page of another feature that opens over the tabs. */
 export type ContextPage = {
   name: string;
   element: HTMLElement;
   title: string;
-  /** The tab that stays highlighted; it also stands before the name in the address. */
+  /** Name of the tab that stays highlighted. It also begins the URL's fragment. */
   owner?: string;
-  /** Answers true when it handled a back press itself. */
+  /** Returns true if it has handled the back button. */
   onBack?: () => boolean;
   onClose?: () => void;
   returnFocus?: () => HTMLElement | null | undefined;
@@ -19,14 +19,14 @@ export type ContextPage = {
 type OverlaysOptions = {
   shell: ReturnType<typeof buildAppShell>;
   document: Document;
-  /** The tab's page that lies below. */
+  /** Name of the tab page below. */
   currentPage: () => string;
   hidePages: () => void;
-  /** Without a name, the tab of the place below. */
+  /** Without a name, highlights the tab of the page below. */
   highlightTab: (page?: string) => void;
   updateNavigationLevel: () => void;
   replaceUrl: (address: string, name: string) => void;
-  /** Shows the place below again, with its address. */
+  /** Shows the tab page below again, and its URL. */
   showPageBelow: () => void;
 };
 
@@ -36,13 +36,16 @@ export function setInteractive(element: HTMLElement, live: boolean): void {
   else element.setAttribute('aria-hidden', 'true');
 }
 
-/** Pages that are laid over the tabs leave the screen too. */
+/** Pages over the tabs are hidden when they close. Tab pages only become inert, so that they keep their layout. */
 function setShown(element: HTMLElement, shown: boolean): void {
   element.hidden = !shown;
   setInteractive(element, shown);
 }
 
-/** What lies over the tabs: one page of another feature, and the page of a flight, which may lie over the day's flights. */
+/**
+ * Opens and closes the pages over the tabs: one context page, and the flight details, which can cover the list of daily
+ * flights.
+ */
 export function createOverlays({
   shell,
   document,
@@ -67,7 +70,10 @@ export function createOverlays({
     header.title.textContent = title;
   }
 
-  /** The title takes the focus, as what had it is gone with its page: the new page's name is read out. */
+  /**
+   * Focuses the title, so that a screen reader announces the new page. The element that had the focus is no longer
+   * visible.
+   */
   function setHeader(title: string, address: string, name: string): void {
     setTitle(title);
     header.back.hidden = false;
@@ -152,7 +158,7 @@ export function createOverlays({
     dispatch('airport-flight-detail-visibility', { open: false });
   }
 
-  /** One step back in what lies on top; false when nothing does. */
+  /** Goes back in the topmost page. Returns false if none is open over the tabs. */
   function goBack(): boolean {
     if (flightDetail && (!contextPage || isContextPage(DAILY_FLIGHTS))) {
       if (!handleDetailBack()) closeFlightDetail();

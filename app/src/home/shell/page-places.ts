@@ -1,12 +1,12 @@
 import { type HomePageName, normalizeNavigationState } from '../../runtime/page/navigation-memory';
 
-/** A tab and what it shows: "main" or one of its child views. */
+/** A tab and its view: "main" or a child view. */
 export type HomeRoute = { page: HomePageName; child: string };
 
 const AIRPORT_MAP_PREFIX = 'airport-maps/';
 const HOME_ROUTE: HomeRoute = { page: 'home', child: 'main' };
 
-/** Children of More that have a page of their own. */
+/** Child views of the More tab that are now tab pages of their own. */
 const MOVED_ROUTES: Record<string, HomeRoute> = {
   'more/tracking': { page: 'trips', child: 'main' },
   'more/reminders': { page: 'reminders', child: 'main' },
@@ -34,7 +34,10 @@ const CHILD_TITLES: Record<string, string> = {
 export const FLIGHT_DETAIL_TITLE = '航班詳情';
 export const BOARD_TITLE = '航班動態';
 
-/** The nearest place that exists: an unknown page is the home tab, an unknown child its main view. */
+/**
+ * Returns the route if it exists. Otherwise an unknown child leads to the tab's main view, and an unknown tab to the
+ * home tab.
+ */
 export function resolveRoute(page: string, child = 'main'): HomeRoute {
   const moved = MOVED_ROUTES[`${page}/${child}`];
   if (moved) return moved;
@@ -44,13 +47,13 @@ export function resolveRoute(page: string, child = 'main'): HomeRoute {
 
 export const isFullSchedule = ({ page, child }: HomeRoute): boolean => page === 'flights' && child === 'all';
 
-/** The airport whose map package a place shows. */
+/** Returns the airport whose map package the route shows, if any. */
 export const airportOfMapRoute = ({ page, child }: HomeRoute): string | null =>
   page === 'more' && child.startsWith(AIRPORT_MAP_PREFIX) ? child.slice(AIRPORT_MAP_PREFIX.length) : null;
 
 export const airportMapChild = (icao: string): string => AIRPORT_MAP_PREFIX + icao;
 
-/** The view of the More tab that a child shows: all airports share one. */
+/** Name of the element in the More tab that shows a child view. All airports share one. */
 export const settingsViewName = (child: string): string =>
   child.startsWith(AIRPORT_MAP_PREFIX) ? 'airport-map-detail' : child;
 
@@ -60,7 +63,7 @@ export function routeTitle(route: HomeRoute, airports: Record<string, { short_na
   return route.child === 'main' ? PAGE_TITLES[route.page] : (CHILD_TITLES[route.child] ?? '');
 }
 
-/** Where a place stands in the address; the home tab has the bare path. */
+/** Returns the URL of a route: a fragment, or only the path for the home tab. */
 export function routeUrl({ page, child }: HomeRoute, pathname: string): string {
   if (page === 'home') return pathname;
   return `#${page}${child === 'main' ? '' : `/${child}`}`;
@@ -68,7 +71,7 @@ export function routeUrl({ page, child }: HomeRoute, pathname: string): string {
 
 export const FLIGHT_DETAIL_HASH = '#flights/detail';
 
-/** What a fragment leads to, and whether the address must be rewritten: it is an old one or cannot be restored. */
+/** Returns the route in a URL fragment. `needsRewrite` means that the fragment is outdated or cannot be restored. */
 export function parseFragment(hash: string): { route: HomeRoute; needsRewrite: boolean } {
   const [name = '', ...rest] = hash.replace(/^#/, '').split('/');
   const child = rest.join('/') || 'main';

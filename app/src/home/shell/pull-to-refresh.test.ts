@@ -17,7 +17,7 @@ async function open(status: RefreshOutcome['status'] = 'updated') {
   return { refreshBoard, refreshSearch, strip, button };
 }
 
-/** A finger that moves through these offsets from where it was put down, and leaves. */
+/** Touches the target, moves by each of these offsets from there, and lifts the finger. */
 function drag(target: Element, ...offsets: [number, number][]): void {
   const fire = (name: string, touches: object[]) =>
     target.dispatchEvent(Object.assign(new Event(name, { bubbles: true, cancelable: true }), { touches }));

@@ -7,7 +7,7 @@ const MAX_DISTANCE_PX = 100;
 const RESISTANCE = 0.48;
 const MIN_GESTURE_PX = 10;
 const MAX_UPWARD_PX = 8;
-const MAX_TOP_SCROLL_PX = 1; // a page that is scrolled further is not at its top
+const MAX_TOP_SCROLL_PX = 1; // maximum scroll offset of a page that is at its top
 const RESULT_SHOWN_MS = 1400;
 
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"]), [role="slider"]';
@@ -28,7 +28,7 @@ export type PullRefreshOptions = {
   refreshSearch: () => Promise<RefreshOutcome>;
 };
 
-/** Pulling the flights page down from its top, or one button, brings its flights up to date and says how that went. */
+/** Updates the flights when the user pulls down the top of the page or presses the button, and shows the result. */
 export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefreshOptions): void {
   const { dataset } = document.documentElement;
   const page = document.getElementById('app-flights-page')!;
@@ -93,13 +93,13 @@ export function bindFlightPullRefresh({ refreshBoard, refreshSearch }: PullRefre
       return;
     reset();
     previousAnchoring = page.style.getPropertyValue('overflow-anchor');
-    page.style.setProperty('overflow-anchor', 'none'); // else the growing strip scrolls the page away
+    page.style.setProperty('overflow-anchor', 'none'); // otherwise the browser scrolls the page when the strip grows
     show('down', '下拉以更新航班');
     const [{ clientX: x, clientY: y, identifier: id }] = touches as unknown as [Touch];
     touchStart = { x, y, id };
   }
 
-  /** What a move of the finger means: a pull, nothing yet, or another gesture. */
+  /** Whether a movement is a pull, another gesture, or too short to decide. */
   function classifyMove(dx: number, dy: number): 'pull' | 'wait' | 'other' {
     if (isDragging) return 'pull';
     if ((dx > MIN_GESTURE_PX && dx > Math.abs(dy)) || dy < -MAX_UPWARD_PX) return 'other';

@@ -3,8 +3,8 @@ const TOLERANCE_PX = 2;
 const GESTURES = ['pointerdown', 'touchstart', 'wheel', 'keydown'];
 
 /**
- * Brings pages back to their scroll offsets. A page whose content is still on its way is tried again with every change
- * of its elements, until it is there, time is up, or the user takes over.
+ * Restores the scroll offsets of pages. While a page is still too short, tries again whenever its content changes, for
+ * 20 s at most, or until the user scrolls.
  */
 export function restoreScrollOffsets(pages: Record<string, HTMLElement>, offsets: Record<string, unknown>): void {
   const pendingOffsets = new Map<HTMLElement, number>();

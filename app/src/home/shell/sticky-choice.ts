@@ -2,15 +2,16 @@ import { watchViewportResize } from '../../runtime/page/page-utilities';
 
 export type StickyChoiceOptions = {
   scroller: HTMLElement;
-  /** An element without height, and after it the one that sticks to the top. Both may come and go. */
+  /** An element without height, directly before the sticky one. Both elements may be replaced. */
   anchor: () => HTMLElement | null;
+  /** The group of buttons that sticks to the top. */
   choice: () => HTMLElement | null;
   isShown?: () => boolean;
-  /** For whatever else depends on how far the page is scrolled. */
+  /** Called after each check, for other updates that depend on the scroll offset. */
   onCheck?: () => void;
 };
 
-/** Marks a choice that has stuck to the top of its scroller, so that it can stand out from what passes below. */
+/** Adds the class `is-stuck` to a group of buttons while it sticks to the top of its scroller. */
 export function watchStickyChoice({ scroller, anchor, choice, isShown = () => true, onCheck }: StickyChoiceOptions) {
   const listeners = new AbortController();
   let frame = 0;

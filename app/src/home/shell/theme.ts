@@ -2,22 +2,22 @@ import { createForegroundInterval, onSight } from '../../runtime/page/sight';
 import type { LightWeather, SceneTheme } from '../../scene/environment/scene-theme';
 import { type MapAppearance, type MapPhase, mapAppearance } from '../map/appearance';
 
-/** The weather as the API server reports it; `observed_at` is ISO text. */
+/** Weather as the API returns it. `observed_at` is a date in ISO 8601. */
 export type HomeWeather = LightWeather & { observed_at?: string | null };
 
 export type HomeEnvironment = {
   state: {
-    /** The place whose sun the page follows. */
+    /** Position for which the altitude of the sun is calculated, degrees. */
     lat: number;
     lon: number;
     /** Server clock minus device clock, ms. */
     offset: number;
     weather: HomeWeather;
   };
-  /** Brings the page's colours and the map's light up to this moment. */
+  /** Adapts the colours of the page and its map to the current time. */
   update(): void;
   mapAppearance(altitude: number): MapAppearance;
-  /** The time of the home page, ms: the device's clock, put right by the server's. */
+  /** Current time in ms: the device's clock, corrected by the server's. */
   now(): number;
 };
 
@@ -40,13 +40,15 @@ const phaseNote = (phase: MapPhase, isSunRising: boolean): string =>
 
 export type HomeThemeOptions = {
   theme: SceneTheme;
-  /** The script's data: the airport whose remembered weather counts, and where it lies. */
+  /** The script's data attributes: an airport, whose cached weather is used, and its position. */
   scriptData: DOMStringMap;
   document?: Document;
   clock?: () => number;
 };
 
-/** The light of the home page: it turns dark and light like the airport scenes, and the map follows the sun. */
+/**
+ * Makes the page dark or light, by the sun and the weather like airport pages, and colours the map by the sun alone.
+ */
 export function createHomeEnvironment({
   theme,
   scriptData,
@@ -67,7 +69,7 @@ export function createHomeEnvironment({
     const { altitude, azimuth } = theme.solarPosition(new Date(now()), state.lat, state.lon);
     const { night, weatherDimming } = theme.lightingState(altitude, state.weather);
     theme.setNight(night);
-    const isDark = root.classList.contains('night'); // the user's choice of appearance may have overruled the sun
+    const isDark = root.classList.contains('night'); // the user's choice of appearance may overrule the sun
     root.dataset['homeTheme'] = isDark ? 'night' : 'day';
     document
       .querySelector('meta[name="theme-color"]')
@@ -99,7 +101,7 @@ export function createHomeEnvironment({
   return { state, update, mapAppearance, now };
 }
 
-/** Colours the page at once, and again as time goes on while somebody looks. */
+/** Sets the colours now, every 15 s, and when the page becomes visible. */
 export function installHomeTheme(options: HomeThemeOptions & { events?: EventTarget }): HomeEnvironment {
   const { document = globalThis.document, events = window } = options;
   const environment = createHomeEnvironment(options);
