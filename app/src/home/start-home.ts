@@ -45,7 +45,7 @@ import { bindFlightPullRefresh } from './shell/pull-to-refresh';
  */
 export async function startHome(): Promise<void> {
   const outlineDrawn = drawLandOutline();
-  const onPageHide = (leave: () => void) => window.addEventListener('pagehide', leave, { once: true });
+  const onPageHide = (dispose: () => void) => window.addEventListener('pagehide', dispose, { once: true });
 
   // Until the first response of a server, the page uses the server time that was cached by the last visit.
   if (globalThis.airportHomeEnvironment) pageClock.follow(globalThis.airportHomeEnvironment.now() / 1000);

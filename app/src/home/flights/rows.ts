@@ -83,30 +83,32 @@ export function summarizeBoard(
 ): BoardSummary {
   const payload = state?.payload;
   const freshness = scheduleFreshness(payload, state?.failed, now);
-  const usable = freshness !== 'unavailable';
-  const waiting = Boolean(state?.loading) && !payload;
+  const isUsable = freshness !== 'unavailable';
+  const isFirstLoad = Boolean(state?.loading) && !payload;
   const clockOnly = isClockOnly(payload) || timeBasis === 'clock-only';
   const named = scheduleSourceLink(payload, fallback);
   const source = { label: named.label, url: named.url || fallback.url };
   const isDated = !clockOnly || isOfficialDisplaySchedule(payload);
-  const today = (usable ? selectTodaysRows(payload, now) : []).filter((row) => !isDated || isOnTodaysList(row, now));
+  const todaysRows = (isUsable ? selectTodaysRows(payload, now) : []).filter(
+    (row) => !isDated || isOnTodaysList(row, now),
+  );
 
-  const isCountable = usable && (!clockOnly || (isOfficialDisplaySchedule(payload) && payload.complete === true));
+  const isCountable = isUsable && (!clockOnly || (isOfficialDisplaySchedule(payload) && payload.complete === true));
   const count = (kind: ScheduleKind) =>
-    isCountable ? String(today.filter((row) => flightKind(row) === kind).length) : '—';
+    isCountable ? String(todaysRows.filter((row) => flightKind(row) === kind).length) : '—';
 
   const liveText = source.label === '交通部 TDX' ? 'TDX 班表' : clockOnly ? '表定時間' : '官方班表';
   const feedTexts = { live: liveText, stale: '更新延遲', unavailable: '暫無資料' };
   return {
     payload,
     freshness,
-    isUsable: usable,
-    isFirstLoad: waiting,
+    isUsable,
+    isFirstLoad,
     clockOnly,
     source,
-    todaysRows: today,
+    todaysRows,
     totals: { departure: count('departure'), arrival: count('arrival') },
-    feedText: waiting ? '讀取中' : feedTexts[freshness],
+    feedText: isFirstLoad ? '讀取中' : feedTexts[freshness],
   };
 }
 

@@ -50,9 +50,9 @@ export function bindNationalFlightSearch(
   const isDue = () => nextRound.day !== today() || deviceClock.now() >= nextRound.dueAt;
 
   function render(): void {
-    const active = query !== '' && isMainView();
+    const isActive = query !== '' && isMainView();
     const now = pageNow();
-    const found = active ? finder.find({ airports, getBoard: boards.of, query, direction, now }) : undefined;
+    const found = isActive ? finder.find({ airports, getBoard: boards.of, query, direction, now }) : undefined;
     draw({
       found,
       subject: `${direction} ${query}`,
@@ -177,12 +177,12 @@ export function bindNationalFlightSearch(
   document.addEventListener('airport-app-network-change', onReturn, { signal });
   window.addEventListener('online', onReturn, { signal });
   window.addEventListener('airport-brands-updated', onBrandsUpdate, { signal });
-  const tickTimer = setInterval(() => isFetchingAllowed() && updateSearch(), CHECK_INTERVAL_MS);
+  const checkTimer = setInterval(() => isFetchingAllowed() && updateSearch(), CHECK_INTERVAL_MS);
   window.addEventListener(
     'pagehide',
     () => {
       listeners.abort();
-      clearInterval(tickTimer);
+      clearInterval(checkTimer);
       cancel();
     },
     { once: true },

@@ -51,7 +51,7 @@ export function bindIslandAircraft({
   const elementsById = new Map<string, AircraftElements>();
   const pose: Report = { x: 0, y: 0, heading: 0, at: 0, source: '' };
   let isOn = readStored(SETTING_KEY) !== 'false';
-  let aircraft: readonly IslandAircraft[] = [];
+  let aircraftList: readonly IslandAircraft[] = [];
   let isDelayed = false;
   let frame = 0;
   let drawnAt = 0;
@@ -74,20 +74,20 @@ export function bindIslandAircraft({
     drawnAt = now;
     if (isOn) {
       const shownAt = now - (reducedMotion() ? 0 : DISPLAY_DELAY_S);
-      for (const one of aircraft) {
-        if (interpolatePose(one, now, shownAt, pose)) drawAircraft(one, now);
-        else removeElements(one.id);
+      for (const aircraft of aircraftList) {
+        if (interpolatePose(aircraft, now, shownAt, pose)) drawAircraft(aircraft, now);
+        else removeElements(aircraft.id);
       }
     }
     showState();
   }
 
   /** Updates an aircraft's elements, but only if the change is visible. */
-  function drawAircraft(one: IslandAircraft, now: number): void {
-    const element = elementsById.get(one.id) ?? createElements(one.id);
+  function drawAircraft(aircraft: IslandAircraft, now: number): void {
+    const element = elementsById.get(aircraft.id) ?? createElements(aircraft.id);
     const { plane, trail, shown } = element;
-    const hasNewReports = element.aircraft !== one;
-    if (hasNewReports) plane.dataset['source'] = one.source;
+    const hasNewReports = element.aircraft !== aircraft;
+    if (hasNewReports) plane.dataset['source'] = aircraft.source;
     if (
       hasNewReports ||
       Math.hypot(pose.x - shown.x, pose.y - shown.y) > MIN_PLANE_MOVE ||
@@ -100,11 +100,11 @@ export function bindIslandAircraft({
       shown.heading = pose.heading;
     }
     if (hasNewReports || Math.hypot(pose.x - element.trailEnd.x, pose.y - element.trailEnd.y) > MIN_TRAIL_MOVE) {
-      trail.setAttribute('d', trailPath(one, now, pose));
+      trail.setAttribute('d', trailPath(aircraft, now, pose));
       element.trailEnd.x = pose.x;
       element.trailEnd.y = pose.y;
     }
-    element.aircraft = one;
+    element.aircraft = aircraft;
   }
 
   function createElements(id: string): AircraftElements {
@@ -141,7 +141,7 @@ export function bindIslandAircraft({
       if (answer && !failed) {
         const reportedIds = new Set(answer.aircraft.map(({ id }) => id));
         for (const id of elementsById.keys()) if (!reportedIds.has(id)) removeElements(id);
-        aircraft = answer.aircraft;
+        aircraftList = answer.aircraft;
         if (noteElement) noteElement.textContent = answer.sourceNote;
       }
       if (isActive()) draw();

@@ -103,7 +103,7 @@ function createOpenLabel(airport: Element) {
 }
 
 /** The label of an airport that is not open yet: a name that must not cover its dot, and a line between them. */
-function createComingLabel(text: SVGTextElement) {
+function createUpcomingLabel(text: SVGTextElement) {
   const code = text.querySelector('.upcoming-label-code');
   const leader = text.parentElement!.querySelector('.upcoming-leader');
   const anchor = { x: numberAttribute(text, 'x'), y: numberAttribute(text, 'y') };
@@ -142,8 +142,11 @@ export function bindHomeLayout(): void {
   const picture = document.getElementById('island-picture') as SVGSVGElement | null;
   if (!picture) return;
   const open = [...picture.querySelectorAll('.map-airport')].map(createOpenLabel);
-  const labels = [...open, ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createComingLabel)];
-  const comingDots = picture.querySelectorAll('.upcoming-dot');
+  const labels = [
+    ...open,
+    ...[...picture.querySelectorAll<SVGTextElement>('.upcoming-label')].map(createUpcomingLabel),
+  ];
+  const upcomingDots = picture.querySelectorAll('.upcoming-dot');
   const scaleFigures = picture.querySelectorAll('.map-scale text');
   const overlays = [...document.querySelectorAll(OVERLAYS)];
   let frame = 0;
@@ -174,7 +177,7 @@ export function bindHomeLayout(): void {
     const space = { obstacles: [...dots, ...overlays.map(rectOnMap)], visibleArea: rectOnMap(picture!) };
     for (const label of labels) label.layOut(scale, style, space);
     const boxes = space.obstacles.slice(dots.length + overlays.length);
-    for (const dot of comingDots) {
+    for (const dot of upcomingDots) {
       const dotPoint = { left: numberAttribute(dot, 'cx'), top: numberAttribute(dot, 'cy'), width: 0, height: 0 };
       dot.classList.toggle(
         'is-under-label',

@@ -62,26 +62,26 @@ export function bindHomeRelief(): void {
   }
 
   /** Whether the painted area still covers the map at rest, and has about the resolution of the screen. */
-  function isAreaUsable(stage: PaintedArea, rest: ViewBox, pixelsPerUnit: number): boolean {
-    const change = stage.pixelsPerUnit / pixelsPerUnit;
-    return containsBox(stage.region, rest) && change < MAX_SCALE_CHANGE && change > 1 / MAX_SCALE_CHANGE;
+  function isAreaUsable(area: PaintedArea, restBox: ViewBox, pixelsPerUnit: number): boolean {
+    const scaleChange = area.pixelsPerUnit / pixelsPerUnit;
+    return containsBox(area.region, restBox) && scaleChange < MAX_SCALE_CHANGE && scaleChange > 1 / MAX_SCALE_CHANGE;
   }
 
   /** Creates a painter for the current size of the map. The previous one stays in use until the new one is ready. */
-  async function createPainter(rest: ViewBox, pixelsPerUnit: number): Promise<void> {
+  async function createPainter(restBox: ViewBox, pixelsPerUnit: number): Promise<void> {
     if (isPreparing || !pictures) return;
     isPreparing = true;
     try {
       // Firefox only measures visible elements, and the coastline is hidden once the canvas is ready.
       landBox ??= coastline!.getBBox();
-      const stage = { region: enlargeBox(rest, AREA_ENLARGEMENT, extent), pixelsPerUnit };
-      const pieces = await cropMapPictures(pictures, extent, stage.region);
+      const area = { region: enlargeBox(restBox, AREA_ENLARGEMENT, extent), pixelsPerUnit };
+      const croppedPictures = await cropMapPictures(pictures, extent, area.region);
       if (disposed) return;
       painter?.dispose();
       painter = createMapPainter({
         document,
-        area: stage,
-        pictures: pieces,
+        area: area,
+        pictures: croppedPictures,
         land: new Path2D(outline!),
         landBox,
         gradients: {
@@ -108,9 +108,9 @@ export function bindHomeRelief(): void {
     const ratio = reliefPixelRatio(width, height, devicePixelRatio || 1);
     const canvasWidth = Math.max(1, Math.round(width * ratio));
     const canvasHeight = Math.max(1, Math.round(height * ratio));
-    const rest = view.overview() ?? extent;
-    if (!painter || !isAreaUsable(painter.area, rest, canvasWidth / rest.width))
-      void createPainter(rest, canvasWidth / rest.width);
+    const restBox = view.overview() ?? extent;
+    if (!painter || !isAreaUsable(painter.area, restBox, canvasWidth / restBox.width))
+      void createPainter(restBox, canvasWidth / restBox.width);
     if (!painter) return;
     try {
       if (canvas.width !== canvasWidth) canvas.width = canvasWidth;

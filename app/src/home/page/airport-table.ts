@@ -5,7 +5,7 @@ import { AIRPORT_CODES } from '../../core/capabilities';
 export const OPEN_AIRPORTS = AIRPORT_CODES.map((icao) => ({ icao, ...AIRPORT_PAGES[icao] }));
 
 /** Airports that will open later, in the order of all lists. */
-export const COMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
+export const UPCOMING_AIRPORTS: readonly { icao: string; iata: string; name: string }[] = [
   { icao: 'RCNN', iata: 'TNN', name: '臺南機場' },
   { icao: 'RCYU', iata: 'HUN', name: '花蓮機場' },
   { icao: 'RCFN', iata: 'TTT', name: '臺東機場' },

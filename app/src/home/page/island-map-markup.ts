@@ -1,4 +1,4 @@
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 
 // Coordinates are in map units: x = (longitude − 118.2) × 140, y = (26.5 − latitude) × 150.
 
@@ -9,7 +9,7 @@ const EXTENT_ATTRIBUTES = `x="${MAP_EXTENT.x}" y="${MAP_EXTENT.y}" width="${MAP_
 
 type Point = readonly [number, number];
 
-const COMING_DOTS: Record<string, Point> = {
+const UPCOMING_DOTS: Record<string, Point> = {
   RCNN: [280.84, 532.44],
   RCYU: [478.52, 371.53],
   RCFN: [406.25, 561.77],
@@ -29,7 +29,7 @@ const COMING_DOTS: Record<string, Point> = {
 const LABEL_BOX = { width: 220, height: 114, radius: 16 };
 
 /** Positions of names, for upcoming airports that have room for one, and of the end of the line to each name. */
-const COMING_LABELS: Record<string, { text: Point; leader: Point }> = {
+const UPCOMING_LABELS: Record<string, { text: Point; leader: Point }> = {
   RCYU: { text: [495, 365], leader: [550, 385] },
   RCFN: { text: [480, 520], leader: [535, 540] },
   RCQC: { text: [45, 415], leader: [100, 435] },
@@ -60,9 +60,9 @@ function openAirportMarkup({ icao, iata, name, lat, lon, islandLabel }: (typeof 
           </a>`;
 }
 
-function comingAirportMarkup({ icao, iata, name }: (typeof COMING_AIRPORTS)[number]): string {
-  const [x, y] = COMING_DOTS[icao]!;
-  const label = COMING_LABELS[icao];
+function upcomingAirportMarkup({ icao, iata, name }: (typeof UPCOMING_AIRPORTS)[number]): string {
+  const [x, y] = UPCOMING_DOTS[icao]!;
+  const label = UPCOMING_LABELS[icao];
   const text = label
     ? `
             ${lineMarkup('upcoming-leader', [x, y], label.leader)}
@@ -114,7 +114,7 @@ export const renderIslandPicture = (): string => `<svg
         <g id="island-aircraft" class="island-aircraft" clip-path="url(#map-aircraft-clip)" pointer-events="none"></g>
         <g class="map-airports">
           ${OPEN_AIRPORTS.map(openAirportMarkup).join('\n          ')}
-          ${COMING_AIRPORTS.map(comingAirportMarkup).join('\n          ')}
+          ${UPCOMING_AIRPORTS.map(upcomingAirportMarkup).join('\n          ')}
         </g>
         <g class="map-scale" transform="translate(540 665)" aria-hidden="true">
           <path d="M0 -5V0H140V-5" />

@@ -1,7 +1,7 @@
 import { icon } from '../../runtime/page/markup';
 import { ADSB_CREDIT } from '../../runtime/requests/adsb-credit';
 import { renderAirportCards } from './airport-cards-markup';
-import { COMING_AIRPORTS, OPEN_AIRPORTS, SOON } from './airport-table';
+import { OPEN_AIRPORTS, SOON, UPCOMING_AIRPORTS } from './airport-table';
 import { renderIslandPicture } from './island-map-markup';
 
 const AIRCRAFT_NOTE =
@@ -25,7 +25,7 @@ const MAP_STRIP = `<div id="map-hud" class="map-hud">
             <p>${AIRCRAFT_NOTE}</p>
             <p id="island-source-note">正在讀取航機位置來源…</p>
             ${ADSB_CREDIT}
-            <button type="button" id="open-upcoming" class="button" aria-haspopup="dialog" aria-controls="upcoming-dialog">其他 ${COMING_AIRPORTS.length} 座機場 · ${SOON}</button>
+            <button type="button" id="open-upcoming" class="button" aria-haspopup="dialog" aria-controls="upcoming-dialog">其他 ${UPCOMING_AIRPORTS.length} 座機場 · ${SOON}</button>
           </div>
         </div>`;
 

@@ -67,7 +67,7 @@ type Report = Sample & {
 };
 
 const optionalNumber = (value: unknown): number | undefined => (isNumber(value) ? value : undefined);
-const isRecent = (age: number, until: number) => age >= AGE_S.min && age < until;
+const isRecent = (age: number, maxAge: number) => age >= AGE_S.min && age < maxAge;
 const isSimulated = ({ simulated, mode }: Raw) => Boolean(simulated) || mode === 'simulation';
 
 function toPosition(x: unknown, z: unknown, y?: unknown): Position | undefined {
@@ -216,7 +216,7 @@ function classifyRoll({ speedKmh, recent, services }: Report, distanceM: number)
  * Whether the aircraft is low over the runway after a descent along it, so that it is about to touch down or already
  * has.
  */
-function isTouchingDown(report: Report, strip: RunwayAxis, direction: number, along: number): boolean {
+function isTouchingDown(report: Report, runwayAxis: RunwayAxis, direction: number, along: number): boolean {
   const { raw, position, speedKmh, at, recent } = report;
   const isLow = position.y !== undefined && position.y >= 0 && position.y <= TOUCHDOWN.maxHeightM;
   if (!isLow || raw['height_illustration'] === true || speedKmh < TOUCHDOWN.minKmh) return false;
@@ -225,9 +225,9 @@ function isTouchingDown(report: Report, strip: RunwayAxis, direction: number, al
     if (sample.onGround !== false || !(before > 0 && before <= TOUCHDOWN.maxDescentAgeS)) return false;
     if (!((sample.verticalRate ?? 0) < -MIN_VERTICAL_RATE_FPM) || sample.track === undefined || !sample.position)
       return false;
-    const place = strip.locate(sample.position, direction);
+    const place = runwayAxis.locate(sample.position, direction);
     return (
-      strip.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
+      runwayAxis.alignment(sample.track) * direction >= MIN_ALIGNMENT &&
       place.cross < FLYING.maxCrossM &&
       place.along >= -MAX_APPROACH_M &&
       place.along < along

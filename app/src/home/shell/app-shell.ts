@@ -18,7 +18,7 @@ import {
   SEARCH_RESULTS,
   tabBarMarkup,
 } from './app-shell-markup';
-import { BOARD_TITLE } from './page-places';
+import { BOARD_TITLE } from './home-routes';
 
 const HOME_AIRCRAFT_KEY = 'airport-home-aircraft';
 

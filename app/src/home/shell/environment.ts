@@ -71,10 +71,10 @@ export function bindHomeEnvironment({
     state.weather = payload.weather ?? UNAVAILABLE;
   }
 
-  function setSunLocation(place: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
-    if (!place) return;
-    state.lat = place.lat;
-    state.lon = place.lon;
+  function setSunLocation(location: Pick<WeatherPlace, 'lat' | 'lon'> | undefined): void {
+    if (!location) return;
+    state.lat = location.lat;
+    state.lon = location.lon;
   }
 
   const listeners = new AbortController();

@@ -6,8 +6,8 @@ import {
   normalizeNavigationState,
 } from '../../runtime/page/navigation-memory';
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
+import type { HomeRoute } from './home-routes';
 import type { HomePosition } from './navigation';
-import type { HomeRoute } from './page-places';
 import { restoreScrollOffsets } from './scroll-restore';
 
 const MAX_PARENTS = 8;
@@ -34,7 +34,7 @@ export type NavigationStateOptions = {
   isFlightDetail: () => boolean;
   isContextPage: (name: string) => boolean;
   /** Writes the route to the URL and shows it. */
-  showRoute: (place: HomeRoute) => void;
+  showRoute: (route: HomeRoute) => void;
 };
 
 export type NavigationStateKeeper = { captureNavigation(): Captured; restoreSceneState(): void };

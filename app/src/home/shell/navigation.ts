@@ -5,8 +5,6 @@ import { type NavigationEntry, takeSceneReturnState } from '../../runtime/page/n
 import { currentRuntime } from '../../runtime/runtime-object';
 import { createFlightSearchOpener, type FlightSearchRequest } from '../flights/search-opener';
 import { buildAppShell } from './app-shell';
-import { createNavigationState } from './navigation-state';
-import { type ContextPage, createOverlays, setInteractive } from './overlays';
 import {
   airportMapChild,
   airportOfMapRoute,
@@ -18,7 +16,9 @@ import {
   routeTitle,
   routeUrl,
   settingsViewName,
-} from './page-places';
+} from './home-routes';
+import { createNavigationState } from './navigation-state';
+import { type ContextPage, createOverlays, setInteractive } from './overlays';
 
 /** The current route, and the ones to which the back button returns. */
 export type HomePosition = HomeRoute & {

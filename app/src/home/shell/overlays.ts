@@ -1,5 +1,5 @@
 import type { buildAppShell } from './app-shell';
-import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './page-places';
+import { FLIGHT_DETAIL_HASH, FLIGHT_DETAIL_TITLE } from './home-routes';
 
 const DAILY_FLIGHTS = 'daily-flights';
 
@@ -25,14 +25,14 @@ type OverlaysOptions = {
   /** Without a name, highlights the tab of the page below. */
   highlightTab: (page?: string) => void;
   updateNavigationLevel: () => void;
-  replaceUrl: (address: string, name: string) => void;
+  replaceUrl: (url: string, name: string) => void;
   /** Shows the tab page below again, and its URL. */
   showPageBelow: () => void;
 };
 
-export function setInteractive(element: HTMLElement, live: boolean): void {
-  element.inert = !live;
-  if (live) element.removeAttribute('aria-hidden');
+export function setInteractive(element: HTMLElement, interactive: boolean): void {
+  element.inert = !interactive;
+  if (interactive) element.removeAttribute('aria-hidden');
   else element.setAttribute('aria-hidden', 'true');
 }
 
@@ -74,11 +74,11 @@ export function createOverlays({
    * Focuses the title, so that a screen reader announces the new page. The element that had the focus is no longer
    * visible.
    */
-  function setHeader(title: string, address: string, name: string): void {
+  function setHeader(title: string, url: string, name: string): void {
     setTitle(title);
     header.back.hidden = false;
     header.title.focus({ preventScroll: true });
-    replaceUrl(address, name);
+    replaceUrl(url, name);
   }
 
   function contextUrl({ name, owner }: ContextPage): string {

@@ -27,7 +27,7 @@ declare global {
 
 const TAOYUAN = { lat: 25.077, lon: 121.232 };
 const THEME_COLOUR = { night: '#0c1925', day: '#f3f7f8' };
-const REFRESH_MS = 15_000;
+const UPDATE_INTERVAL_MS = 15_000;
 const NOTES = {
   day: '白天台灣 · 海底地形依地理資料',
   night: '夜晚台灣 · 夜光：依聚落與道路資料繪製',
@@ -108,7 +108,7 @@ export function installHomeTheme(options: HomeThemeOptions & { events?: EventTar
   globalThis.airportHomeEnvironment = environment;
   environment.update();
 
-  createForegroundInterval(environment.update, REFRESH_MS, { document, events });
+  createForegroundInterval(environment.update, UPDATE_INTERVAL_MS, { document, events });
   const listeners = new AbortController();
   onSight((seen) => seen && environment.update(), listeners.signal, document);
   events.addEventListener('pagehide', () => listeners.abort(), { once: true });
