@@ -56,7 +56,7 @@ test.each<[string, object, string, string, Boarding, string?]>([
   ['最後召集FINAL CALL', {}, '最後召集', 'boarding', 'final'],
   ['登機結束BOARDING CLOSED', {}, '登機結束', 'closed', 'closed'],
   ['Check-in closed', {}, '報到截止', 'unknown', undefined],
-])('"%s" %o reads "%s"', (remark, fields, words, state, boarding, newTime) => {
+])('shows the remark "%s" of %o as "%s"', (remark, fields, words, state, boarding, newTime) => {
   const given = { airport: 'RCSS', kind: 'departure', code: 'AE367', date: '2026-11-10', scheduled: at('11:00') };
   const row = readScheduleRow({ ...given, remark, ...fields })!;
   const payload = {

@@ -41,7 +41,7 @@ function scroll(left: number): void {
   strip().dispatchEvent(new Event('scroll'));
 }
 
-test('the card at the start of the strip leads the map, and the nearest counts', async () => {
+test('marks the airport whose card is nearest to the start of the strip', async () => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   await frame();
   expect(currentCode()).toBe('RCTP');
@@ -64,7 +64,7 @@ test.each([
   [5, true, 'RCTP'],
   [6, false, 'RCTP'],
   [200, false, 'RCSS'],
-])('a mouse that moves %i px before it is released: is it a click? %s', async (travel, isClick, card) => {
+])('treats a mouse press that moves by %i px as a click: %s', async (travel, isClick, card) => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   await frame();
   const link = document.querySelector('[data-card-airport="RCTP"]')!;
@@ -92,7 +92,7 @@ test.each([
   expect(strip().scrollLeft % CARD_PX).toBe(0);
 });
 
-test('a wheel turns the strip sideways and lets it snap when it rests', async () => {
+test('scrolls the strip sideways with the mouse wheel, then snaps to a card', async () => {
   leave = bindAirportCards({ matchMedia })!.dispose;
   Object.defineProperty(strip(), 'scrollWidth', { value: 5000 });
   strip().dispatchEvent(new WheelEvent('wheel', { deltaY: 150, cancelable: true }));
@@ -109,13 +109,13 @@ test.each([
   ['within the map', { x: 20, y: 300 }, { left: 12, top: 238 }],
   ['below the strip that it would cover', { x: 100, y: 120 }, { left: 50, top: 142 }],
   ['clear of a high strip', { x: 100, y: 80 }, { left: 50, top: 118 }],
-])('the name stands %s', (_, dot, place) => {
+])('places the tag %s', (_, dot, place) => {
   const strip = { left: 0, top: 10, width: 140, height: 100 };
   const found = tagPlacement(dot, { width: 100, height: 40 }, 400, dot.x === 100 ? strip : undefined);
   expect(found).toMatchObject(place);
 });
 
-test('a jump over cards ticks once for each, on the audio clock, and only soon after a gesture', () => {
+test('plays one tick for each card that is passed, but only soon after a gesture', () => {
   const starts: number[] = [];
   const param = { setValueAtTime() {}, exponentialRampToValueAtTime() {} };
   const node = () => ({
@@ -152,7 +152,7 @@ test('a jump over cards ticks once for each, on the audio clock, and only soon a
   ]);
 });
 
-test('the hand feels a new card only while the user moves the strip of an open map', async () => {
+test('vibrates for a new card only if the user has moved the strip on an open map', async () => {
   const selectionChanged = vi.fn(async () => undefined);
   bindCardHaptics({ platform: 'android', haptics: { selectionChanged } });
   const bring = async (icao: string) => {
@@ -178,7 +178,7 @@ test('the hand feels a new card only while the user moves the strip of an open m
   expect(selectionChanged).toHaveBeenCalledTimes(1);
 });
 
-test('a narrow map shows the picture of the hour, none that arrives late, and what failed once the network is back', async () => {
+test('shows the photo for day or night on a narrow map, ignores late ones, and loads failed ones again', async () => {
   replaceMissingPictures();
   const photos = bindAirportPhotos({ matchMedia });
   leave = photos.dispose;

@@ -11,7 +11,7 @@ test.each([
   ['/?airport=RCTP&metro=1', false, []], // the user has cancelled the download
   ['/?airport=../x', true, []],
   ['/', true, []],
-])('%s opens its airport once it is ready (%s): %j', async (address, ready, opened) => {
+])('opens the airport in the URL %s if it is ready (%s): %j', async (address, ready, opened) => {
   history.replaceState(null, '', address);
   const assign = vi.fn();
   const { openAirportScene: open } = createNavigationMemory({ location: { assign, replace: vi.fn() } });

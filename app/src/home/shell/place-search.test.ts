@@ -8,7 +8,7 @@ test.each([
   [async () => ({ available: 'true' }), false],
   [() => Promise.reject(new Error('no such service')), false],
 ])(
-  'only a plain yes makes places searchable, and the guide hears of it either way (%#)',
+  'enables the search for places only for `true`, and always dispatches the event (%#)',
   async (available, expected) => {
     const heard = vi.fn();
     document.addEventListener('airport-place-search-availability', heard, { once: true });
