@@ -23,4 +23,4 @@ bindPageZoom();
 watchLaunchContext();
 
 // If a step fails, the page remains as it was at that moment.
-startHome().catch((cause) => console.error('The home page did not start', cause));
+startHome().catch((cause) => console.error('The home page could not be started', cause));

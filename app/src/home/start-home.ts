@@ -100,7 +100,7 @@ export async function startHome(): Promise<void> {
     config,
     manager: packages,
     enterAirport(icao) {
-      journeys.recent(icao).catch((cause) => console.warn('The airport was not remembered', cause));
+      journeys.recent(icao).catch((cause) => console.warn('The recent airport could not be stored', cause));
       openAirportScene(icao);
     },
   });
@@ -146,7 +146,7 @@ export async function startHome(): Promise<void> {
   bindHomeLayout();
 
   document.addEventListener('click', routeExternalLinks(config));
-  applyAppVersion().catch((cause) => console.error('The version is unknown', cause));
+  applyAppVersion().catch((cause) => console.error('The app version could not be determined', cause));
   packageControls.bindRefreshTriggers();
   packages.renderMapPackages();
   navigation.restoreSceneState();

@@ -77,7 +77,7 @@ export function bindFlightAirportDirectory({
     fetcher,
     read(answer) {
       const entries: unknown = (fields(answer) as Partial<FlightAirportDirectory>).airports;
-      if (!Array.isArray(entries)) throw new Error('no airports in the answer');
+      if (!Array.isArray(entries)) throw new Error('The response contains no airports');
       return entries.map((entry) => readEntry(entry, select)).filter((airport) => airport !== undefined);
     },
     onChange({ answer }) {

@@ -96,7 +96,7 @@ export function bindRegionalMap({
         return;
       }
     } catch (cause) {
-      console.error('The airport did not open', cause);
+      console.error('The airport could not be opened', cause);
       isEntering = false;
       return;
     }

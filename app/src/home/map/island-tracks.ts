@@ -34,7 +34,7 @@ export const projectToMap = (longitude: number, latitude: number): Point => ({
 export function readIslandFlights(answer: unknown): IslandFlightsFeed {
   const { server_time: serverTime, aircraft, status, source_note: note } = (answer ?? {}) as Record<string, unknown>;
   if (!Array.isArray(aircraft) || typeof serverTime !== 'number' || !Number.isFinite(serverTime))
-    throw new Error('no aircraft in the answer');
+    throw new Error('The response contains no aircraft');
   return {
     serverTime,
     isLive: status === 'live',

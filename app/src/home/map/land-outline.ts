@@ -5,9 +5,9 @@ export async function drawLandOutline(page: Document = document, fetcher: typeof
   try {
     const response = await fetcher(OUTLINE_URL);
     const { path } = (await response.json()) as { path?: unknown };
-    if (typeof path !== 'string') throw new Error('no outline in the answer');
+    if (typeof path !== 'string') throw new Error('The response contains no outline');
     page.getElementById('regional-land')?.setAttribute('d', path);
   } catch (cause) {
-    console.error('The map has no land', cause);
+    console.error('The outline of the land could not be loaded', cause);
   }
 }

@@ -28,7 +28,7 @@ const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${bl
  * because the colours change every few seconds at dusk, and a script would take too long for so many pixels.
  */
 export function createMapPainter({ document, area, pictures, land, landBox, gradients }: MapPainterOptions) {
-  if (!(landBox.width > 0 && landBox.height > 0)) throw new Error('Land mask unavailable');
+  if (!(landBox.width > 0 && landBox.height > 0)) throw new Error('The outline of the land has no size');
   const { region, pixelsPerUnit } = area;
   const context = makeLayer({ alpha: false });
   const { canvas } = context;
@@ -41,7 +41,7 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     layer.width = Math.max(1, Math.round(region.width * pixelsPerUnit));
     layer.height = Math.max(1, Math.round(region.height * pixelsPerUnit));
     const target = layer.getContext('2d', settings);
-    if (!target) throw new Error('No canvas to draw the map on');
+    if (!target) throw new Error('The browser provides no canvas context');
     const pixelsPerUnitX = layer.width / region.width;
     const pixelsPerUnitY = layer.height / region.height;
     target.setTransform(pixelsPerUnitX, 0, 0, pixelsPerUnitY, -region.x * pixelsPerUnitX, -region.y * pixelsPerUnitY);

@@ -20,7 +20,7 @@ const forEachPicture = async <Result>(make: (name: PictureName) => Promise<Resul
 export const loadMapPictures = (): Promise<MapPictures> =>
   forEachPicture(async (name) => {
     const response = await fetch(`${FOLDER}/regional-${name}.webp`);
-    if (!response.ok) throw new Error(`the picture of ${name} answered ${response.status}`);
+    if (!response.ok) throw new Error(`The picture ${name} could not be loaded: ${response.status}`);
     return response.blob();
   });
 

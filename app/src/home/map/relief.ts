@@ -134,7 +134,7 @@ export function bindHomeRelief(): void {
       canvas.style.opacity = map.style.opacity || '1';
       setReady(true);
     } catch (cause) {
-      console.error('The relief was not drawn', cause);
+      console.error('The map could not be drawn', cause);
       setReady(false);
     }
   };
@@ -171,7 +171,7 @@ export function bindHomeRelief(): void {
 
   function useVectorMap(cause: unknown): void {
     if (disposed) return;
-    console.warn('The map keeps its vector layers', cause);
+    console.warn('The map canvas has failed, so the layers of the SVG map stay visible', cause);
     dispose();
     showVectorPictures();
     root.dataset['appHomeRelief'] = 'fallback';
@@ -185,7 +185,7 @@ export function bindHomeRelief(): void {
       scheduleDraw();
     } catch (cause) {
       if (disposed) return;
-      console.warn('The map keeps its vector layers for now', cause);
+      console.warn('The pictures for the map canvas could not be loaded. Another attempt follows', cause);
       showVectorPictures();
       setReady(false);
       void untilNextTry().then(loadPictures);

@@ -85,11 +85,11 @@ export function bindMapAirportTaps({
       rememberIslandView(document, icao);
       currentRuntime()
         ?.recordRecentAirport?.(icao)
-        .catch((cause) => console.warn('The airport was not remembered', cause));
+        .catch((cause) => console.warn('The recent airport could not be stored', cause));
       root.dataset['homeTransition'] = 'leaving';
       openScene(icao);
     } catch (cause) {
-      console.error('The airport did not open', cause);
+      console.error('The airport could not be opened', cause);
     } finally {
       isEntering = false;
     }

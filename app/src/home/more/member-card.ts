@@ -123,7 +123,7 @@ export function bindMemberAccountCard({
         appearance: globalThis.airportAppAppearance?.mode ?? 'time',
       });
     } catch (cause) {
-      console.warn('The member page did not open', cause);
+      console.warn('The member page could not be opened', cause);
       message.textContent = OPEN_FAILED;
       notice.textContent = OPEN_FAILED;
       notice.hidden = false;
@@ -142,7 +142,7 @@ export function bindMemberAccountCard({
       await client.changed();
       message.textContent = '已登出此裝置。';
     } catch (cause) {
-      console.warn('The member is still signed in', cause);
+      console.warn('The logout has failed', cause);
       message.textContent = (cause as Error).message;
     } finally {
       isLoggingOut = false;

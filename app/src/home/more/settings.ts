@@ -95,6 +95,6 @@ export function bindPrivacyRow(
   document.getElementById('home-privacy')?.addEventListener('click', () => {
     maps
       .openExternal({ url: `${apiBaseUrl}/privacy` })
-      .catch((cause) => console.error('The privacy page did not open', cause));
+      .catch((cause) => console.error('The privacy page could not be opened', cause));
   });
 }

@@ -75,7 +75,7 @@ export function createAirportEntryController({
     try {
       await hide(token);
     } catch (cause) {
-      console.warn('The overlay of an airport entry stayed', cause);
+      console.warn('The overlay could not be hidden', cause);
     }
   }
 

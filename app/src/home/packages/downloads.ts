@@ -108,7 +108,7 @@ export function createPackageDownloads({
     /** Awaits a call, then throws if the caller no longer needs the package. */
     async function requireCurrent<Answer>(call: Promise<Answer>): Promise<Answer> {
       const answer = await call;
-      if (!current()) throw new Error('Nobody waits for this package any more');
+      if (!current()) throw new Error('The package is no longer needed');
       return answer;
     }
 
@@ -208,7 +208,7 @@ export function createPackageDownloads({
       showResult(`已完成 ${queue.updated} 座機場及相關資源下載／更新。`);
       dialog.close();
     } catch (cause) {
-      console.warn('Not every map package was updated', cause);
+      console.warn('Some map packages could not be updated', cause);
       const message = errorMessage(cause, '暫時無法下載或更新地圖。');
       showResult(message);
       dialog.setDescription(''); // removes the text about the current airport

@@ -116,7 +116,7 @@ export function createPackageManager({
       state.lastCatalogAt = now();
       setText('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
     } catch (cause) {
-      console.warn('The list of map packages did not arrive', cause);
+      console.warn('The catalogue of map packages could not be loaded', cause);
       setText('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
     } finally {
       state.catalogRefreshing = false;
@@ -135,7 +135,7 @@ export function createPackageManager({
       await store.remove({ airport: icao });
       setText('map-detail-feedback', `已移除${name}下載資料。`);
     } catch (cause) {
-      console.warn('A map package was not removed', cause);
+      console.warn('The map package could not be removed', cause);
       setText('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
     } finally {
       state.busy = false;

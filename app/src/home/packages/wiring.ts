@@ -9,7 +9,7 @@ const UNREADABLE_TEXT = '本機地圖暫時無法讀取，請重新開啟 App。
 /** Adds the download dialog to the page, and the sections for packages and connection to its settings. */
 export function insertPackageMarkup(): void {
   const settings = document.querySelector('#display-settings .settings-scroll');
-  if (!settings) throw new Error('The home page lacks its settings');
+  if (!settings) throw new Error('The home page lacks the settings dialog');
   document.body.insertAdjacentHTML(
     'beforeend',
     `${renderDownloadDialog()}<template id="app-settings-template">${renderPackageSettings()}</template>`,

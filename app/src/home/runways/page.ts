@@ -161,7 +161,7 @@ export function bindRunwaysPage(
       writeStored(FOCUS_KEY, JSON.stringify(handoff), storage);
       openScene(icao);
     } catch (cause) {
-      console.warn(`${icao} did not open`, cause); // prepareAirport() has shown the error
+      console.warn(`${icao} could not be opened`, cause); // prepareAirport() has shown the error
     }
   }
 
@@ -234,6 +234,6 @@ export function bindRunwaysPage(
 
 function readPositions(answer: unknown, icao: string): Record<string, unknown> {
   if (!isRecord(answer) || answer['airport'] !== icao || !FEED_STATES.includes(answer['status']))
-    throw new Error('no positions in the answer');
+    throw new Error('The response contains no positions');
   return answer;
 }

@@ -164,7 +164,7 @@ export function buildAppShell({
     const downloads = document.getElementById('app-map-download-settings');
     if (downloads) requireElement('#app-airport-settings-content', page).append(downloads);
     const connection = requireElement('#online').closest<HTMLElement>('fieldset');
-    if (!connection) throw new Error('The home page lacks the field set of its online switch');
+    if (!connection) throw new Error('The home page lacks the fieldset around #online');
     requireElement('legend', connection).textContent = '即時連線';
     requireElement('small', connection).textContent = '連線更新首頁航機、航班、捷運與天氣';
     removeElement('[data-app-version]', connection);

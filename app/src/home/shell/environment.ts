@@ -84,7 +84,7 @@ export function bindHomeEnvironment({
     ...FEED_TIMING,
     url: () => `/api/environment?airport=${encodeURIComponent(airport)}`,
     read(payload) {
-      if (!isRecord(payload)) throw new Error('no environment in the answer');
+      if (!isRecord(payload)) throw new Error('The response contains no environment');
       return { ...payload, server_time: text(payload['server_time']) ?? '' } as EnvironmentPayload;
     },
     serverTime: ({ server_time }) => Date.parse(server_time) / 1000,

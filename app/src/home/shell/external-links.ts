@@ -21,5 +21,5 @@ export const routeExternalLinks =
     const url = safeLink(isSameOrigin ? apiBaseUrl + target.pathname + target.search : target.href);
     if (!url) return; // neither http nor https
     const open = link.hasAttribute('data-app-transport-source') ? maps.openTransportLink : maps.openExternal;
-    open({ url }).catch((cause) => console.error(`${url} did not open`, cause));
+    open({ url }).catch((cause) => console.error(`${url} could not be opened`, cause));
   };
