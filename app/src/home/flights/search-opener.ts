@@ -1,4 +1,4 @@
-const MAX_QUERY_LENGTH = 100;
+export const MAX_QUERY_LENGTH = 100;
 const GAP_PX = 12;
 const KEEP_IN_VIEW_MS = 600;
 const USER_GESTURES = ['pointerdown', 'touchstart', 'wheel', 'keydown'] as const;

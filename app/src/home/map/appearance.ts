@@ -1,3 +1,6 @@
+import { smoothstep } from '../../core/plan';
+import { clamp } from './boxes';
+
 const MAP_COLOURS = {
   sea: { day: '#c3dfeb', dusk: '#424c65', dark: '#020711' },
   landStart: { day: '#c5dfd2', dusk: '#656b69', dark: '#101923' },
@@ -34,8 +37,8 @@ export type MapAppearance = Record<keyof typeof MAP_COLOURS, string> & {
 
 /** Returns the colours and opacities of the island map for the sun's altitude, in degrees above the horizon. */
 export function mapAppearance(altitude: number): MapAppearance {
-  const darkness = Math.min(1, Math.max(0, (TWILIGHT_DEG - altitude) / (2 * TWILIGHT_DEG)));
-  const night = darkness * darkness * (3 - 2 * darkness);
+  const darkness = clamp((TWILIGHT_DEG - altitude) / (2 * TWILIGHT_DEG), 0, 1);
+  const night = smoothstep(0, 1, darkness);
   const colour = (name: keyof typeof MAP_COLOURS) => {
     const { day, dusk, dark } = MAP_COLOURS[name];
     return darkness <= 0.5 ? mixColours(day, dusk, darkness * 2) : mixColours(dusk, dark, (darkness - 0.5) * 2);

@@ -15,7 +15,7 @@ export const MIN_WIDE_LAYOUT_PX = 1200;
 const SIDE_COLUMN_PX = 398;
 const NORTH_MARGIN_PX = 12;
 
-const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
+export const clamp = (value: number, min: number, max: number): number => Math.min(Math.max(value, min), max);
 
 const moveInside = (box: ViewBox, bounds: ViewBox): ViewBox => ({
   ...box,

@@ -1,4 +1,4 @@
-import { ctaIcon } from '../../runtime/page/page-utilities';
+import { ctaIcon, setText } from '../../runtime/page/page-utilities';
 import { isSeen, onSight } from '../../runtime/page/sight';
 import { startFeed } from '../../runtime/requests/feed';
 import { type PageClock, pageClock } from '../../runtime/requests/page-clock';
@@ -65,8 +65,7 @@ export function bindIslandAircraft({
     return feed.answer ? '目前無可用航機位置' : '正在讀取航機位置…';
   }
   function showState(): void {
-    const text = stateText();
-    if (stateElement && stateElement.textContent !== text) stateElement.textContent = text; // screen readers announce it
+    setText(stateElement, stateText());
   }
 
   function draw(): void {

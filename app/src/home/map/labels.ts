@@ -1,4 +1,4 @@
-import { MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
+import { clamp, MIN_WIDE_LAYOUT_PX, type Point } from './boxes';
 import { findFreeShift, overlaps, type Rect } from './label-room';
 
 // In pixels on the screen: labels keep their size while the map zooms.
@@ -20,7 +20,6 @@ type LabelStyle = typeof NARROW | typeof WIDE;
 type LabelSpace = { obstacles: Rect[]; visibleArea: Rect };
 type Attributes = Record<string, number>;
 
-const hold = (value: number, [least, most]: readonly [number, number]) => Math.min(most, Math.max(least, value));
 const numberAttribute = (element: Element, name: string) => Number(element.getAttribute(name));
 
 function setAttributes(element: Element | null, attributes: Attributes): void {
@@ -83,8 +82,10 @@ function createOpenLabel(airport: Element) {
 
   function layOut(scale: number, style: LabelStyle, { obstacles, visibleArea }: LabelSpace): void {
     if (airport.classList.contains('is-card-current')) return; // the tag of the current card shows the name
-    const width = hold(drawnSize.width * scale, style.width) / scale;
-    const height = hold(drawnSize.height * scale, style.height) / scale;
+    const [minWidth, maxWidth] = style.width;
+    const [minHeight, maxHeight] = style.height;
+    const width = clamp(drawnSize.width * scale, minWidth, maxWidth) / scale;
+    const height = clamp(drawnSize.height * scale, minHeight, maxHeight) / scale;
     const preferredBox = { left: preferredCentre.x - width / 2, top: preferredCentre.y - height / 2, width, height };
     const shift = findFreeShift(preferredBox, obstacles, visibleArea, LABEL_GAP_PX / scale);
     const centre = { x: preferredCentre.x + shift.x, y: preferredCentre.y + shift.y };

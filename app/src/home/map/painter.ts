@@ -1,4 +1,5 @@
 import type { ViewBox } from '../../runtime/page/navigation-memory';
+import { clamp } from './boxes';
 import type { CroppedPicture, CroppedPictures } from './pictures';
 import type { MapTheme } from './theme';
 
@@ -20,7 +21,6 @@ export type MapPainterOptions = {
   gradients: { sunrise: Element | null; sunset: Element | null };
 };
 
-const hold = (value: number) => Math.min(1, Math.max(0, value || 0));
 const rgb = ([red, green, blue]: readonly number[]) => `rgb(${red} ${green} ${blue})`;
 
 /**
@@ -138,11 +138,11 @@ export function createMapPainter({ document, area, pictures, land, landBox, grad
     );
     for (const stop of element.querySelectorAll('stop')) {
       const offset = stop.getAttribute('offset') ?? '0';
-      const opacity = hold(Number.parseFloat(stop.getAttribute('stop-opacity') ?? '1'));
+      const opacity = clamp(Number.parseFloat(stop.getAttribute('stop-opacity') ?? '1') || 0, 0, 1);
       const alpha = Math.round(opacity * 255)
         .toString(16)
         .padStart(2, '0');
-      const stopOffset = hold(Number.parseFloat(offset) / (offset.endsWith('%') ? 100 : 1));
+      const stopOffset = clamp(Number.parseFloat(offset) / (offset.endsWith('%') ? 100 : 1) || 0, 0, 1);
       gradient.addColorStop(stopOffset, `${stop.getAttribute('stop-color')}${alpha}`);
     }
     return gradient;

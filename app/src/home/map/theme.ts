@@ -1,3 +1,5 @@
+import { clamp } from './boxes';
+
 type Colour = readonly [number, number, number];
 
 /** Colours and opacities of the painted map. The home theme sets them as CSS variables on the root element. */
@@ -22,7 +24,7 @@ export function readMapTheme(style: Pick<CSSStyleDeclaration, 'getPropertyValue'
   const text = (name: string) => style.getPropertyValue(name).trim();
   const readFraction = (name: string, fallback: number) => {
     const value = Number.parseFloat(text(name));
-    return Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : fallback;
+    return Number.isFinite(value) ? clamp(value, 0, 1) : fallback;
   };
   const readColour = (name: string, fallback: Colour): Colour => {
     const digits = /^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(text(name));

@@ -1,3 +1,4 @@
+import { smoothstep } from '../../core/plan';
 import type { ViewBox } from '../../runtime/page/navigation-memory';
 
 const DURATION_MS = 600;
@@ -55,12 +56,12 @@ export function createMapTransition({
     if (!running) return;
     const { from, to, isExit } = running;
     running.start ??= now; // starts with the first frame, which may be late while the page loads
-    const progress = Math.min(1, Math.max(0, (now - running.start) / DURATION_MS));
-    if (progress === 1) {
+    const elapsedMs = now - running.start;
+    if (elapsedMs >= DURATION_MS) {
       finish(running);
       return;
     }
-    const eased = progress * progress * (3 - 2 * progress);
+    const eased = smoothstep(0, DURATION_MS, elapsedMs);
     const interpolate = (side: keyof ViewBox) => from[side] + (to[side] - from[side]) * eased;
     showView(
       { x: interpolate('x'), y: interpolate('y'), width: interpolate('width'), height: interpolate('height') },

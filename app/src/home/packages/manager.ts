@@ -1,6 +1,7 @@
 import { type AppConfig, sceneAirports } from '../../runtime/app-config';
 import { askUser } from '../../runtime/native/native-bridge';
 import { morphHTML } from '../../runtime/page/morph-html';
+import { setText } from '../../runtime/page/page-utilities';
 import type { HomeNavigation } from '../shell/navigation';
 import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
@@ -62,10 +63,7 @@ export function createPackageManager({
   const state = createPackageState();
   const findElement = (id: string) => document.getElementById(id);
 
-  function setText(id: string, text: string): void {
-    const line = findElement(id);
-    if (line && line.textContent !== text) line.textContent = text;
-  }
+  const setStatus = (id: string, text: string) => setText(findElement(id), text);
   function setMarkup(id: string, markup: string): void {
     const container = findElement(id);
     if (container) morphHTML(container, markup);
@@ -90,7 +88,7 @@ export function createPackageManager({
     const isBlocked = isLocked(state) || state.catalogRefreshing;
     if (state.catalog && listed) reportMaps(sceneAirports.map(createUpdateRow));
     setMarkup('app-airport-downloads', airportRowsMarkup(state, config));
-    setText('app-vehicle-download-status', vehicleStatusText(state, config));
+    setStatus('app-vehicle-download-status', vehicleStatusText(state, config));
     setMarkup('app-audio-download-status', audioStatusMarkup(state, config));
     setDisabled('update-all-maps', isBlocked || !listed);
     setDisabled('refresh-catalog', isBlocked);
@@ -114,10 +112,10 @@ export function createPackageManager({
     try {
       state.catalog = await store.catalog({ requireFresh });
       state.lastCatalogAt = now();
-      setText('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
+      setStatus('catalog-feedback', requireFresh ? '地圖清單已更新。' : '');
     } catch (cause) {
       console.warn('The catalogue of map packages could not be loaded', cause);
-      setText('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
+      setStatus('catalog-feedback', '暫時無法檢查更新；已下載地圖仍可開啟。');
     } finally {
       state.catalogRefreshing = false;
       renderMapPackages();
@@ -133,10 +131,10 @@ export function createPackageManager({
     renderMapPackages();
     try {
       await store.remove({ airport: icao });
-      setText('map-detail-feedback', `已移除${name}下載資料。`);
+      setStatus('map-detail-feedback', `已移除${name}下載資料。`);
     } catch (cause) {
       console.warn('The map package could not be removed', cause);
-      setText('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
+      setStatus('map-detail-feedback', (cause as Error | undefined)?.message || '無法移除下載資料，請稍後重試。');
     } finally {
       state.busy = false;
       renderMapPackages();
@@ -147,7 +145,7 @@ export function createPackageManager({
   const catalogEntry = (icao: string) => describeMapPackage(state, icao).entry;
 
   function startInstall(icao: string, update: boolean): Promise<unknown> {
-    setText('map-detail-feedback', ''); // clears an earlier message about this map
+    setStatus('map-detail-feedback', ''); // clears an earlier message about this map
     return install(icao, catalogEntry(icao), update);
   }
 

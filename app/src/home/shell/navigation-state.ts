@@ -6,12 +6,12 @@ import {
   normalizeNavigationState,
 } from '../../runtime/page/navigation-memory';
 import { type Captured, currentRuntime } from '../../runtime/runtime-object';
+import { MAX_QUERY_LENGTH } from '../flights/search-opener';
 import type { HomeRoute } from './home-routes';
 import type { HomePosition } from './navigation';
 import { restoreScrollOffsets } from './scroll-restore';
 
 const MAX_PARENTS = 8;
-const MAX_QUERY_LENGTH = 100;
 
 /** Groups of buttons, of which one is pressed. A click on that button restores the choice. */
 const CHOICES = {
