@@ -36,7 +36,7 @@ export type FlightMatch = {
 export type FlightSearchResult = { matches: FlightMatch[]; usableAirports: number; unavailableAirports: number };
 
 const KINDS: readonly ScheduleKind[] = ['departure', 'arrival'];
-const compactText = (text: string): string => text.toLowerCase().replace(/\s+/g, '');
+const normalizeText = (text: string): string => text.toLowerCase().replace(/\s+/g, '');
 
 export type FlightSearchOptions = {
   airports: readonly Partial<AirportInfo>[];
@@ -76,7 +76,7 @@ export function createFlightFinder() {
           airport_iata: airport.iata,
           airport_icao: airport.icao,
         });
-        const terms = flightSearchTerms(flight, chineseAirlineName).map(compactText);
+        const terms = flightSearchTerms(flight, chineseAirlineName).map(normalizeText);
         const codes = flightCodes(flight).map(normalizeFlightCode);
         const timeMs = clockOnly ? scheduledMs(flight) : eventMs(flight);
         const [at, time] = Number.isNaN(timeMs) ? [Infinity, ''] : [timeMs, taipeiDayTime(timeMs, now)];
@@ -88,7 +88,7 @@ export function createFlightFinder() {
   }
 
   function findFlights({ airports, getBoard, query, direction, now }: FlightSearchOptions): FlightSearchResult {
-    const compactQuery = compactText(query);
+    const normalizedQuery = normalizeText(query);
     const code = normalizeFlightCode(query); // a ticket may have BR32 or BR0032 instead of BR032
     const matches: FlightMatch[] = [];
     let usableAirports = 0;
@@ -100,7 +100,7 @@ export function createFlightFinder() {
       for (const { text, terms, codes, ...flight } of indexFlights(payload, airport, now)) {
         if (direction !== 'all' && direction !== flight.kind) continue;
         const matchesCode = code !== null && codes.includes(code);
-        if (matchesCode || matchesSearchText(text, query) || terms.some((term) => term.includes(compactQuery)))
+        if (matchesCode || matchesSearchText(text, query) || terms.some((term) => term.includes(normalizedQuery)))
           matches.push({ ...flight, airport, state });
       }
     }

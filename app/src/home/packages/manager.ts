@@ -3,7 +3,14 @@ import { askUser } from '../../runtime/native/native-bridge';
 import { morphHTML } from '../../runtime/page/morph-html';
 import { setText } from '../../runtime/page/page-utilities';
 import type { HomeNavigation } from '../shell/navigation';
-import { createPackageState, describeMapPackage, isListed, isLocked, occupiedBytes, type PackageState } from './state';
+import {
+  createPackageState,
+  describeMapPackage,
+  isListLoaded,
+  isLocked,
+  occupiedBytes,
+  type PackageState,
+} from './state';
 import { type MapPackageCatalogEntry, type PackageStore, packageStore } from './store';
 import {
   airportMapMarkup,
@@ -84,13 +91,13 @@ export function createPackageManager({
   }
 
   function renderMapPackages(): void {
-    const listed = isListed(state);
+    const isListed = isListLoaded(state);
     const isBlocked = isLocked(state) || state.catalogRefreshing;
-    if (state.catalog && listed) reportMaps(sceneAirports.map(createUpdateRow));
+    if (state.catalog && isListed) reportMaps(sceneAirports.map(createUpdateRow));
     setMarkup('app-airport-downloads', airportRowsMarkup(state, config));
     setStatus('app-vehicle-download-status', vehicleStatusText(state, config));
     setMarkup('app-audio-download-status', audioStatusMarkup(state, config));
-    setDisabled('update-all-maps', isBlocked || !listed);
+    setDisabled('update-all-maps', isBlocked || !isListed);
     setDisabled('refresh-catalog', isBlocked);
     const shownAirport = navigation.getAirportMap();
     setMarkup('app-airport-map-detail', shownAirport ? airportMapMarkup(state, config, shownAirport) : '');

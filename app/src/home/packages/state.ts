@@ -38,7 +38,7 @@ export const occupiedBytes = ({ storedBytes = 0, stagedBytes = 0 }: Partial<Shar
   storedBytes + stagedBytes;
 
 export const isLocked = ({ busy, queue }: PackageState): boolean => busy || queue !== undefined;
-export const isListed = ({ packageEntries }: PackageState): boolean =>
+export const isListLoaded = ({ packageEntries }: PackageState): boolean =>
   sceneAirports.every((icao) => packageEntries.has(icao));
 export const needsRepair = (entry?: MapPackageListEntry): boolean =>
   entry?.status === 'corrupt' || entry?.status === 'scene-error';

@@ -5,7 +5,7 @@ import { ctaIcon } from '../../runtime/page/page-utilities';
 import {
   describeMapPackage,
   formatSize,
-  isListed,
+  isListLoaded,
   isLocked,
   mapDownloadBytes,
   needsRepair,
@@ -31,7 +31,7 @@ export const airportRowsMarkup = (packages: PackageState, { airports }: AppConfi
     .join('');
 
 export function vehicleStatusText(packages: PackageState, { vehicleAssets }: AppConfig): string {
-  if (!isListed(packages)) return LOADING_TEXT;
+  if (!isListLoaded(packages)) return LOADING_TEXT;
   const { vehicleAssetsState, vehicleAssetsReady } = packages;
   const sizes = [
     ['下載大小', vehicleAssets?.bytes],
@@ -51,7 +51,7 @@ function audioBytes(files: NonNullable<AudioCatalog['files']>): number {
 }
 
 export function audioStatusMarkup(packages: PackageState, config: AppConfig): string {
-  if (!isListed(packages)) return LOADING_TEXT;
+  if (!isListLoaded(packages)) return LOADING_TEXT;
   return sceneAirports
     .map((icao) => {
       const { ready, catalog } = packages.packageEntries.get(icao)?.audioAssets ?? {};

@@ -49,7 +49,7 @@ const runwayLabel = (icao: string, runway: RunwayGeometry): string =>
 
 const formatClock = (seconds: number): string => taipeiClockFormat.format(seconds * 1000);
 
-function artMarkup(movement: RunwayMovement | undefined): string {
+function pictureMarkup(movement: RunwayMovement | undefined): string {
   if (!movement) return RADAR;
   const { airline, service, model } = movement;
   return aircraftArtMarkup({ ...airline, ...service, model, source_model: String(airline['source_model'] ?? '') });
@@ -105,7 +105,7 @@ export const runwayCardsMarkup = (icao: string, states: readonly RunwayMovementS
   states
     .map(
       (state) =>
-        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${artMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
+        `<button type="button" class="app-runway-card app-aircraft-card" data-runway-select="${state.runway.id}">${pictureMarkup(state.movement)}<span class="app-runway-heading"><span>${runwayLabel(icao, state.runway)}</span>${badgeMarkup(state.movement)}</span>${movementMarkup(state, feed)}<small class="app-runway-footer">${footerText(state, feed)}</small></button>`,
     )
     .join('');
 
@@ -135,5 +135,5 @@ export function runwayDetailMarkup(
 ): string {
   const { runway, movement } = selected;
   const isFresh = states.some(({ fresh }) => fresh);
-  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${artMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
+  return `${states.length > 1 ? runwayChoiceMarkup(icao, states, runway.id) : ''}<article class="app-runway-detail app-aircraft-card">${pictureMarkup(movement)}<div class="app-runway-heading"><h2>關注 ${runwayLabel(icao, runway)}</h2>${badgeMarkup(movement)}</div>${movementMarkup(selected, feed)}</article><button type="button" id="app-runway-map-action" class="primary" data-runway-map="${runway.id}">鎖定地圖此跑道</button><p class="note">${positionNote(isFresh, feed)}<br>${DETAIL_NOTE}</p>`;
 }

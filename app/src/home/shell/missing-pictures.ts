@@ -6,7 +6,7 @@ const PHOTO_CONTAINERS = '.app-trips-hero, .app-home-airport-photo';
 
 const targetImage = ({ target }: Event): HTMLImageElement | null =>
   target instanceof HTMLImageElement ? target : null;
-const photoContainerOf = (image: HTMLImageElement | null) => image?.closest(PHOTO_CONTAINERS);
+const findPhotoContainer = (image: HTMLImageElement | null) => image?.closest(PHOTO_CONTAINERS);
 
 /** Returns an empty picture of the same size, because browsers draw a border around a missing one. */
 function blankImageUrl(image: HTMLImageElement): string {
@@ -25,14 +25,14 @@ export function replaceMissingPictures(page: Document = document): void {
 
   function onLoad(event: Event): void {
     const image = targetImage(event);
-    const container = photoContainerOf(image);
+    const container = findPhotoContainer(image);
     if (container && image!.getAttribute('src')?.startsWith(OWN_IMAGE_PREFIX))
       loadedImages.set(container, image!.cloneNode() as HTMLImageElement);
   }
 
   function replacementUrl(image: HTMLImageElement, failedUrl: string): string {
     if (image.hidden) return failedUrl; // hidden pictures are only preloaded, and their owner expects this URL
-    const container = photoContainerOf(image);
+    const container = findPhotoContainer(image);
     const lastUrl = container && loadedImages.get(container)?.getAttribute('src');
     return lastUrl && lastUrl !== failedUrl ? lastUrl : blankImageUrl(image);
   }

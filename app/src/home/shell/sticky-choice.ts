@@ -16,7 +16,7 @@ export function watchStickyChoice({ scroller, anchor, choice, isShown = () => tr
   const listeners = new AbortController();
   let frame = 0;
 
-  function updateStuck(): void {
+  function updateStuckClass(): void {
     frame = 0;
     const anchorElement = anchor();
     const isStuck =
@@ -29,7 +29,7 @@ export function watchStickyChoice({ scroller, anchor, choice, isShown = () => tr
     onCheck?.();
   }
   function scheduleCheck(): void {
-    if (!listeners.signal.aborted) frame ||= requestAnimationFrame(updateStuck);
+    if (!listeners.signal.aborted) frame ||= requestAnimationFrame(updateStuckClass);
   }
 
   const stopWatchingSize = watchViewportResize(scroller, scheduleCheck);
