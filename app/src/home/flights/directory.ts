@@ -9,7 +9,7 @@ const DEFAULT_AIRPORT = 'RCTP';
 const BOARD_AIRPORT_KEY = 'airport-app-flight-airport-v1';
 const DIRECTORY_CHANGE = 'airport-flight-directory-change';
 
-/** Names of the airports that the directory may open. It ignores all others. */
+/** Names of the regional airports that can be added to the flight lists. Others are ignored. */
 const regionalAirportNames: Readonly<Record<string, string>> = {
   RCCM: '七美機場',
   RCKU: '嘉義機場',

@@ -103,7 +103,10 @@ function createOpenLabel(airport: Element) {
   return { dot, layOut, resetMeasure: measure.reset };
 }
 
-/** The label of an airport that is not open yet: a name that must not cover its dot, and a line between them. */
+/**
+ * The label of an airport that is not open yet: its name, and a line to its dot. The name moves up if it covers the
+ * dot.
+ */
 function createUpcomingLabel(text: SVGTextElement) {
   const code = text.querySelector('.upcoming-label-code');
   const leader = text.parentElement!.querySelector('.upcoming-leader');

@@ -55,7 +55,7 @@ export function createMapTransition({
   function drawFrame(now: number): void {
     if (!running) return;
     const { from, to, isExit } = running;
-    running.start ??= now; // starts with the first frame, which may be late while the page loads
+    running.start ??= now; // counts from the first frame, which may be late while the page loads
     const elapsedMs = now - running.start;
     if (elapsedMs >= DURATION_MS) {
       finish(running);

@@ -17,7 +17,7 @@ const DESIGNATORS = [
   /^ATR[- ]?(?:42|72)(?:[- ]?\d{3})?$/, // ATR 72-600
 ];
 
-/** Returns an aircraft type without its manufacturer, or an empty text if it is not one. */
+/** Returns an aircraft type without its manufacturer, or an empty string if the text contains no type. */
 export function normalizeModelDesignator(text: unknown): string {
   if (typeof text !== 'string') return '';
   const designator = text.normalize('NFKC').trim().toUpperCase().replace(MANUFACTURER, '');

@@ -147,10 +147,7 @@ export function bindRunwaysPage(
     render();
   }
 
-  /**
-   * Opens the airport's map at a runway. The airport page reads the stored runway when it opens, so it is stored only
-   * when that is certain.
-   */
+  /** Opens the airport page at a runway. Stores the runway for that page only when it is certain to open. */
   async function focusOnMap(id: string): Promise<void> {
     const icao = airport;
     if (!airportRunways(icao).some((runway) => runway.id === id)) return;

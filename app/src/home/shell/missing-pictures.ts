@@ -1,7 +1,7 @@
 import { untilNextTry } from '../../runtime/page/picture-turn';
 
 const OWN_IMAGE_PREFIX = '/static/'; // other pictures have replacements of their own
-/** Elements whose picture changes with the time of day. */
+/** Elements with changing pictures, such as one for day and one for night. */
 const PHOTO_CONTAINERS = '.app-trips-hero, .app-home-airport-photo';
 
 const targetImage = ({ target }: Event): HTMLImageElement | null =>
@@ -16,8 +16,8 @@ function blankImageUrl(image: HTMLImageElement): string {
 }
 
 /**
- * Loads pictures again that have failed. Meanwhile, elements whose picture changes keep the previous one, and others
- * are blank.
+ * Tries again to load pictures that have failed. Meanwhile, elements with changing pictures show the previous one, and
+ * others a blank one.
  */
 export function replaceMissingPictures(page: Document = document): void {
   /** A copy of the last picture that each element has loaded. It stays in memory, so that it also appears offline. */

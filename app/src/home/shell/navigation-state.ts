@@ -27,7 +27,7 @@ const CHOICES = {
 export type NavigationStateOptions = {
   /** The state that an airport page has returned at the start of this page, if any. */
   saved: NavigationState | null;
-  /** The navigation's own record. restoreSceneState() changes it. */
+  /** The record that the navigation itself uses. restoreSceneState() changes it. */
   position: HomePosition;
   pages: Record<HomePageName, HTMLElement>;
   detailPage: HTMLElement;
